@@ -10,12 +10,12 @@ constexpr const char* kStateNames[] = {"kStateUninitialized", "kStateException",
 using Word = unsigned long long;
 
 template <typename T, u32 slots>
-void print_all(const char* title, const Ring<T, slots>& ring, u32 first = 0) {
+void print_ring(const char* title, const Ring<T, slots>& ring, u32 first = 0) {
   const u32 count = ring.count() - std::min(first, ring.count());
   dump_printf("%s: %d\n", title, count);
   for (u32 i = 0; i < count; ++i) ring[first + i]->print();
 }
-void print_one(const char* title, const BufferRecord* buffer) {
+void print_buffer(const char* title, const BufferRecord* buffer) {
   dump_printf("%s\n", title);
   if (buffer)
     buffer->print();
@@ -43,10 +43,10 @@ void BufferRecord::print() const {
 
 void DmaEndpoint::dump() {
   dump_printf("Endpoint State %s\n", kStateNames[state_]);
-  print_all("Pending Buffers", pending_);
-  print_one("Segmenting Buffer", segmenting_);
-  print_all("Segmenting Buffers", segmented_, 1);
-  print_one("Retiring Buffer", segmented_.first());
-  print_all("Completed Buffers", completed_);
-  print_all("Completed Pages", completed_pages_);
+  print_ring("Pending Buffers", pending_);
+  print_buffer("Segmenting Buffer", segmenting_);
+  print_ring("Segmenting Buffers", segmented_, 1);
+  print_buffer("Retiring Buffer", segmented_.first());
+  print_ring("Completed Buffers", completed_);
+  print_ring("Completed Pages", completed_pages_);
 }

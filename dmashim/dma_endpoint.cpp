@@ -8,8 +8,8 @@
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 
-constinit HostMemory segment_list{kSegmentUnitSize, kMaxSegmentUnits, HostMemory::Mapping::as_is};
-constinit HostMemory response_buffer{sizeof(BufferTimes), kMaxResponseSlots, HostMemory::Mapping::as_is};
+constinit HostMemory segment_list{kSegmentUnitSize, kMaxSegmentUnits, HostMemory::Mapping::keep_cache};
+constinit HostMemory response_buffer{sizeof(BufferTimes), kMaxResponseSlots, HostMemory::Mapping::keep_cache};
 
 namespace {
 constexpr u64 kStillOpen = ~u64{0};
@@ -64,7 +64,7 @@ u32 DmaEndpoint::configure(HostMessage request) {
   if (state_ == kStateActive) return kWrongState;
   if (!segment_list.is_mapped()) return kNoSegmentList;
   const u32 unit = request.data;
-  if (!fits_segment_list(unit, FifoConfiguration::kUnits)) return kBadParameter;
+  if (!fits_segment_list(unit, FifoConfiguration::kSizeInUnits)) return kBadParameter;
   const void* const record = segment_list_unit(unit);
   KSQ_cache_clean_invalidate(record, sizeof(FifoConfiguration));
   FifoConfiguration wanted;
@@ -90,7 +90,8 @@ void DmaEndpoint::apply_configuration() {
 // The page count is copied, so that the host cannot change it after the check.
 bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
-  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kUnits)) return false;
+  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kSizeInUnits))
+    return false;
   const auto* const descriptor = static_cast<const BufferDescriptor*>(segment_list_unit(unit));
   KSQ_cache_clean_invalidate(descriptor, sizeof *descriptor);
   buffer.page_count = descriptor->page_count;
@@ -98,7 +99,8 @@ bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   buffer.response = response_slot(index, tag);
   buffer.tag = tag;
   buffer.repeat = request.repeat;
-  return buffer.page_count && fits_segment_list(unit, u64{BufferDescriptor::kUnits} + buffer.page_count) &&
+  return buffer.page_count &&
+         fits_segment_list(unit, u64{BufferDescriptor::kSizeInUnits} + buffer.page_count) &&
          !(descriptor->flags & BufferDescriptor::kNoMapping);
 }
 
@@ -194,18 +196,18 @@ void DmaEndpoint::stop(HostMessage request) {
   end_all_buffers(static_cast<u32>(std::max<s64>(0, -position)));
 }
 
-// Ends all buffers of the endpoint. `unseen` bytes never left the FIFO, so they are subtracted from the buffers'
+// Ends all buffers of the endpoint. `untransferred` bytes never left the FIFO, so they are subtracted from the buffers'
 // completed bytes, beginning with the newest buffer. Buffers that were already reported as complete are not corrected.
-void DmaEndpoint::end_all_buffers(u32 unseen) {
+void DmaEndpoint::end_all_buffers(u32 untransferred) {
   const u64 now = _ksq_timebase_now();
   while (BufferRecord* const buffer = segmented_.pop()) completed_.push(buffer);
   if (segmenting_) completed_.push(segmenting_);
   segmenting_ = nullptr;
   for (u32 i = completed_.count(); i--;) {
     BufferRecord& buffer = *completed_[i];
-    const u32 taken_back = std::min(unseen, buffer.completed);
+    const u32 taken_back = std::min(untransferred, buffer.completed);
     buffer.completed -= taken_back;
-    unseen -= taken_back;
+    untransferred -= taken_back;
     if (!buffer.is_done()) buffer.times.completed = now;
   }
   while (BufferRecord* const buffer = pending_.pop()) {

@@ -24,10 +24,10 @@ struct BufferRecord {
 };
 
 class DmaEndpoint final : public HostEndpoint {
-  static constexpr u32 kBuffers = 32, kPages = 16;
+  static constexpr u32 kMaxBuffers = 32, kMaxPages = 16;
 
  public:
-  static constexpr u64 kWindowSize = kPages * kHostPageSize;
+  static constexpr u64 kWindowSize = kMaxPages * kHostPageSize;
 
   // `window`: virtual address range in which the pieces are mapped.
   DmaEndpoint(u32 index, ShimChannel& channel, u64 window);
@@ -72,15 +72,15 @@ class DmaEndpoint final : public HostEndpoint {
   bool must_configure_ = false;  // the channel must be configured before the next stream starts
 
   // Each buffer is either in one of the rings or in `segmenting_`.
-  BufferRecord buffers_[kBuffers];
-  Ring<BufferRecord, kBuffers> free_, pending_, segmented_, completed_;
+  BufferRecord buffers_[kMaxBuffers];
+  Ring<BufferRecord, kMaxBuffers> free_, pending_, segmented_, completed_;
   BufferRecord* segmenting_ = nullptr;
   u32 next_entry_ = 0;  // index of the next page entry of `segmenting_`
   PageEntry entry_{};   // the part of the current page entry that has not been cut into pieces yet
   u32 cut_ = 0;         // number of bytes of `segmenting_` that have been divided into pieces
 
-  PageRecord pages_[kPages];
-  Ring<PageRecord, kPages> free_pages_, shim_queue_, completed_pages_;
+  PageRecord pages_[kMaxPages];
+  Ring<PageRecord, kMaxPages> free_pages_, shim_queue_, completed_pages_;
 };
 
 void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page);

@@ -7,8 +7,8 @@
 constinit HostMemory dump_text;
 
 namespace {
-constexpr u32 kTextStart = 4, kMaxTextLength = 64;
-u32 position = kTextStart;
+constexpr u32 kTextOffset = 4, kMaxTextLength = 64;
+u32 position = kTextOffset;
 bool is_complete = false;
 }  // namespace
 
@@ -21,7 +21,7 @@ void dump_printf(const char* format, ...) {
   const auto buffer = dump_text.bytes();
   if (is_complete) {
     std::ranges::fill(buffer, 0);
-    position = kTextStart;
+    position = kTextOffset;
     is_complete = false;
   }
   if (position + kMaxTextLength + 2 >= buffer.size()) return;

@@ -3,7 +3,7 @@
 #include "dmashim/host_endpoint.h"
 
 namespace {
-enum NameKind : u8 { kSingle, kPairs, kTransmitters };
+enum NameKind : u8 { kSingle, kBothDirections, kTransmitOnly };
 
 struct NameRange {
   u8 first, last;
@@ -12,18 +12,23 @@ struct NameRange {
   u8 first_device;
 };
 constexpr NameRange kNames[] = {
-    {0, 0, "Control", kSingle},       {3, 3, "Perf", kSingle},
-    {6, 13, "BEV_MCA", kPairs, 0},    {20, 31, "SPI", kPairs, 0},
-    {40, 59, "MCA", kPairs, 0},       {60, 77, "UART", kPairs, 0},
-    {91, 91, "PDM", kPairs, 0},       {100, 108, "DPA", kTransmitters, 0},
-    {120, 123, "MCA", kPairs, 10},    {140, 165, "BEV_KROV", kPairs, 0},
-    {211, 211, "BEV_PDM", kPairs, 0},
+    {0, 0, "Control", kSingle},
+    {3, 3, "Perf", kSingle},
+    {6, 13, "BEV_MCA", kBothDirections, 0},
+    {20, 31, "SPI", kBothDirections, 0},
+    {40, 59, "MCA", kBothDirections, 0},
+    {60, 77, "UART", kBothDirections, 0},
+    {91, 91, "PDM", kBothDirections, 0},
+    {100, 108, "DPA", kTransmitOnly, 0},
+    {120, 123, "MCA", kBothDirections, 10},
+    {140, 165, "BEV_KROV", kBothDirections, 0},
+    {211, 211, "BEV_PDM", kBothDirections, 0},
 };
 
 const NameRange* find(u32 index) {
   for (const NameRange& range : kNames)
     if (index >= range.first && index <= range.last)
-      return range.kind == kTransmitters && index % 2 ? nullptr : &range;
+      return range.kind == kTransmitOnly && index % 2 ? nullptr : &range;
   return nullptr;
 }
 }  // namespace

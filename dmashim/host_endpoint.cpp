@@ -21,7 +21,7 @@ struct {
   u32 count;
 } unsent;
 
-KSQ_status try_to_send(u64 word) { return KSQ_mbi_endpoint_send_msg(kShimMailboxEndpoint, word, 0); }
+KSQ_status try_send(u64 word) { return KSQ_mbi_endpoint_send_msg(kShimMailboxEndpoint, word, 0); }
 }  // namespace
 
 void register_endpoint(HostEndpoint* endpoint) {
@@ -42,7 +42,7 @@ void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log
 bool host_outbox_has_room() {
   while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_space()) {
     if (!unsent.count) return true;
-    const KSQ_status status = try_to_send(unsent.words[0]);
+    const KSQ_status status = try_send(unsent.words[0]);
     if (status == KSQ_ST_NOT_READY) return false;
     if (status == KSQ_ST_OK) unsent = {{unsent.words[1]}, unsent.count - 1};
   }
@@ -51,7 +51,7 @@ bool host_outbox_has_room() {
 
 void ep_send_message(HostEndpoint* endpoint, HostMessage message) {
   ep_log_message(endpoint, message);
-  if (!unsent.count && try_to_send(message.word) == KSQ_ST_OK) return;
+  if (!unsent.count && try_send(message.word) == KSQ_ST_OK) return;
   unsent.words[unsent.count++] = message.word;
   host_outbox_has_room();  // sends `unsent`; if there is no room, the outbox's interrupt wakes the main loop
 }

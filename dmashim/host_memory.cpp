@@ -14,7 +14,7 @@ bool HostMemory::set(u32& half, u32 value) {
   constexpr u64 kHostPageSize = 4096;
   mapped_ = reinterpret_cast<u8*>(KSQ_vm_map_memory(page_ * kHostPageSize, u64{count_} * unit_));
   if (!mapped_) half = 0;
-  if (mapped_ && mapping_ == Mapping::cleaned) KSQ_cache_clean_invalidate(mapped_, bytes().size());
+  if (mapped_ && mapping_ == Mapping::invalidate_cache) KSQ_cache_clean_invalidate(mapped_, bytes().size());
   return mapped_;
 }
 

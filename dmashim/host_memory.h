@@ -7,9 +7,13 @@
 
 class HostMemory {
  public:
-  enum class Mapping : u8 { as_is, cleaned };  // `cleaned`: discards stale cache lines after mapping
+  enum class Mapping : u8 {
+    keep_cache,
+    invalidate_cache
+  };  // `invalidate_cache`: discards stale cache lines after mapping
 
-  constexpr explicit HostMemory(u32 unit = 1, u32 max_units = ~0u, Mapping mapping = Mapping::cleaned)
+  constexpr explicit HostMemory(u32 unit = 1, u32 max_units = ~0u,
+                                Mapping mapping = Mapping::invalidate_cache)
       : unit_(unit), max_units_(max_units), mapping_(mapping) {}
 
   bool set_page(u32 page);    // returns false if the page is already set or the memory cannot be mapped

@@ -60,7 +60,7 @@ void shim_irq_service(void*) {
 
 // Reads a register of all shims in use and of the interrupting shim, even if that one is not in use.
 template <typename Register>
-ChannelBits read_all_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
+ChannelBits read_active_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
   ChannelBits bits{};
   for (u32 i = 0; i < kShimCount; ++i) {
     if (i != interrupting && !shim_is_active(i)) continue;
@@ -75,27 +75,27 @@ ChannelBits read_all_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInte
 u32 shim_from_context(void* context) { return static_cast<u32>(reinterpret_cast<u64>(context)); }
 
 void shim_irq_timeout(void* shim) {
-  const ChannelBits bits = read_all_shims<TimeoutStatus>(shim_from_context(shim));
+  const ChannelBits bits = read_active_shims<TimeoutStatus>(shim_from_context(shim));
   for_each_channel(bits, [](ShimChannel& channel) { channel.on_timeout(); });
   // on_timeout() stops the firmware, so only unknown channels are left here. Nothing can serve them, so they would
   // interrupt forever.
   if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_from_context(shim));
 }
 
-#define TWO_WORDS(name) name " tx: 0x%08llx " name " rx: 0x%08llx"
+#define TX_RX_FORMAT(name) name " tx: 0x%08llx " name " rx: 0x%08llx"
 
 void shim_irq_unavailable(void* context) {
   using Word = unsigned long long;
   const u32 shim = shim_from_context(context);
-  const ChannelBits mask = read_all_shims<MaskState>(shim), masked = read_all_shims<MaskedStatus>(shim),
-                    raw = read_all_shims<RawStatus>(shim, kInterruptGroup);
-  dump_printf(TWO_WORDS("MASK") " ", Word{mask[1]}, Word{mask[0]});
-  dump_printf(TWO_WORDS("RAW") " ", Word{raw[1]}, Word{raw[0]});
-  dump_printf(TWO_WORDS("MASKED"), Word{masked[1]}, Word{masked[0]});
+  const ChannelBits mask = read_active_shims<MaskState>(shim), masked = read_active_shims<MaskedStatus>(shim),
+                    raw = read_active_shims<RawStatus>(shim, kInterruptGroup);
+  dump_printf(TX_RX_FORMAT("MASK") " ", Word{mask[1]}, Word{mask[0]});
+  dump_printf(TX_RX_FORMAT("RAW") " ", Word{raw[1]}, Word{raw[0]});
+  dump_printf(TX_RX_FORMAT("MASKED"), Word{masked[1]}, Word{masked[0]});
   for_each_channel(masked, [](ShimChannel& channel) { channel.on_unavailable(); });
-  KSQ_abort(
-      "Shim DMA unavailable error: " TWO_WORDS("MASK") " " TWO_WORDS("RAW") " " TWO_WORDS("MASKED") "\n",
-      Word{mask[1]}, Word{mask[0]}, Word{raw[1]}, Word{raw[0]}, Word{masked[1]}, Word{masked[0]});
+  KSQ_abort("Shim DMA unavailable error: " TX_RX_FORMAT("MASK") " " TX_RX_FORMAT("RAW") " " TX_RX_FORMAT(
+                "MASKED") "\n",
+            Word{mask[1]}, Word{mask[0]}, Word{raw[1]}, Word{raw[0]}, Word{masked[1]}, Word{masked[0]});
 }
 
 template <typename Register>

@@ -15,8 +15,8 @@
 namespace {
 TEST(HostDrivers, SurviveRandomWordsAndMemory) {
   host::FakeCoprocessor coprocessor(1 << 16);
-  host::Management management(coprocessor.mailbox[0]);
-  host::CrashLogs crash_logs(coprocessor.mailbox, coprocessor.memory);
+  host::ManagementProtocol management(coprocessor.mailbox[0]);
+  host::CrashLogEndpoint crash_logs(coprocessor.mailbox, coprocessor.memory);
   host::Syslog syslog(coprocessor.mailbox[2], coprocessor.core, coprocessor.memory);
   host::Kdebug kdebug(coprocessor.mailbox[3], coprocessor.memory);
   host::IoReports io_reports(coprocessor.mailbox[4], coprocessor.memory);

@@ -45,7 +45,7 @@ void read_registers(CrashLog& log, Reader data) {
   std::memcpy(&log.registers.emplace(), frame.data(), frame.size());
 }
 
-void read_calls(CrashLog& log, Reader data) {
+void read_call_stack(CrashLog& log, Reader data) {
   const auto head = data.read<CrashCallStack>();
   log.calls = {.thread = head.thread == CrashCallStack::kNoThread ? std::nullopt : std::optional(head.thread),
                .in_handler = head.flags == CrashCallStack::kInHandler,
@@ -78,7 +78,7 @@ constexpr struct {
     {kCrashVersion, 16, read_version},
     {kCrashTime, sizeof(u64), read_time},
     {kCrashRegisters, sizeof(CrashRegisters), read_registers},
-    {kCrashCallStack, sizeof(CrashCallStack), read_calls},
+    {kCrashCallStack, sizeof(CrashCallStack), read_call_stack},
     {kCrashThreads, 0, read_threads},
     {kCrashMailbox, sizeof(CrashMailbox), read_mailbox},
     {kCrashMemoryMap, 0, read_memory_map},

@@ -7,20 +7,20 @@
 
 namespace host {
 
-CrashLogs::CrashLogs(Mailbox& mailbox, SharedMemory& memory)
+CrashLogEndpoint::CrashLogEndpoint(Mailbox& mailbox, SharedMemory& memory)
     : endpoint_(&mailbox[KSQ_EP_CRASHLOG]), memory_(memory) {
-  serve(mailbox[KSQ_EP_CRASHLOG]);
-  serve(mailbox[KSQ_EP_PEER_CRASHLOG]);
+  register_handler(mailbox[KSQ_EP_CRASHLOG]);
+  register_handler(mailbox[KSQ_EP_PEER_CRASHLOG]);
 }
 
-void CrashLogs::serve(Endpoint& endpoint) {
+void CrashLogEndpoint::register_handler(Endpoint& endpoint) {
   endpoint.on_message([this, &endpoint](u64 word) {
     endpoint_ = &endpoint;
     receive(word);
   });
 }
 
-void CrashLogs::receive(u64 word) {
+void CrashLogEndpoint::receive(u64 word) {
   const auto [address, size] = decode_buffer(word);
   if (!address) {
     if (const auto answer = memory_.allocate_on_request(word, allocated_)) endpoint_->send(*answer);
@@ -34,7 +34,7 @@ void CrashLogs::receive(u64 word) {
 
 // The coprocessor sends the same word to offer an empty buffer and to announce a log in it. After a sleep it offers the
 // buffer again, possibly with a log that the host has already read.
-void CrashLogs::read(const Buffer& written) {
+void CrashLogEndpoint::read(const Buffer& written) {
   auto log = read_crash_log(written.bytes);
   if (!log) return;
   const auto bytes =

@@ -7,11 +7,11 @@
 
 namespace host {
 
-class CrashLogs {
+class CrashLogEndpoint {
  public:
   // Serves both endpoints for crash logs: KSQ_EP_CRASHLOG, and KSQ_EP_PEER_CRASHLOG for coprocessors whose host is
   // another coprocessor.
-  CrashLogs(Mailbox& mailbox, SharedMemory& memory);
+  CrashLogEndpoint(Mailbox& mailbox, SharedMemory& memory);
 
   std::vector<CrashLog> logs;
   std::function<void(const CrashLog&)> on_log;
@@ -23,7 +23,7 @@ class CrashLogs {
   const Buffer& buffer() const { return buffer_; }  // the buffer that the coprocessor writes to
 
  private:
-  void serve(Endpoint& endpoint);
+  void register_handler(Endpoint& endpoint);
   void receive(u64 word);
   void read(const Buffer& written);
 

@@ -9,7 +9,7 @@ using Words = std::vector<u64>;
 
 struct CrashLogs : testing::Test {
   host::FakeCoprocessor coprocessor;
-  host::CrashLogs crash_logs{coprocessor.mailbox, coprocessor.memory};
+  host::CrashLogEndpoint crash_logs{coprocessor.mailbox, coprocessor.memory};
 
   void write(const host::Buffer& buffer, u32 type) {
     for (const u64 offset : {0, 32})

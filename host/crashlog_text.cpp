@@ -88,7 +88,7 @@ std::string describe_registers(const _ksq_thread_context& frame, const AddressTr
               (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "");
     text += '\n';
   }
-  Rows rows;
+  TableRows rows;
   for (u32 i = 0; i < 32; ++i) {
     if (i % 4 == 0) rows.emplace_back();
     rows.back().push_back(i < 31 ? "x" + std::to_string(i) : "sp");

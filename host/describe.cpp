@@ -102,7 +102,7 @@ std::string describe_kdebug_request(const KdebugWord& word) {
     case kKdebugReset: return "forget all events";
     case kKdebugDisable: return "record no events";
     case kKdebugEnable: return "record events";
-    case kKdebugNotifyMe: return "tell when there are events";
+    case kKdebugRequestNotification: return "tell when there are events";
     case kKdebugQuery: return "asks where events are kept";
     case kKdebugFilterChanged: return "event filter changed";
     default: return describe_unknown_word(word.word);

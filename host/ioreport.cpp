@@ -59,7 +59,7 @@ std::vector<ReportChannel> read_report(std::span<const std::byte> memory) {
 }
 
 std::string to_text(std::span<const ReportChannel> channels) {
-  Rows rows;
+  TableRows rows;
   for (const auto& channel : channels) {
     const std::string title = channel.group + ": " + channel.name;
     if (channel.kind == kIoReportSimple) {

@@ -63,7 +63,7 @@ void Kdebug::receive(const KdebugWord& word) {
   }
 }
 
-void Kdebug::set_reading(bool on) {
+void Kdebug::enable_reading(bool on) {
   reading_ = on;
   read();
 }

@@ -23,13 +23,13 @@ class Kdebug {
   void record(bool on) { send(on ? kKdebugEnable : kKdebugDisable); }
   void set_filter(u8 event_class, u8 subclass, bool pass);
   // Requests an announcement of new events; the coprocessor also sends one when the ring is filling up.
-  void request_new_events() { send(kKdebugNotifyMe); }
+  void request_new_events() { send(kKdebugRequestNotification); }
   void read_remaining();  // reads the events that a stopped image could not announce any more
   void reset();           // discards all events in the ring
 
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;
-  void set_reading(bool on);  // if off, the host reads nothing and the ring fills up
+  void enable_reading(bool on);  // if off, the host reads nothing and the ring fills up
 
   // Asks for the coprocessor's own ring, which is then used instead of the host's.
   void request_ring_address() { send(kKdebugQuery); }

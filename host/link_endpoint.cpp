@@ -46,21 +46,22 @@ RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
 }
 
 void LinkEndpoint::report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const {
-  const std::string place = name_interface ? name_interface(interface) : print("%u/%#x", number, interface);
+  const std::string place = interface_name ? interface_name(interface) : print("%u/%#x", number, interface);
   const auto report = [&](const std::string& text) {
     session_.on_statement({session_.chip.core.now(), from_host, place, text});
   };
   PacketReader packets(message);
-  while (const auto packet = packets.next()) report(describe(*packet, name_type ? name_type(*packet) : ""));
+  while (const auto packet = packets.next())
+    report(describe(*packet, packet_type_name ? packet_type_name(*packet) : ""));
   if (packets.remaining()) report("no packet:" + hex_bytes(message));
 }
 
-void LinkEndpoint::set_reading(bool on) {
+void LinkEndpoint::enable_reading(bool on) {
   is_reading_ = on;
   read_ring();
 }
 
-void LinkEndpoint::read_stored_records() { read(kept_); }
+void LinkEndpoint::read_stored_records() { read(stored_); }
 
 void LinkEndpoint::read(Ring& ring) {
   for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring)) {
@@ -73,14 +74,14 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
     .invalidate = [](void*, u32, u32) {},
     .clean = [](void*, u32, u32) {},
     .notify = [](void* ring,
-                 const RingWrite& write) { static_cast<Ring*>(ring)->endpoint->ring_bell(write); },
+                 const RingWrite& write) { static_cast<Ring*>(ring)->endpoint->ring_doorbell(write); },
     .abort =
         [](void*, const char*, u32 line) {
           throw std::runtime_error(print("the indices of a ring are invalid: check in line %u", line));
         },
 };
 
-void LinkEndpoint::ring_bell(const RingWrite& write) {
+void LinkEndpoint::ring_doorbell(const RingWrite& write) {
   const LinkCommand word = config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
   const auto [new_records, fills_up] = bell_.on_record_written(write);
   if (new_records) send_word(link_word(word, kLinkNewRecords));
@@ -93,7 +94,7 @@ LinkMemory LinkEndpoint::provide_memory(u64 size) {
 }
 
 void LinkEndpoint::drop_memory() {
-  receive_ = kept_ = transmit_ = {{}, this};
+  receive_ = stored_ = transmit_ = {{}, this};
   if (provided_.address) session_.memory.release(std::exchange(provided_, {}));
 }
 
@@ -101,7 +102,7 @@ void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, b
   const bool is_kept = which == kLinkHistoryRing;
   const bool transmits = !is_kept && (which == kLinkOwnerWriteRing) == config.is_owner();
   Ring& shared = transmits ? transmit_ : receive_;
-  Ring& ring = is_kept ? kept_ : shared;
+  Ring& ring = is_kept ? stored_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   if (transmits) bell_ = RingDoorbell(ring.data_size / 2);

@@ -27,14 +27,14 @@ class LinkEndpoint : public LinkConversation {
                const RingFormat& format = {}, const LinkMemory& own = {});
 
   RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  void set_reading(bool on);   // if off, records stay in the ring
-  void read_stored_records();  // reads the records that the other side kept while this one slept
+  void enable_reading(bool on);  // if off, records stay in the ring
+  void read_stored_records();    // reads the records that the other side kept while this one slept
 
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;
   // For transcripts: return the name of an interface and the meaning of a packet's type.
-  std::function<std::string(u32 interface)> name_interface;
-  std::function<std::string(const Packet& packet)> name_type;
+  std::function<std::string(u32 interface)> interface_name;
+  std::function<std::string(const Packet& packet)> packet_type_name;
   const u32 number;
 
  private:
@@ -44,7 +44,7 @@ class LinkEndpoint : public LinkConversation {
   static const iop_ringbuffer_callbacks kRingCallbacks;
 
   void handle_word(LinkWord word);
-  void ring_bell(const RingWrite& write);
+  void ring_doorbell(const RingWrite& write);
   void report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
   void send_word(LinkWord word) override { mailbox_[number].send(word.word); }
@@ -62,7 +62,7 @@ class LinkEndpoint : public LinkConversation {
   const RingFormat format_;
   const LinkMemory own_;
   Buffer provided_;
-  Ring receive_{{}, this}, kept_{{}, this}, transmit_{{}, this};
+  Ring receive_{{}, this}, stored_{{}, this}, transmit_{{}, this};
   RingDoorbell bell_;
   bool is_reading_ = true;
 };

@@ -1,7 +1,7 @@
 // Finds the machine for an image. Each file host/NAME/machine.cpp registers its machine by defining NAME_machine, for
 // example in host/neural/machine.cpp:
 //
-//   extern const MachineKind neural_machine = machine_kind<NeuralMachine>("neuralfw");
+//   extern const MachineFactory neural_machine = machine_factory<NeuralMachine>("neuralfw");
 #pragma once
 #include <memory>
 
@@ -9,7 +9,7 @@
 
 namespace host {
 
-struct MachineKind {
+struct MachineFactory {
   std::string_view image;  // prefix of the images' names
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 };
@@ -18,7 +18,7 @@ void reject_options(
     const MachineOptions& options);  // throws if any options are given; for machines that have none
 
 template <typename Kind>
-constexpr MachineKind machine_kind(std::string_view image) {
+constexpr MachineFactory machine_factory(std::string_view image) {
   return {image, [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
             reject_options(options);
             return std::make_unique<Kind>(image, options);

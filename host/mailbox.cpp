@@ -35,7 +35,7 @@ Endpoint& Mailbox::operator[](u32 endpoint) {
   return endpoints_.try_emplace(endpoint, *this, endpoint).first->second;
 }
 
-void Mailbox::set_reading(bool on) {
+void Mailbox::enable_reading(bool on) {
   reading_ = on;
   if (on) schedule_read();
 }

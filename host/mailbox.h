@@ -62,7 +62,7 @@ class Mailbox {
   Endpoint& operator[](u32 endpoint);
 
   // While the host does not read, the coprocessor's outbox fills up.
-  void set_reading(bool on);
+  void enable_reading(bool on);
 
   // All messages in both directions. Code that talks to the coprocessor by other means records its messages here, too.
   std::vector<MailboxTransfer> transcript;

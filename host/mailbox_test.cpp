@@ -16,12 +16,12 @@ TEST(Mailbox, QueuesWordsWhileTheCoprocessorsInboxIsFull) {
 TEST(Mailbox, PassesEachWordToItsEndpoint) {
   host::FakeCoprocessor coprocessor;
   auto& mailbox = coprocessor.mailbox;
-  mailbox.set_reading(false);
+  mailbox.enable_reading(false);
   coprocessor.send_word(32, 1);
   coprocessor.send_word(33, 2);
   EXPECT_EQ(coprocessor.outbox.size(), 2u);
 
-  mailbox.set_reading(true);
+  mailbox.enable_reading(true);
   coprocessor.core.run_for(2 * host::Mailbox::kLatency);
   EXPECT_EQ(mailbox[33].receive(), 2u) << "waiting words are read without a new one";
   coprocessor.send_word(32, 3);

@@ -2,11 +2,11 @@
 
 namespace host {
 
-Management::Management(Endpoint& endpoint) : endpoint_(endpoint) {
+ManagementProtocol::ManagementProtocol(Endpoint& endpoint) : endpoint_(endpoint) {
   endpoint_.on_message([this](u64 word) { receive({word}); });
 }
 
-void Management::send_supported_versions(u32 lowest, u32 highest) {
+void ManagementProtocol::send_supported_versions(u32 lowest, u32 highest) {
   ManagementWord word;
   word.type = kHelloReply;
   word.lowest_version = lowest;
@@ -15,7 +15,7 @@ void Management::send_supported_versions(u32 lowest, u32 highest) {
   send(word);
 }
 
-void Management::send_map(u32 map, u32 index, bool last) {
+void ManagementProtocol::send_map(u32 map, u32 index, bool last) {
   ManagementWord word;
   word.type = kEndpointMap;
   word.map = map;
@@ -24,14 +24,14 @@ void Management::send_map(u32 map, u32 index, bool last) {
   send(word);
 }
 
-void Management::send(u32 type, u32 value) {
+void ManagementProtocol::send(u32 type, u32 value) {
   ManagementWord word;
   word.type = type;
   word.value = value;
   send(word);
 }
 
-void Management::run(u32 endpoint, u32 command) {
+void ManagementProtocol::run(u32 endpoint, u32 command) {
   ManagementWord word;
   word.type = kEndpointRun;
   word.value = command;
@@ -39,24 +39,24 @@ void Management::run(u32 endpoint, u32 command) {
   send(word);
 }
 
-void Management::request_power(u32 state) { send(kLocalPower, power_state_to_wire(state)); }
+void ManagementProtocol::request_power(u32 state) { send(kLocalPower, power_state_to_wire(state)); }
 
-void Management::set_host_power(u32 state) {
+void ManagementProtocol::set_host_power(u32 state) {
   announced_host_power_ = state;
   send(kHostPower, power_state_to_wire(state));
 }
 
-void Management::hold_power() { send(kPowerHold, 0); }
-void Management::release_power() { send(kPowerHold, 1); }
-void Management::echo(u32 value) { send(kEchoRequest, value); }
+void ManagementProtocol::hold_power() { send(kPowerHold, 0); }
+void ManagementProtocol::release_power() { send(kPowerHold, 1); }
+void ManagementProtocol::echo(u32 value) { send(kEchoRequest, value); }
 
-void Management::reset() {
+void ManagementProtocol::reset() {
   endpoints_.clear();
   power_ = host_power_ = announced_host_power_ = KSQ_POWER_OFF;
   echoed_.reset();
 }
 
-void Management::receive(const ManagementWord& word) {
+void ManagementProtocol::receive(const ManagementWord& word) {
   switch (word.type) {
     case kHello: return handle_hello();
     case kEndpointMap: return handle_endpoint_map(word);
@@ -69,17 +69,17 @@ void Management::receive(const ManagementWord& word) {
   }
 }
 
-void Management::handle_hello() {
+void ManagementProtocol::handle_hello() {
   endpoints_.clear();
   if (accepts_version) send_supported_versions();
 }
 
-void Management::handle_endpoint_map(const ManagementWord& offered) {
-  ManagementWord answer = offered;
+void ManagementProtocol::handle_endpoint_map(const ManagementWord& offered_map) {
+  ManagementWord answer = offered_map;
   u32 map = 0;
   for (u32 bit = 0; bit < 32; ++bit) {
-    if (!(offered.map >> bit & 1)) continue;
-    const u32 endpoint = 32 * offered.map_index + bit;
+    if (!(offered_map.map >> bit & 1)) continue;
+    const u32 endpoint = 32 * offered_map.map_index + bit;
     endpoints_.insert(endpoint);
     if (!starts || starts(endpoint)) map |= 1u << bit;
   }
@@ -89,7 +89,7 @@ void Management::handle_endpoint_map(const ManagementWord& offered) {
 
 // While a coprocessor sleeps, it remembers the host's power state. It aborts if the host then announces the same state
 // again, so the host announces only changes.
-void Management::handle_power_state(u32 state) {
+void ManagementProtocol::handle_power_state(u32 state) {
   power_ = state;
   if (state == KSQ_POWER_ON && switches_on && announced_host_power_ != KSQ_POWER_ON)
     set_host_power(KSQ_POWER_ON);

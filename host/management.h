@@ -12,9 +12,9 @@
 
 namespace host {
 
-class Management {
+class ManagementProtocol {
  public:
-  explicit Management(Endpoint& endpoint);
+  explicit ManagementProtocol(Endpoint& endpoint);
 
   // How the host responds to the greeting. Change these before the coprocessor starts.
   bool accepts_version = true, answers_maps = true, switches_on = true;
@@ -49,7 +49,7 @@ class Management {
   void run(u32 endpoint, u32 command);
   void receive(const ManagementWord& word);
   void handle_hello();
-  void handle_endpoint_map(const ManagementWord& offered);
+  void handle_endpoint_map(const ManagementWord& offered_map);
   void handle_power_state(u32 state);
 
   Endpoint& endpoint_;

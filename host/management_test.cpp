@@ -9,7 +9,7 @@ using Words = std::vector<u64>;
 
 struct Management : testing::Test {
   host::FakeCoprocessor coprocessor;
-  host::Management management{coprocessor.mailbox[0]};
+  host::ManagementProtocol management{coprocessor.mailbox[0]};
   Words send_word(u64 word) { return coprocessor.send_word(0, word); }
 };
 

@@ -26,9 +26,9 @@ void Profiler::take_sample() {
   core_.schedule_after(kInterval, [this] { take_sample(); });
   if (core_.next_activity_time() > core_.now()) return;  // the core is idle
   std::set<std::string> seen;
-  for (const u64 address : core_.inspector.call_chain()) {
+  for (const u64 address : core_.inspector.backtrace()) {
     const std::string place = symbols_.function_at(address), name = place.substr(0, place.rfind(" + "));
-    Count& count = counts_[name];
+    SampleCounts& count = counts_[name];
     if (seen.empty()) ++count.running;
     if (seen.insert(name).second) ++count.active;
   }
@@ -37,7 +37,7 @@ void Profiler::take_sample() {
 
 std::string Profiler::table() const {
   constexpr std::size_t kLines = 30;
-  std::vector<std::pair<std::string, Count>> sorted(counts_.begin(), counts_.end());
+  std::vector<std::pair<std::string, SampleCounts>> sorted(counts_.begin(), counts_.end());
   std::ranges::sort(sorted, std::greater(),
                     [](const auto& entry) { return std::pair(entry.second.running, entry.second.active); });
   sorted.resize(std::min(sorted.size(), kLines));
@@ -45,7 +45,7 @@ std::string Profiler::table() const {
   const auto percent = [](u64 part, u64 whole, int digits = 1) {
     return print("%.*f %%", digits, whole ? 100 * static_cast<double>(part) / static_cast<double>(whole) : 0);
   };
-  Rows rows{{"itself", "with others", "function"}};
+  TableRows rows{{"itself", "with others", "function"}};
   for (const auto& [name, count] : sorted)
     rows.push_back({percent(count.running, samples_), percent(count.active, samples_), name.substr(0, 90)});
   return "the core ran for " + percent(core_.busy() - busy_before_, core_.now() - start_, 3) +

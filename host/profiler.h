@@ -16,7 +16,7 @@ class Profiler {
   std::string table() const;  // lists the functions that take the most time
 
  private:
-  struct Count {
+  struct SampleCounts {
     // Number of samples in which the function was running, and in which it was on the call chain.
     u32 running = 0, active = 0;
   };
@@ -25,7 +25,7 @@ class Profiler {
 
   soc::Core& core_;
   const Symbols& symbols_;
-  std::map<std::string, Count> counts_;
+  std::map<std::string, SampleCounts> counts_;
   u32 samples_ = 0;
   soc::Time start_ = 0, busy_before_ = 0;
 };

@@ -56,14 +56,14 @@ class TraceDecoder {
     if (head.sync_mark == PulvoWord::kSync)
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
     else if (head.switch_mark == PulvoWord::kSwitch)
-      add_context_end(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
+      add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
     else if (head.mask_mark == PulvoWord::kMasked || head.mask_mark == PulvoWord::kUnmasked)
-      records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::masked_interrupts
-                                                              : TraceRecord::unmasked_interrupts,
-                         switched_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits)});
+      records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::interrupts_masked
+                                                              : TraceRecord::interrupts_unmasked,
+                         switch_time_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits)});
     else if (head.data_mark == PulvoWord::kData)
       records.push_back({.kind = TraceRecord::application_data,
-                         .time = switched_ + record.data_time(),
+                         .time = switch_time_ + record.data_time(),
                          .data = record.data()});
   }
 
@@ -71,19 +71,19 @@ class TraceDecoder {
 
  private:
   // The first absolute time also corrects the times of all earlier records.
-  void synchronise(u64 switched) {
+  void synchronise(u64 switch_time) {
     if (!is_absolute_)
-      for (auto& record : records) record.time += switched - switched_;
+      for (auto& record : records) record.time += switch_time - switch_time_;
     is_absolute_ = true;
-    switched_ = switched;
+    switch_time_ = switch_time;
   }
 
-  void add_context_end(u32 context, u64 ran) {
-    switched_ += ran;
-    records.push_back({TraceRecord::left_context, switched_, context, ran});
+  void add_context_run(u32 context, u64 run_time) {
+    switch_time_ += run_time;
+    records.push_back({TraceRecord::context_ended, switch_time_, context, run_time});
   }
 
-  u64 switched_ = 0;
+  u64 switch_time_ = 0;
   bool is_absolute_ = false;
 };
 }  // namespace
@@ -122,16 +122,16 @@ std::string printable(const std::string& data) {
 
 std::string to_text(std::span<const TraceRecord> records,
                     const std::function<std::string(u32 context)>& name) {
-  Rows rows;
-  for (const auto& [kind, time, context, ran, data] : records) {
+  TableRows rows;
+  for (const auto& [kind, time, context, run_time, data] : records) {
     rows.push_back({seconds_of_ticks(time)});
     switch (kind) {
-      case TraceRecord::left_context:
+      case TraceRecord::context_ended:
         rows.back().push_back(name(context));
-        rows.back().push_back(print("ran %lu.%03lu us", ran / 24, ran % 24 * 1000 / 24));
+        rows.back().push_back(print("ran %lu.%03lu us", run_time / 24, run_time % 24 * 1000 / 24));
         break;
-      case TraceRecord::masked_interrupts: rows.back().push_back("interrupts masked"); break;
-      case TraceRecord::unmasked_interrupts: rows.back().push_back("interrupts unmasked"); break;
+      case TraceRecord::interrupts_masked: rows.back().push_back("interrupts masked"); break;
+      case TraceRecord::interrupts_unmasked: rows.back().push_back("interrupts unmasked"); break;
       case TraceRecord::application_data: rows.back().push_back(printable(data)); break;
     }
   }

@@ -10,11 +10,11 @@
 namespace host {
 
 struct TraceRecord {
-  enum Kind { left_context, masked_interrupts, unmasked_interrupts, application_data };
+  enum Kind { context_ended, interrupts_masked, interrupts_unmasked, application_data };
   Kind kind;
   u64 time;          // in timebase ticks
-  u32 context = 0;   // left_context: the context that ended
-  u64 ran = 0;       // left_context: how long it ran, in ticks
+  u32 context = 0;   // context_ended: the context that ended
+  u64 run_time = 0;  // context_ended: how long it ran, in ticks
   std::string data;  // application_data: often a text
 };
 

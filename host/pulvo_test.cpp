@@ -27,13 +27,13 @@ TEST(Pulvo, ReadsTheTimeOfEachRecord) {
     u64 time;
     u32 context;
   } expected[] = {
-      {host::TraceRecord::left_context, 1'240, 3},
-      {host::TraceRecord::masked_interrupts, 1'264, 0},
-      {host::TraceRecord::unmasked_interrupts, 1'288, 0},
-      {host::TraceRecord::left_context, after_irq, 254},
-      {host::TraceRecord::left_context, after_sleep, 253},
-      {host::TraceRecord::left_context, after_sleep + 1, 4},
-      {host::TraceRecord::left_context, 0x2AA'AAAA + (1ull << 26) + 1, 3},
+      {host::TraceRecord::context_ended, 1'240, 3},
+      {host::TraceRecord::interrupts_masked, 1'264, 0},
+      {host::TraceRecord::interrupts_unmasked, 1'288, 0},
+      {host::TraceRecord::context_ended, after_irq, 254},
+      {host::TraceRecord::context_ended, after_sleep, 253},
+      {host::TraceRecord::context_ended, after_sleep + 1, 4},
+      {host::TraceRecord::context_ended, 0x2AA'AAAA + (1ull << 26) + 1, 3},
   };
   const auto records = host::read_trace(words);
   ASSERT_EQ(records.size(), std::size(expected));
@@ -71,7 +71,7 @@ TEST(Pulvo, ReadsTheKernelsTrace) {
     const u64 previous = now, ran = random() >> (10 + random() % 54);
     now += ran;
     written.push_back({now, static_cast<u32>(random() % 256)});
-    ring.add_switch(written.back().context, ran, previous);
+    ring.add_context_switch(written.back().context, ran, previous);
 
     std::vector<u32> words;
     for (u32 i = 0; i < ring.count(); ++i) words.push_back(ring[i]);

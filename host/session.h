@@ -43,8 +43,8 @@ class Session {
   SharedMemory memory;
   Mailbox mailbox;
 
-  Management management;
-  CrashLogs crash_logs;
+  ManagementProtocol management;
+  CrashLogEndpoint crash_logs;
   Syslog syslog;
   Kdebug kdebug;
   IoReports io_reports;

@@ -42,7 +42,7 @@ std::string unpack_characters(u64 packed, int size) {
   return text;
 }
 
-std::string table(const Rows& rows, const std::string& indent) {
+std::string table(const TableRows& rows, const std::string& indent) {
   std::vector<std::size_t> widths;
   for (const auto& row : rows) {
     widths.resize(std::max(widths.size(), row.size()));

@@ -24,7 +24,7 @@ std::string unpack_characters(u64 packed, int size = 8);
 
 // Formats rows as a table, in which every column is as wide as its widest cell. Rows may have different numbers of
 // cells.
-using Rows = std::vector<std::vector<std::string>>;
-std::string table(const Rows& rows, const std::string& indent = "  ");
+using TableRows = std::vector<std::vector<std::string>>;
+std::string table(const TableRows& rows, const std::string& indent = "  ");
 
 }  // namespace host

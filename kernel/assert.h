@@ -13,9 +13,9 @@
 [[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition,
                                                    u64 left, u64 right);
 
-#define KSQ_CHECK(holds, text, ...)                                                 \
+#define KSQ_CHECK(condition, text, ...)                                             \
   do {                                                                              \
-    if (!(holds)) [[unlikely]] {                                                    \
+    if (!(condition)) [[unlikely]] {                                                \
       if constexpr (kDebug)                                                         \
         _ksq_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
       else                                                                          \
@@ -23,9 +23,9 @@
     }                                                                               \
   } while (false)
 
-#define KSQ_ASSERT(holds, text, ...)                                         \
-  do {                                                                       \
-    if constexpr (kDebug) KSQ_CHECK(holds, text __VA_OPT__(, ) __VA_ARGS__); \
+#define KSQ_ASSERT(condition, text, ...)                                         \
+  do {                                                                           \
+    if constexpr (kDebug) KSQ_CHECK(condition, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
 // Stops the image if `status` is an error. For calls that can only fail if the image itself is faulty.

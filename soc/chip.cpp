@@ -38,7 +38,7 @@ Chip::Chip(const ChipOptions& chosen)
       control_block(options.retention),
       power_manager(options.power_states, options.power_configurations),
       probe(core),
-      queues_(make_queues(2 + kLinks, options.mailbox_depth)),
+      queues_(make_queues(2 + kLinkCount, options.mailbox_depth)),
       mailbox(pointers_to(queues_, queues_.size())),
       mailbox_host_side(pointers_to(queues_, 2)),
       host(queues_[0], queues_[1]) {
@@ -63,7 +63,7 @@ Link& Chip::link(u32 index) { return links_.at(index); }
 Storage& Chip::window(std::string_view name) { return windows_.find(name)->second; }
 
 void Chip::read_memory(u64 address, std::span<std::byte> to) const {
-  core.check_clean(address, to.size());
+  core.check_cache_clean(address, to.size());
   std::ranges::copy(memory_of(core, address, to.size()), to.begin());
 }
 void Chip::write_memory(u64 address, std::span<const std::byte> from) {
@@ -92,7 +92,7 @@ void Chip::update_mailbox_lines() {
   interrupts.set_line(chip::kOutboxNotFullLine, mailbox.has_writer_interrupt(1));
   interrupts.set_line(chip::kOutboxOverflowLine, queues_[1].has_overflowed());
   interrupts.set_line(chip::kOutboxUnderflowLine, queues_[1].has_underflowed());
-  for (u32 link = 1; link <= kLinks; ++link)
+  for (u32 link = 1; link <= kLinkCount; ++link)
     interrupts.set_line(chip::link_line(link), mailbox.has_reader_interrupt(1 + link));
 }
 

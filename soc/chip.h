@@ -16,6 +16,7 @@
 #include "soc/chip_interface.h"
 #include "soc/control_block.h"
 #include "soc/core/core.h"
+#include "soc/core_wrapper.h"
 #include "soc/interrupt_controller.h"
 #include "soc/link.h"
 #include "soc/mailbox.h"
@@ -23,7 +24,6 @@
 #include "soc/power_manager.h"
 #include "soc/probe.h"
 #include "soc/storage.h"
-#include "soc/wrapper.h"
 
 namespace soc {
 
@@ -71,13 +71,13 @@ class Chip : public ChipInterface {
   Core core;
   std::span<std::byte> ram;
   InterruptController interrupts;
-  Wrapper wrapper;
+  CoreWrapper wrapper;
   ControlBlock control_block;
   PowerManager power_manager;
   Probe probe;
 
  private:
-  static constexpr u32 kLinks = 4;  // number of links in the mailbox block; they are numbered from 1
+  static constexpr u32 kLinkCount = 4;  // number of links in the mailbox block; they are numbered from 1
 
   void power_off();
   void connect_mailbox();

@@ -9,7 +9,7 @@ namespace {
 enum Register : u64 {
   kCommand = 0x00,
   kByte = 0x04,
-  kLevels = 0x08,
+  kFillLevels = 0x08,
   kEnable = 0x10,
   kEvents = 0x14,
   kMask = 0x18,
@@ -50,7 +50,8 @@ u64 CommandBus::read(u64 offset, int width) {
       continue_transfer();
       return byte;
     }
-    case kLevels: return std::min<u64>(commands_.size(), 0xFF) | std::min<u64>(received_.size(), 0xFF) << 8;
+    case kFillLevels:
+      return std::min<u64>(commands_.size(), 0xFF) | std::min<u64>(received_.size(), 0xFF) << 8;
     case kEvents: return status();
     default: return Storage::read(offset, width);
   }

@@ -24,7 +24,7 @@ void DmaController::set_power(bool on) {
   if (on) return;
   clear();
   for (Channel& channel : channels_) channel = {.run = channel.run + 1};
-  update_line();
+  update_interrupt_line();
 }
 
 void DmaController::check_power_on() const {
@@ -34,7 +34,7 @@ void DmaController::check_power_on() const {
 u64 DmaController::read(u64 offset, int width) {
   check_power_on();
   const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
-  if (offset < kFirstChannelOffset || number >= kChannels) return Storage::read(offset, width);
+  if (offset < kFirstChannelOffset || number >= kChannelCount) return Storage::read(offset, width);
   const Channel& channel = channels_[number];
   switch (offset % kChannelSize) {
     case kStatus: return kRunningStatus * channel.is_running;
@@ -47,7 +47,7 @@ void DmaController::write(u64 offset, int width, u64 value) {
   check_power_on();
   Storage::write(offset, width, value);
   const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
-  if (offset < kFirstChannelOffset || number >= kChannels) return;
+  if (offset < kFirstChannelOffset || number >= kChannelCount) return;
   Channel& channel = channels_[number];
   switch (offset % kChannelSize) {
     case kStart:
@@ -62,7 +62,7 @@ void DmaController::write(u64 offset, int width, u64 value) {
       return;
     case kEvents:
       if (value & kDoneEvent) channel.is_done = false;
-      update_line();
+      update_interrupt_line();
       return;
     default: return;
   }
@@ -82,7 +82,7 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
   if (descriptor.kind != Descriptor::kCopy) {
     channel.is_running = false;
     channel.is_done = true;
-    update_line();
+    update_interrupt_line();
     return;
   }
   before_copy();
@@ -93,7 +93,7 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
   start_next(channel);
 }
 
-void DmaController::update_line() {
+void DmaController::update_interrupt_line() {
   chip_.set_line(line_, std::ranges::any_of(channels_, &Channel::is_done));
 }
 

@@ -10,7 +10,7 @@ namespace soc {
 
 class DmaController : public Storage {
  public:
-  static constexpr u32 kChannels = 15;
+  static constexpr u32 kChannelCount = 15;
   static constexpr Time kSegmentTime = 200, kByteTime = 1;
 
   DmaController(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
@@ -32,13 +32,13 @@ class DmaController : public Storage {
 
   void start_next(Channel& channel);
   void finish(Channel& channel, const Descriptor& descriptor);
-  void update_line();
+  void update_interrupt_line();
   void check_power_on() const;
 
   ChipInterface& chip_;
   const u32 line_;
   bool has_power_ = true;
-  std::array<Channel, kChannels> channels_;
+  std::array<Channel, kChannelCount> channels_;
 };
 
 }  // namespace soc

@@ -12,14 +12,14 @@ void FifoChip::set_period(Time period) {
 
 void FifoChip::set_watermark(u32 values) {
   watermark_ = values;
-  update_pin();
+  update_interrupt_pin();
 }
 
 u32 FifoChip::pop_value(u32 when_empty) {
   if (fifo_.empty()) return when_empty;
   const u32 value = fifo_.front();
   fifo_.pop_front();
-  update_pin();
+  update_interrupt_pin();
   return value;
 }
 
@@ -30,7 +30,7 @@ void FifoChip::enable_fifo(bool on) {
 
 void FifoChip::flush() {
   fifo_.clear();
-  update_pin();
+  update_interrupt_pin();
 }
 
 void FifoChip::sample() {
@@ -42,10 +42,10 @@ void FifoChip::sample() {
     ++lost;
   else
     fifo_.insert(fifo_.end(), values.begin(), values.end());
-  update_pin();
+  update_interrupt_pin();
 }
 
-void FifoChip::update_pin() {
+void FifoChip::update_interrupt_pin() {
   const bool ready = watermark_ && fifo_.size() >= watermark_;
   if (ready == is_ready_) return;
   is_ready_ = ready;

@@ -31,7 +31,7 @@ class FifoChip : public RegisterChip {
 
  private:
   void sample();
-  void update_pin();
+  void update_interrupt_pin();
 
   ChipInterface& chip_;
   const u32 capacity_;  // number of values

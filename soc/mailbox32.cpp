@@ -6,18 +6,18 @@ namespace soc {
 
 void Mailbox32::send(u32 word) {
   outbox_.push_back(word);
-  update_line();
+  update_interrupt_line();
 }
 
 void Mailbox32::power_off() {
   inbox.clear();
   outbox_.clear();
   enabled_ = 0;
-  update_line();
+  update_interrupt_line();
 }
 
 // Acknowledging the interrupt has no effect while the outbox contains words.
-void Mailbox32::update_line() {
+void Mailbox32::update_interrupt_line() {
   Mailbox32Interrupts pending;
   pending.outbox_not_empty = !outbox_.empty();
   chip_.set_line(line_, enabled_ & pending.word);
@@ -39,7 +39,7 @@ u64 Mailbox32::read(u64 offset, int) {
       if (outbox_.empty()) return 0;
       const u32 word = outbox_.front();
       outbox_.pop_front();
-      update_line();
+      update_interrupt_line();
       return word;
     }
     default: return 0;
@@ -54,7 +54,7 @@ void Mailbox32::write(u64 offset, int, u64 value) {
     inbox.push_back(word);
     if (on_word_received) on_word_received();
   }
-  update_line();
+  update_interrupt_line();
 }
 
 }  // namespace soc

@@ -24,7 +24,7 @@ class Mailbox32 : public Device {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  void update_line();
+  void update_interrupt_line();
 
   ChipInterface& chip_;
   const u32 line_;

@@ -66,15 +66,16 @@ void Pins::handle_level_change(u32 pin, bool before) {
   };
   if (state.mode == kOutput) notify(outputs_);
   if (state.mode == kPeripheral && state.function) notify(functions_);
-  if (state.group < kGroups && is_triggered(state.mode, before, now))
+  if (state.group < kGroupCount && is_triggered(state.mode, before, now))
     pending_[state.group][pin / 32] |= 1u << pin % 32;
-  update_lines();
+  update_interrupt_lines();
 }
 
 u64 Pins::read(u64 offset, int width) {
   if (offset < kPendingRegisters) return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
   const u64 group = (offset - kPendingRegisters) / kGroupRegistersSize;
-  return group < kGroups ? pending_[group][offset % kGroupRegistersSize / 4] : Storage::read(offset, width);
+  return group < kGroupCount ? pending_[group][offset % kGroupRegistersSize / 4]
+                             : Storage::read(offset, width);
 }
 
 void Pins::write(u64 offset, int width, u64 value) {
@@ -84,17 +85,17 @@ void Pins::write(u64 offset, int width, u64 value) {
     const bool before = level(pin);
     Storage::write(offset, width, value);
     handle_level_change(pin, before);
-  } else if (group < kGroups) {
+  } else if (group < kGroupCount) {
     pending_[group][offset % kGroupRegistersSize / 4] &= ~static_cast<u32>(value);
-    update_lines();
+    update_interrupt_lines();
   } else {
     Storage::write(offset, width, value);
   }
 }
 
 // Does not touch the lines of groups without pins, since other blocks can use them.
-void Pins::update_lines() {
-  for (u32 group = 0; group < kGroups; ++group) {
+void Pins::update_interrupt_lines() {
+  for (u32 group = 0; group < kGroupCount; ++group) {
     const bool level = std::ranges::any_of(pending_[group], [](u32 bank) { return bank != 0; });
     if (std::exchange(levels_[group], level) != level) chip_.set_line(first_line_ + group, level);
   }

@@ -15,8 +15,8 @@ namespace soc {
 
 class Pins : public Storage {
  public:
-  static constexpr u64 kSize = 0x1000;
-  static constexpr u32 kDriven = 1 << 1;  // register value while the firmware drives the pin low
+  static constexpr u64 kWindowSize = 0x1000;
+  static constexpr u32 kDrivenLow = 1 << 1;  // register value while the firmware drives the pin low
   using Listener = std::function<void(bool level)>;
 
   Pins(ChipInterface& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}
@@ -33,17 +33,17 @@ class Pins : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  static constexpr u32 kGroups = 7, kBanks = 16;
+  static constexpr u32 kGroupCount = 7, kBankCount = 16;
 
   void handle_level_change(u32 pin, bool before);
-  void update_lines();
+  void update_interrupt_lines();
 
   ChipInterface& chip_;
   const u32 first_line_;
   std::map<u32, bool> driven_;
   std::map<u32, Listener> outputs_, functions_;
-  u32 pending_[kGroups][kBanks] = {};
-  bool levels_[kGroups] = {};  // of the interrupt lines
+  u32 pending_[kGroupCount][kBankCount] = {};
+  bool levels_[kGroupCount] = {};  // of the interrupt lines
 };
 
 }  // namespace soc

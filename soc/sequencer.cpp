@@ -93,7 +93,7 @@ Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
 
 Sequencer::Sequencer(ChipInterface& chip, InterruptLines lines, const Storage* serial_interface)
     : chip_(chip), lines_(lines), serial_interface_(serial_interface), end_(chip, [this] { finish(); }) {
-  for (u32 number = 0; number < kChannels; ++number) channels_.emplace_back(*this, number);
+  for (u32 number = 0; number < kChannelCount; ++number) channels_.emplace_back(*this, number);
 }
 
 void Sequencer::set64(u64 offset, u64 value) {
@@ -111,7 +111,7 @@ u64 Sequencer::read(u64 offset, int width) {
     default: break;
   }
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
-  if (offset >= kChannelRegisters && channel < kChannels && inside % kChannelSize == kControl)
+  if (offset >= kChannelRegisters && channel < kChannelCount && inside % kChannelSize == kControl)
     return read_control(static_cast<u32>(channel));
   return Storage::read(offset, width);
 }
@@ -127,12 +127,12 @@ void Sequencer::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
   if (offset == kBlockControl) write_main_control(word);
   if (offset == kHalt)
-    for (u32 number = 0; number < kChannels; ++number)
+    for (u32 number = 0; number < kChannelCount; ++number)
       if (word >> 16 >> number & 1) cancel_run(number);
-  if (offset >= kChannelRegisters && channel < kChannels)
+  if (offset >= kChannelRegisters && channel < kChannelCount)
     write_channel(static_cast<u32>(channel), inside % kChannelSize, word);
   run_next();
-  update_lines();
+  update_interrupt_lines();
 }
 
 void Sequencer::write_main_control(u32 value) {
@@ -202,7 +202,7 @@ void Sequencer::set_trigger(u32 line, bool level) {
   trigger_levels_ ^= bit;
   const bool uses_falling_edge = get(kTriggerTypes) & bit;
   if (level == uses_falling_edge) return;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     const u64 named = get(at(channel, kTriggerLines)), lines = named ? named : u64{1} << channel;
     if (!control.enabled || !control.triggered || !(lines & bit)) continue;
@@ -276,7 +276,7 @@ void Sequencer::finish() {
     channels_[channel].has_finished = true;
   }
   run_next();
-  update_lines();
+  update_interrupt_lines();
 }
 
 void Sequencer::fail(u32 channel) {
@@ -328,7 +328,7 @@ u32 Sequencer::unread_word_count(u32 channel) const {
 
 u32 Sequencer::events(bool done) const {
   u32 events = 0;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
     const u32 entry_words =
@@ -341,7 +341,7 @@ u32 Sequencer::events(bool done) const {
   return events;
 }
 
-void Sequencer::update_lines() {
+void Sequencer::update_interrupt_lines() {
   chip_.set_line(lines_.done, events(true));
   chip_.set_line(lines_.threshold, events(false));
   chip_.set_line(lines_.error, get(kError, 8));

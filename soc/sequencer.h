@@ -14,8 +14,8 @@ namespace soc {
 
 class Sequencer : public Storage {
  public:
-  static constexpr u64 kSize = 0x1000;
-  static constexpr u32 kChannels = 16;
+  static constexpr u64 kWindowSize = 0x1000;
+  static constexpr u32 kChannelCount = 16;
   struct InterruptLines {  // specifiers of the interrupt lines
     u32 done, threshold, error;
   };
@@ -33,7 +33,7 @@ class Sequencer : public Storage {
     u64 lost_triggers = 0;  // number of triggers by a line or the timer that came during a run
     u64 lost_results = 0;   // results that did not fit into the ring buffer
   };
-  std::array<Statistics, kChannels> statistics;
+  std::array<Statistics, kChannelCount> statistics;
   // Whether a failed channel blocks the link until the driver aborts all channels.
   bool blocks_link_on_failure = false;
   u32 timer_rate = 24'000'000;  // frequency of the channels' timers in Hz
@@ -76,12 +76,12 @@ class Sequencer : public Storage {
   // Returns a status register with a bit for each channel. The bit is set if the channel's run has finished (`done`),
   // or if the number of its results has reached the threshold (not `done`).
   u32 events(bool done) const;
-  void update_lines();
+  void update_interrupt_lines();
 
   ChipInterface& chip_;
   const InterruptLines lines_;
   const Storage* const serial_interface_;
-  std::array<SequencerLink*, kChannels> links_{};
+  std::array<SequencerLink*, kChannelCount> links_{};
   std::deque<Channel> channels_;
 
   std::deque<u32> queue_;  // the channels that were started; the first one is running

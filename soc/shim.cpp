@@ -34,8 +34,8 @@ constexpr u64 kGroupSize = 0x100;
 enum GroupRegister : u64 {
   kMask = 0x08,  // returns the raw status when read
   kUnmask = 0x10,
-  kService = 0x18,
-  kUnavailable = 0x58,
+  kServiceStatus = 0x18,
+  kUnavailableStatus = 0x58,
   kTimeoutClear = 0x88,
   kTimeout = 0x98,
 };
@@ -49,7 +49,7 @@ void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
   channel.peripheral = &peripheral;
   channel.started = chip_.now();
   channel.units = 0;
-  update_service();
+  update_service_interrupt();
 }
 
 void Shim::power_off() {
@@ -58,7 +58,7 @@ void Shim::power_off() {
     for (Channel& channel : channels) channel = {.peripheral = channel.peripheral};
   mask_ = {~0u, ~0u};
   storage_ = {};
-  update_lines();
+  update_interrupt_lines();
 }
 
 Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
@@ -68,18 +68,18 @@ Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
 
 void Shim::raise_timeout(Direction direction, u32 number) {
   timeouts_[direction] |= 1u << number;
-  update_lines();
+  update_interrupt_lines();
 }
 void Shim::raise_unavailable(Direction direction, u32 number) {
   unavailable_[direction] |= 1u << number;
-  update_lines();
+  update_interrupt_lines();
 }
 
 bool Shim::push_byte(u32 number, u8 byte) {
   Channel& channel = channels_[receive][number];
   if (!channel.enabled || channel.fifo.size() >= channel.size) return false;
   channel.fifo.push_back(byte);
-  update_lines();
+  update_interrupt_lines();
   return true;
 }
 
@@ -88,16 +88,16 @@ bool Shim::pop_byte(u32 number, u8& byte) {
   if (!channel.enabled || channel.fifo.empty()) return false;
   byte = channel.fifo.front();
   channel.fifo.pop_front();
-  update_lines();
+  update_interrupt_lines();
   return true;
 }
 
-Time Shim::unit_time(const Channel& channel, u64 number) const {
+Time Shim::transfer_time(const Channel& channel, u64 number) const {
   const u64 rate = channel.peripheral->rate;
   return channel.started + number / rate * kSecond + number % rate * kSecond / rate;
 }
 
-void Shim::move_unit(Channel& channel, Direction direction) {
+void Shim::transfer_unit(Channel& channel, Direction direction) {
   Peripheral& peripheral = *channel.peripheral;
   if (direction == transmit) {
     if (channel.fifo.size() < peripheral.unit) {
@@ -109,7 +109,7 @@ void Shim::move_unit(Channel& channel, Direction direction) {
     const std::vector<u8> unit(channel.fifo.begin(), end);
     channel.fifo.erase(channel.fifo.begin(), end);
     if (peripheral.on_transmit)
-      peripheral.on_transmit(unit, unit_time(channel, channel.units));
+      peripheral.on_transmit(unit, transfer_time(channel, channel.units));
     else
       peripheral.transmitted.insert(peripheral.transmitted.end(), unit.begin(), unit.end());
     return;
@@ -123,17 +123,17 @@ void Shim::move_unit(Channel& channel, Direction direction) {
 }
 
 // Moves the data that the peripheral has transferred since the last call.
-void Shim::advance(Channel& channel, Direction direction) {
+void Shim::transfer_due_units(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
-  while (unit_time(channel, channel.units + 1) <= chip_.now()) {
+  while (transfer_time(channel, channel.units + 1) <= chip_.now()) {
     ++channel.units;
-    move_unit(channel, direction);
+    transfer_unit(channel, direction);
   }
 }
 
 void Shim::transfer_until_now() {
   for (const Direction direction : {receive, transmit})
-    for (Channel& channel : channels_[direction]) advance(channel, direction);
+    for (Channel& channel : channels_[direction]) transfer_due_units(channel, direction);
 }
 
 u32 Shim::level(const Channel& channel, Direction direction) const {
@@ -149,40 +149,41 @@ bool Shim::needs_service(Direction direction, u32 number) const {
 
 u32 Shim::service_status(Direction direction) const {
   u32 status = 0;
-  for (u32 number = 0; number < kChannels; ++number)
+  for (u32 number = 0; number < kChannelCount; ++number)
     status |= u32{needs_service(direction, number)} << number;
   return status;
 }
 
-void Shim::update_lines() {
+void Shim::update_interrupt_lines() {
   chip_.set_line(lines_.service, service_status(receive) | service_status(transmit));
   chip_.set_line(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
   chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
 
 // Updates the interrupt lines now, and again at the earliest time at which another FIFO can reach its threshold.
-void Shim::update_service() {
+void Shim::update_service_interrupt() {
   transfer_until_now();
-  update_lines();
+  update_interrupt_lines();
   Time next = 0;
   for (const Direction direction : {receive, transmit})
-    for (u32 number = 0; number < kChannels; ++number) {
+    for (u32 number = 0; number < kChannelCount; ++number) {
       const Channel& channel = channels_[direction][number];
       if (!channel.peripheral || !channel.enabled || !channel.interrupts || needs_service(direction, number))
         continue;
       const u32 missing = channel.threshold - std::min(channel.threshold, level(channel, direction));
       const u64 units = std::max(1u, (missing + channel.peripheral->unit - 1) / channel.peripheral->unit);
-      const Time then = unit_time(channel, channel.units + units);
+      const Time then = transfer_time(channel, channel.units + units);
       next = next ? std::min(next, then) : then;
     }
   if (!next || (next_update_ > chip_.now() && next_update_ <= next)) return;
   next_update_ = next;
-  chip_.schedule_after(next - chip_.now(), [this] { update_service(); });
+  chip_.schedule_after(next - chip_.now(), [this] { update_service_interrupt(); });
 }
 
 // Throws if a channel's FIFO overlaps with another one or exceeds the FIFO memory. Each direction has its own memory.
 void Shim::check_fifo_memory(const Channel& placed, Direction direction) const {
-  if (placed.start + placed.size > kFifoMemory) throw std::runtime_error("a FIFO outside the shim's memory");
+  if (placed.start + placed.size > kFifoMemorySize)
+    throw std::runtime_error("a FIFO outside the shim's memory");
   for (const Channel& other : channels_[direction])
     if (&other != &placed && placed.start < other.start + other.size &&
         other.start < placed.start + placed.size)
@@ -190,7 +191,7 @@ void Shim::check_fifo_memory(const Channel& placed, Direction direction) const {
 }
 
 u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
-  advance(channel, direction);
+  transfer_due_units(channel, direction);
   switch (offset) {
     case kThreshold: return channel.threshold;
     case kEnable: return channel.enabled;
@@ -201,7 +202,7 @@ u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
 }
 
 void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
-  advance(channel, direction);
+  transfer_due_units(channel, direction);
   switch (offset) {
     case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
     case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
@@ -223,12 +224,12 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
     case kInterrupts: channel.interrupts = value & 1; break;
     default: break;
   }
-  update_service();
+  update_service_interrupt();
 }
 
 Shim::RegisterLocation Shim::find(u64 offset) {
   const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
-  if (number < kChannels)
+  if (number < kChannelCount)
     for (const Direction direction : {receive, transmit}) {
       Channel* const channel = &channels_[direction][number];
       if (const u64 at = inside - kChannelRegisterOffsets[direction]; at < kChannelRegistersSize)
@@ -258,8 +259,8 @@ u64 Shim::read(u64 offset, int width) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
       case kMask: return unavailable_[direction];
-      case kService: update_service(); return service_status(direction);
-      case kUnavailable: return unavailable_[direction];
+      case kServiceStatus: update_service_interrupt(); return service_status(direction);
+      case kUnavailableStatus: return unavailable_[direction];
       case kTimeout: return timeouts_[direction];
       default: break;
     }
@@ -284,15 +285,15 @@ void Shim::write(u64 offset, int width, u64 value) {
     switch ((offset - group_) & ~u64{4}) {
       case kMask:
         mask |= static_cast<u32>(value);
-        update_service();
+        update_service_interrupt();
         return;
       case kUnmask:
         mask &= ~static_cast<u32>(value);
-        update_service();
+        update_service_interrupt();
         return;
       case kTimeoutClear:
         timeouts_[direction_of(offset)] &= ~static_cast<u32>(value);
-        update_lines();
+        update_interrupt_lines();
         return;
       default: break;
     }

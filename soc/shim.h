@@ -39,11 +39,11 @@ class Shim : public Device {
   struct InterruptLines {
     u32 unavailable, timeout, service;
   };
-  static constexpr u64 kSize = 0x10'0000;
-  static constexpr u32 kFifoMemory = 0x4000;  // number of bytes for each direction
+  static constexpr u64 kWindowSize = 0x10'0000;
+  static constexpr u32 kFifoMemorySize = 0x4000;  // number of bytes for each direction
 
   // The offset of the interrupt registers differs between the shims.
-  static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
+  static constexpr u64 kGroupOffset = 0xFD100, kAlwaysOnGroupOffset = 0xFD200, kFirstBankOffset = 0x1100;
   Shim(ChipInterface& chip, InterruptLines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
   // Connects a peripheral, which must exist as long as it is connected.
@@ -73,7 +73,7 @@ class Shim : public Device {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  static constexpr u32 kChannels = 32;
+  static constexpr u32 kChannelCount = 32;
 
   struct Channel {
     std::deque<u8> fifo;
@@ -96,24 +96,24 @@ class Shim : public Device {
   static constexpr u64 kWindow = ~u64{0};
   RegisterLocation find(u64 offset);
 
-  Time unit_time(const Channel& channel, u64 number) const;
-  void advance(Channel& channel, Direction direction);
-  void move_unit(Channel& channel, Direction direction);
+  Time transfer_time(const Channel& channel, u64 number) const;
+  void transfer_due_units(Channel& channel, Direction direction);
+  void transfer_unit(Channel& channel, Direction direction);
   u32 level(const Channel& channel, Direction direction) const;
   bool needs_service(Direction direction, u32 number) const;
   u32 service_status(Direction direction) const;
-  void update_lines();
-  void update_service();
+  void update_interrupt_lines();
+  void update_service_interrupt();
 
   static u64 pop_value(std::deque<u8>& fifo, int width);
-  void check_fifo_memory(const Channel& placed, Direction direction) const;
+  void check_fifo_memory(const Channel& channel, Direction direction) const;
   u64 read_channel(Channel& channel, Direction direction, u64 offset);
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 
   ChipInterface& chip_;
   const InterruptLines lines_;
   const u64 group_;
-  std::array<std::array<Channel, kChannels>, 2> channels_;
+  std::array<std::array<Channel, kChannelCount>, 2> channels_;
   std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};
   Storage storage_;
   Time next_update_ = 0;

@@ -25,14 +25,15 @@ void Storage::write(u64 offset, int width, u64 value) {
 u64 Storage::get(u64 offset, int width) const {
   check(offset, width);
   u64 value = 0;
-  const auto page = pages_.find(offset / kPage);
-  if (page != pages_.end()) std::memcpy(&value, &page->second[offset % kPage], static_cast<size_t>(width));
+  const auto page = pages_.find(offset / kPageSize);
+  if (page != pages_.end())
+    std::memcpy(&value, &page->second[offset % kPageSize], static_cast<size_t>(width));
   return value;
 }
 
 void Storage::set(u64 offset, u64 value, int width) {
   check(offset, width);
-  std::memcpy(&pages_[offset / kPage][offset % kPage], &value, static_cast<size_t>(width));
+  std::memcpy(&pages_[offset / kPageSize][offset % kPageSize], &value, static_cast<size_t>(width));
 }
 
 }  // namespace soc

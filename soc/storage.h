@@ -32,9 +32,9 @@ class Storage : public Device {
   std::vector<Write> writes;  // the recorded accesses, in order
 
  private:
-  static constexpr u64 kPage = 4096;
+  static constexpr u64 kPageSize = 4096;
 
-  std::map<u64, std::array<u8, kPage>> pages_;  // only pages that were written
+  std::map<u64, std::array<u8, kPageSize>> pages_;  // only pages that were written
 };
 
 }  // namespace soc

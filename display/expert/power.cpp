@@ -94,7 +94,7 @@ void PYXExpert::choose_platform_mode() {
 
 // Holds a power assertion while the host is awake, because the host may need the coprocessor at any time.
 void PYXExpert::handle_host_power_change(const KSQ_power_change& change) {
-  const bool is_on = change.enters_on();
+  const bool is_on = change.is_power_up();
   if ((!is_on && !change.begins_sleep) || is_on == holds_for_host_) return;
   ignore(requestPowerAssertion(is_on, *this));
   holds_for_host_ = is_on;

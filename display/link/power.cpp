@@ -37,7 +37,7 @@ void on_host_awake() {
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
-  const bool wakes = change.enters_on();
+  const bool wakes = change.is_power_up();
   if (!wakes && !change.begins_sleep) return;
   link_resumed = wakes;
   link.workloop.runAction([&] {

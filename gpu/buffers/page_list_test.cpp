@@ -9,7 +9,7 @@
 #include "gpu/hardware/gpu_memory.h"
 #include "kernel/native/registers.h"
 #include "soc/gpu/buffer_manager.h"
-#include "soc/gpu/handshakes.h"
+#include "soc/gpu/request_registers.h"
 
 volatile u32 kpqRecoveryFlag;
 RegisterWindow kpqGpu;
@@ -34,7 +34,7 @@ struct GpuPageList : testing::Test {
   }
   u32 state(u32 word) const { return manager.get(16 * kId + 4 * word); }
 
-  soc::GpuHandshakes registers;
+  soc::GpuRequestRegisters registers;
   soc::GpuBufferManager manager;
   NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
   GpuParameterBuffer buffer{.id = kId,

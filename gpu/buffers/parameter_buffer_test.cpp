@@ -7,7 +7,7 @@
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
 #include "soc/gpu/buffer_manager.h"
-#include "soc/gpu/handshakes.h"
+#include "soc/gpu/request_registers.h"
 
 volatile u32 kpqRecoveryFlag;
 u32 kpqRecoveryState;
@@ -32,7 +32,7 @@ struct GpuParameterBuffers : testing::Test {
     for (s32 id : {3, 4}) KPQParameterBufferCleanup(&buffers[id]);
   }
 
-  soc::GpuHandshakes registers;
+  soc::GpuRequestRegisters registers;
   soc::GpuBufferManager manager;
   NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
   GpuParameterBuffer buffers[kParameterBufferCount];
@@ -68,7 +68,7 @@ TEST_F(GpuParameterBuffers, CleanupStopsTheImageIfPagesLeaked) {
   buffers[3].needs_rebuild = 1;
   clean_up();
   buffers[3].needs_rebuild = 0;
-  kpqRecoveryState = GpuRecovery::kRecovering;
+  kpqRecoveryState = GpuRecovery::kNotifiesParent;
   clean_up();
 }
 }  // namespace

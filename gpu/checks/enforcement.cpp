@@ -75,7 +75,7 @@ void limit_compute_time() {
   const bool is_stop_requested =
       instance.stop_reason && instance.state == GpuComputeInstance::kRunning && !instance.stop_requested;
   if (!entry || !is_same || !is_stop_requested ||
-      kpqChannels[entry->channel].level != kGpuPriorityLevels - 1) {
+      kpqChannels[entry->channel].level != kGpuPriorityLevelCount - 1) {
     instance.slice_passes = 0;
     return;
   }

@@ -195,8 +195,8 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   RegisterRing ring;
   SampleScratch* const scratch = host_record(GpuPointer<SampleScratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
-  const u32 for_units = has_units ? SampleHeader::kWords + max_unit_words() : 0;
-  if (!scratch || !ring.has_space(SampleHeader::kWords + count + for_units)) {
+  const u32 for_units = has_units ? SampleHeader::kWordCount + max_unit_words() : 0;
+  if (!scratch || !ring.has_space(SampleHeader::kWordCount + count + for_units)) {
     if (!is_periodic) report_sample(kNothing);
     return;
   }

@@ -13,10 +13,10 @@ struct SampleHeader {
   u64 time;
   u32 cycles, argument, tag;
 
-  static constexpr u32 kWords = sizeof(GpuSample) / sizeof(u64);
+  static constexpr u32 kWordCount = sizeof(GpuSample) / sizeof(u64);
   // Returns the packed header. `old` is the word that the host's memory contained: its bits that have no meaning here
   // are kept.
-  std::array<u64, kWords> words(u64 old = 0) const {
+  std::array<u64, kWordCount> words(u64 old = 0) const {
     GpuSampleHeader header{old};
     header.reason = reason;
     header.values = values;

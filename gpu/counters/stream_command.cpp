@@ -83,7 +83,7 @@ void end(const CounterCommand& call) {
          reinterpret_cast<u64>(call.work));
 }
 
-void begin_in_session(const CounterCommand& call) {
+void start_session_sampling(const CounterCommand& call) {
   const bool is_new = kpqCounterSession.is_begun;
   kpqCounterSession.is_begun = false;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
@@ -94,7 +94,7 @@ void begin_in_session(const CounterCommand& call) {
   });
 }
 
-void end_in_session(const CounterCommand& call) {
+void finish_session_sampling(const CounterCommand& call) {
   if (!(kpqCounterSession.flags & GpuCounterSource::kWithWork)) return;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
@@ -116,9 +116,9 @@ Stream::Action handle_performance_counters(Stream& stream) {
   if (word.is_start) set_sample_limits(work);
   if (kpqStateArea->sampling) {
     if (word.is_start)
-      begin_in_session(call);
+      start_session_sampling(call);
     else
-      end_in_session(call);
+      finish_session_sampling(call);
   } else if (kpqSharedTable->counters_enabled) {
     if (word.is_start)
       begin(call);

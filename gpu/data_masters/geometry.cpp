@@ -4,7 +4,7 @@
 
 namespace {
 constexpr struct {
-  u32 place;  // offset in GpuGeometryState
+  u32 offset;  // offset in GpuGeometryState
   u32 result, vertex, pixel;
 } kGeometryRegisters[] = {
     {offsetof(GpuGeometryState, value_172d0), 0x172D0, 0x172D0, 0x172D8},
@@ -18,18 +18,18 @@ constexpr struct {
 };
 constexpr u32 k32BitResultRegister = 0x14580;  // a register of only 32 bits
 
-u64 value_at(const GpuGeometryState& state, u32 place) {
+u64 value_at(const GpuGeometryState& state, u32 offset) {
   u64 value;
-  __builtin_memcpy(&value, reinterpret_cast<const u8*>(&state) + place, sizeof value);
+  __builtin_memcpy(&value, reinterpret_cast<const u8*>(&state) + offset, sizeof value);
   return value;
 }
 }  // namespace
 
 void save_geometry(GpuGeometryState& state) {
-  for (const auto& [place, result, vertex, pixel] : kGeometryRegisters) {
+  for (const auto& [offset, result, vertex, pixel] : kGeometryRegisters) {
     const u64 address = kpqGpu.base + result;
     const u64 value = result == k32BitResultRegister ? read_register32(address) : read_register64(address);
-    __builtin_memcpy(reinterpret_cast<u8*>(&state) + place, &value,
+    __builtin_memcpy(reinterpret_cast<u8*>(&state) + offset, &value,
                      result == k32BitResultRegister ? sizeof(u32) : sizeof value);
   }
 }
@@ -43,8 +43,8 @@ void update_page_count(GpuGeometryState& state) {
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
   write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kIgnoredAddressBits}, displacement);
-  for (const auto& [place, result, vertex, pixel] : kGeometryRegisters)
-    write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, place));
+  for (const auto& [offset, result, vertex, pixel] : kGeometryRegisters)
+    write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, offset));
   write(kpqGpu, WordRegister<0x14550>{1}, displacement);
   write(kpqGpu, WordRegister<0x14510>{1}, displacement);
 }

@@ -22,7 +22,7 @@ bool kpqChannelAccept(u32 number) {
   const u32 before = channel.accepted;
   for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
     Entry& entry = channel.entries[channel.accepted];
-    if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNothingAwaited) break;
+    if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNoPendingBarrier) break;
     entry.allowed_instances = allowed_instances(channel);
     if (!entry.is_stamp_only()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));

@@ -30,7 +30,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   if (channel.context) return channel.context == context ? &channel : nullptr;
   const u32 level = context->level, scheduling_class = context->scheduling_class;
   GpuTimeSlice* const time_slice = host_record(context->time_slice);
-  if (!time_slice || level >= kGpuPriorityLevels || scheduling_class >= kGpuSchedulingClasses ||
+  if (!time_slice || level >= kGpuPriorityLevelCount || scheduling_class >= kGpuSchedulingClassCount ||
       data_master >= kDataMasterCount)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];

@@ -17,7 +17,7 @@ namespace {
 // longer demoted.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
-  if (!is_all_outranked(left, channel.context->outranked)) return;
+  if (!are_all_levels_outranked(left, channel.context->outranked)) return;
   const u32 level = most_urgent_level(left);
   report(GpuEvent::kDemotionEnded, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);

@@ -17,7 +17,7 @@ constexpr u32 kMaxEntriesPerTurn[kDataMasterCount] = {
 
 // Returns whether a channel can be used by this context. The host reassigns a channel as soon as it has seen the last
 // stamp of the previous context, which may still have work to complete.
-bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
+bool try_acquire_channel(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
@@ -41,9 +41,9 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
 bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);
-  if (entry.data_master != data_master || channel >= kGpuChannels || !context) return true;
+  if (entry.data_master != data_master || channel >= kGpuChannelCount || !context) return true;
   const LockGuard lock(kpqWorkStateLock);
-  if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
+  if (!try_acquire_channel(context, kpqChannels[channel], has_accepted)) return false;
   report(GpuEvent::kWorkReceived, data_master, entry.context.address, entry.write,
          context->time_slice.address);
   if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
@@ -72,7 +72,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 // reason was that more urgent work has arrived.
 enum class RemainingWork { kNothing, kSome, kInterruptedByMoreUrgent };
 RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasterCount]) {
-  const u32 kicks = kick_counts_above(level);
+  const u32 kicks = count_kicks_above(level);
   RemainingWork remaining = RemainingWork::kNothing;
   while (active)
     for (u32 d = 0; d < kDataMasterCount; ++d) {
@@ -80,7 +80,7 @@ RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&t
       const bool is_over = taken[d] >= kMaxEntriesPerCall[d];
       if (is_over) remaining = RemainingWork::kSome;
       if (is_over || !process_ring(all.work(level, d), d, taken[d])) active &= ~(1u << d);
-      if (kick_counts_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgent;
+      if (count_kicks_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgent;
     }
   return remaining;
 }
@@ -95,7 +95,7 @@ bool process_rings(const HostRings& all) {
   u32 taken[kDataMasterCount] = {};
   bool has_remaining = false;
 #pragma GCC unroll 4
-  for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
+  for (u32 level = 0; level < kGpuPriorityLevelCount; ++level) {
     if (is_reported(GpuEvent::kRingsRead)) [[unlikely]]
       report_indices(level, all);
     const u32 waiting = all.waiting_data_masters(level);
@@ -113,12 +113,12 @@ void set_submitting(bool on) {
 }
 
 // Accepts new entries and completes those that have ended. Returns whether there is new work to run.
-bool accept_and_complete() {
+bool process_channels() {
   const ChannelSets& sets = kpqChannelSets;
   if ((sets.to_accept | sets.to_complete).is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);
   bool has_accepted = false;
-  for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
+  for (u32 level = 0; level < kGpuPriorityLevelCount; ++level) {
     if (((sets.to_accept | sets.to_complete) & sets.level[level]).is_empty()) continue;
     for (const u32 d : kDataMasterOrder) {
       const ChannelMask waiting = sets.to_accept & sets.of(level, d);
@@ -131,31 +131,33 @@ bool accept_and_complete() {
 
 // Checks the barriers that end when the host writes a certain value to a word. The host rings a doorbell after it has
 // written such a word.
-bool check_host_words() {
-  if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
+bool check_host_barriers() {
+  if (kpqChannelSets.waiting_for[kNoGpuChannel].is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);
-  kpqWakeWaiting(kGpuNoChannel);
+  kpqWakeWaiting(kNoGpuChannel);
   return true;
 }
 
 // Returns whether the firmware must check the words that barriers wait for even if no doorbell has arrived. Normally,
 // the host rings a doorbell after it has written such a word. If the host has set second_idle[0], it may omit the
 // doorbell as long as the work behind the barrier is not accepted.
-bool must_check_host_words() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
+bool must_check_host_barriers() {
+  return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0];
+}
 }  // namespace
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
   const HostRings rings;
   HostWork device_control = rings.device_control();
-  report(GpuEvent::kRingsRead, kGpuPriorityLevels, device_control.indices());
+  report(GpuEvent::kRingsRead, kGpuPriorityLevelCount, device_control.indices());
   kpqServiceMapRequests();
   serve_device_control(device_control);
-  bool has_new_work = check_host_words();
+  bool has_new_work = check_host_barriers();
   const bool has_remaining = process_rings(rings);
-  has_new_work |= accept_and_complete();
+  has_new_work |= process_channels();
   kpqIdleAccounting(0, 0);
   if (has_new_work) kpqRunWork();
-  if (has_remaining || must_check_host_words()) kpqPostEvent(kpqBackground, kKickAll);
+  if (has_remaining || must_check_host_barriers()) kpqPostEvent(kpqBackground, kKickAll);
   set_submitting(false);
 }

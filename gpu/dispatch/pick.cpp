@@ -17,7 +17,7 @@ Entry* oldest_stopped_entry(Channel& channel) {
 // Returns whether older work of this channel is being stopped; the entry must wait for that. It must not wait for newer
 // work: before newer work can stop, it may need the entry's partial render, or memory that the entry returns, so both
 // could wait forever.
-bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
+bool is_older_entry_being_stopped(const Channel& channel, const Entry* entry) {
   for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
     if (channel.entries[i].is_being_stopped) return true;
   return false;
@@ -27,7 +27,7 @@ bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
 Entry* resume_stopped_work(Channel& channel, DataMaster& master) {
   Entry* const entry = oldest_stopped_entry(channel);
   if (!entry || !has_free_instance(master, channel, *entry)) return nullptr;
-  if (channel.being_stopped && is_older_being_stopped(channel, entry)) return nullptr;
+  if (channel.being_stopped && is_older_entry_being_stopped(channel, entry)) return nullptr;
   entry->state = Entry::kDispatched;
   if (!oldest_stopped_entry(channel)) kpqChannelSets.to_resume.remove(channel.number());
   return entry;
@@ -40,7 +40,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
-  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNothingAwaited) {
+  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNoPendingBarrier) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;

@@ -79,7 +79,8 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
   const u64 page = kpqInitData.gpu_page_size;
   const u64 start = gpu_address & -page, offset = gpu_address - start;
   Window* const window = find_free_window();
-  if (!window || context >= kGpuTranslationContexts || size > kWindowSize || page < kGpuPageSize) return 0;
+  if (!window || context >= kGpuTranslationContextCount || size > kWindowSize || page < kGpuPageSize)
+    return 0;
   const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // rounded up to whole pages
   if (mapped > kWindowSize) return 0;
   *window = {true, context, gpu_address, 0};

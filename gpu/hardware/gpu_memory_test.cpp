@@ -10,7 +10,7 @@
 #include "kernel/memory/mmu.h"
 #include "kernel/native/mmu.h"
 #include "kernel/native/registers.h"
-#include "soc/gpu/handshakes.h"
+#include "soc/gpu/request_registers.h"
 
 GpuInitData kpqInitData;
 GpuSharedRecords kpqShared;
@@ -21,7 +21,7 @@ namespace {
 constexpr u64 kRoot = 0x9'0000'0000, kSecond = kRoot + 0x4000, kThird = kRoot + 0x8000, kPage = kGpuPageSize;
 constexpr u64 kWindow = kGpuWindowsStart, kWindowSize = 8 << 20;
 alignas(8) u8 tables[3 * kPage];
-u64 page_tables[kGpuTranslationContexts];
+u64 page_tables[kGpuTranslationContextCount];
 u32 registered, context_tag;
 
 u64& entry(u64 physical) { return reinterpret_cast<u64&>(tables[physical - kRoot]); }
@@ -66,7 +66,7 @@ class GpuMemoryRanges : public testing::Test {
     EXPECT_TRUE(native_pages.empty());
   }
 
-  soc::GpuHandshakes gpu_;
+  soc::GpuRequestRegisters gpu_;
   NativeWindow registers_{0x1'0000'0000, 0x2'0000, gpu_};
 };
 
@@ -94,7 +94,7 @@ TEST_F(GpuMemoryRanges, RejectPartlyMappedOrTooLargeRanges) {
   EXPECT_FALSE(MappedGpuRange(0, 7, kWindowSize + 1));
   EXPECT_FALSE(MappedGpuRange(1, 7, kWindowSize));
   EXPECT_FALSE(MappedGpuRange(0, 7, ~u64{0}));
-  EXPECT_FALSE(MappedGpuRange(0, kGpuTranslationContexts, 1));
+  EXPECT_FALSE(MappedGpuRange(0, kGpuTranslationContextCount, 1));
   EXPECT_FALSE(MappedGpuRange((u64{1} << 25) - kPage, 7, 2 * kPage)) << "the second page has no table";
   EXPECT_FALSE(MappedGpuRange(0, 8, 1)) << "nor has this context";
   EXPECT_TRUE(MappedGpuRange(1, 8, 0)) << "nothing needs none";

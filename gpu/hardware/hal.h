@@ -4,15 +4,15 @@
 
 struct KpqHalRecord {
   u32 pipes;
-  Gap<0x4, 0x14> gap_4;
+  Padding<0x4, 0x14> gap_4;
   u32 value_14;
-  Gap<0x18, 0x1C> gap_18;
+  Padding<0x18, 0x1C> gap_18;
   u32 value_1c, value_20;
-  Gap<0x24, 0x34> gap_24;
+  Padding<0x24, 0x34> gap_24;
   u32 value_34;
-  Gap<0x38, 0x68> gap_38;
+  Padding<0x38, 0x68> gap_38;
   u64 value_68;
-  Gap<0x70, 0x100> gap_70;
+  Padding<0x70, 0x100> gap_70;
 };
 static_assert(sizeof(KpqHalRecord) == 0x100);
 extern KpqHalRecord kpqHalRecord;

@@ -43,7 +43,7 @@ void reload_translation(u32 context) {
 
 void kpqLoadTranslationContexts() {
   load(0);
-  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+  for (u32 context = 0; context < kGpuTranslationContextCount; ++context)
     if (is_valid(context)) load(context);
 }
 
@@ -53,21 +53,21 @@ void kpqHALMaintenance() {
   everything.kind = 0x1'F73F;
   flush_gpu(everything);
   report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
-  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+  for (u32 context = 0; context < kGpuTranslationContextCount; ++context)
     if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
   invalidate_translations(kAllContexts);
 }
 
 void load_context(const GpuDeviceControlCommand& command) {
   const u32 context = static_cast<u32>(command.as<GpuLoadTranslation>().translation_context);
-  if (context >= kGpuTranslationContexts) return;
+  if (context >= kGpuTranslationContextCount) return;
   const LockGuard lock(kpqWorkStateLock);
   load(context);
   reload_translation(context);
 }
 
 void refresh_translation(u32 context) {
-  if (context >= kGpuTranslationContexts) return;
+  if (context >= kGpuTranslationContextCount) return;
   const u32 current = kpqShared.selector_words[context];
   const u32 changed = current ^ kpqShared.known_selector_words[context];
   if (!changed) [[likely]]

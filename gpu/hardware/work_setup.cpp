@@ -116,7 +116,7 @@ void set_up_compute(bool collects) {
 }
 
 // Each instance has three streams of memory accesses, and each stream needs its own number.
-void number_memory_streams() {
+void assign_memory_stream_numbers() {
   constexpr struct {
     u32 select, numbers, instances;
   } kMasters[] = {{VertexSelect::offset, 0x10218, 2}, {PixelSelect::offset, 0x10220, 3}};
@@ -175,7 +175,7 @@ void kpqGpuWorkSetup() {
   set_up_memory_control();
   set_up_pixel(collects);
   set_up_compute(collects);
-  number_memory_streams();
+  assign_memory_stream_numbers();
   write_gpu64(0x14430, kpqSharedTable->value_14430);
   set_up_cache();
   reset_counters();

@@ -56,7 +56,7 @@ void kpqBackgroundLoop() {
   if (kpqRingsPending())
     kpqPostEvent(kpqBackground, kKickAll);
   else
-    kpqPostEvent(kpqPower, 1 << kNothingToPower);
+    kpqPostEvent(kpqPower, 1 << kPowerUpNotNeeded);
   for (;;) {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();

@@ -103,7 +103,7 @@ void power_down_to_sleep(Power& record) {
 void trace_power_values(Power& record) {
   report(GpuEvent::kPowerValues, static_cast<u32>(record.total_energy), record.temperature, record.power,
          record.power_ups);
-  report(GpuEvent::kPowerCount, record.power_ups);
+  report(GpuEvent::kPowerUpCount, record.power_ups);
 }
 
 void dispatch_event(u32 event, Power& record) {
@@ -112,7 +112,7 @@ void dispatch_event(u32 event, Power& record) {
     case kPowerUp: power_up_gpu(record); break;
     case kIdlePowerDown: power_down_when_idle(record); break;
     case kRequestedPowerDown: power_down_for_part_of_period(record); break;
-    case kNothingToPower: remain_powered_off(record); break;
+    case kPowerUpNotNeeded: remain_powered_off(record); break;
     case kGpuNeeded: cancel_idle_timer(); break;
     case kSampleTimer: handle_period_end(record); break;
     case kSettleTimer: handle_off_time_end(); break;
@@ -159,7 +159,7 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kRequestedPowerDown),
     on(kIdlePowerDown),
     on(kSettleTimer),
-    on(kNothingToPower),
+    on(kPowerUpNotNeeded),
     on(kIdleTimer),
     on(kGpuNeeded),
     on(kStateTimer),

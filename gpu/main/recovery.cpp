@@ -13,7 +13,7 @@
 
 namespace {
 void begin() {
-  set_recovery_state(GpuRecovery::kRecovering);
+  set_recovery_state(GpuRecovery::kNotifiesParent);
   kpqHoldFlag = 1;
   kpqRecoveryFlag = 1;
 }

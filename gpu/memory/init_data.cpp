@@ -64,10 +64,10 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
       .power = require_record(table.power, "power record"),
       .recovery = require_record(table.recovery, "recovery block"),
       .usage = require_record(table.usage, "usage timers"),
-      .selector_words = require_record(state.selector_words, "selector words", kGpuTranslationContexts),
+      .selector_words = require_record(state.selector_words, "selector words", kGpuTranslationContextCount),
       .known_selector_words =
-          require_record(table.selector_words, "known selector words", kGpuTranslationContexts),
-      .page_tables = require_record(state.page_tables, "page tables", kGpuTranslationContexts),
+          require_record(table.selector_words, "known selector words", kGpuTranslationContextCount),
+      .page_tables = require_record(state.page_tables, "page tables", kGpuTranslationContextCount),
       .events = require_ring(table.events, "event ring", kGpuEventRingEntries),
       .messages = require_ring(table.messages, "message ring", kGpuMessageRingEntries),
       .statistics = require_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
@@ -77,7 +77,7 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
   };
   records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
   if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
-  for (u32 i = 0; i < kGpuWorkRings; ++i)
+  for (u32 i = 0; i < kGpuWorkRingCount; ++i)
     records.work[i] = require_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
   return records;
 }

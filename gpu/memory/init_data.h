@@ -42,7 +42,7 @@ struct GpuSharedRecords {
 
   GpuMapRing* map_requests;  // null if the host provides no ring for map requests
   const GpuMemory* mapped_memory;
-  HostRing<GpuWorkEntry> work[kGpuWorkRings];
+  HostRing<GpuWorkEntry> work[kGpuWorkRingCount];
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;
   HostRing<GpuStatisticRecord> statistics;

@@ -41,5 +41,5 @@ void collect_energy(GpuPowerRecord& record);
 
 // These functions store the time at which the GPU becomes busy or idle. The GPU is busy while it is on and has work for
 // which its performance matters. Call them when the GPU is switched on or off, and when such work begins or ends.
-void record_on_time(GpuPowerRecord& record, u64 time);
+void record_powered_time(GpuPowerRecord& record, u64 time);
 void record_idle_time(GpuPowerRecord& record, u64 time);

@@ -110,7 +110,7 @@ void kpqPowerEstimatorProgram(u32 mode, u32 state) {
     collect_energy(record);
     return;
   }
-  if (mode < kStartEstimator || mode > kCollectEnergy || state >= kGpuPerformanceStates) return;
+  if (mode < kStartEstimator || mode > kCollectEnergy || state >= kGpuPerformanceStateCount) return;
   const float volts = static_cast<float>(it.voltages[state][0]);
   set_leakage(state, volts);
   if (mode != kRefreshTemperature) set_weighting(state, volts);

@@ -87,7 +87,8 @@ void kpqUtilController(GpuPowerRecord& record) {
     record.load_flag = kAtLowest;
     reset_to_target(load, busy);
   }
-  report(GpuEvent::kLoad, uncapped, float_bits(load.filtered), load.target, round_to_integer(load.output));
+  report(GpuEvent::kLoadControlled, uncapped, float_bits(load.filtered), load.target,
+         round_to_integer(load.output));
 }
 
 void reset_load(GpuPowerRecord& record) {
@@ -96,7 +97,7 @@ void reset_load(GpuPowerRecord& record) {
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }
 
-void record_on_time(GpuPowerRecord& record, u64 time) {
+void record_powered_time(GpuPowerRecord& record, u64 time) {
   if (record.is_off) {
     record.on_since = time;
     if (record.records_first_work && !record.first_work) {

@@ -55,7 +55,7 @@ void wait_for_state(const StateWait& wait, Condition is_met) {
 void set_current_state(u32 state) {
   kpqPerformanceState = state;
   kpqShared.power->state = state;
-  kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStates];
+  kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStateCount];
 }
 
 bool is_switched_off() { return requests && !kpqPerformanceState; }

@@ -4,7 +4,7 @@
 #include "gpu/memory/init_data.h"
 
 inline u32 highest_performance_state() {  // returns the number of the highest state
-  constexpr u32 kMax = kGpuPerformanceStates - 1;
+  constexpr u32 kMax = kGpuPerformanceStateCount - 1;
   return kpqConfiguration.states < kMax ? kpqConfiguration.states : kMax;
 }
 

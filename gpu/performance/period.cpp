@@ -86,6 +86,6 @@ void end_missed_periods(GpuPowerRecord& record, u64 periods) {
   record.previous_start = record.start - record.period;
   record.end = record.start + record.period;
   kpqSelectPerformanceTarget(record);
-  record_on_time(record, now());
+  record_powered_time(record, now());
   kpqApplyPerformanceTarget(record);
 }

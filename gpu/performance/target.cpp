@@ -14,8 +14,8 @@ enum LimitReason : u32 {
   kAbsoluteCap = 0,
   kLimiter = 1,
   kFastLimiter = 2,
-  kSecondCap = 6,
-  kFirstCap = 7,
+  kSecondLevelCap = 6,
+  kFirstLevelCap = 7,
   kUnderControl = 11
 };
 
@@ -23,8 +23,8 @@ struct LevelLimit {
   u32 level;
   LimitReason reason;
 
-  void lower_to(u32 cap, LimitReason why) {
-    if (level >= cap) *this = {cap, why};
+  void lower_to(u32 cap, LimitReason new_reason) {
+    if (level >= cap) *this = {cap, new_reason};
   }
 };
 
@@ -35,8 +35,8 @@ LevelLimit find_level_limit(const GpuPowerRecord& record) {
       record.power_limiter.fixed_level || (record.has_fast_limiter && record.fast_limiter.fixed_level);
   if (ignores_caps) return limit;
   const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
-  limit.lower_to(second, kSecondCap);
-  limit.lower_to(first, kFirstCap);
+  limit.lower_to(second, kSecondLevelCap);
+  limit.lower_to(first, kFirstLevelCap);
   report(GpuEvent::kHostCaps, first, second);
   return limit;
 }

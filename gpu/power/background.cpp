@@ -52,7 +52,7 @@ void begin_sleep() {
 void end_sleep() {
   kpqPowerState = kGpuOff;
   kpqPostEvent(kpqBackground, kKickAll);
-  report(GpuEvent::kLowPowerLeft, has_remaining_work());
+  report(GpuEvent::kLowPowerExited, has_remaining_work());
 }
 
 void begin_off_time() {
@@ -102,7 +102,7 @@ void switch_gpu_off() {
   kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
 
-bool is_idle_for_long() {
+bool has_idled_long_enough() {
   const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
   return kpqIdlePasses >= kpqStateArea->idle_passes && (!mode || !passes || kpqSecondIdlePasses >= passes);
 }
@@ -115,7 +115,7 @@ void report_idle_time(GpuEvent event) {
 
 void power_off_if_idle() {
   if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || has_remaining_work()) return;
-  if (!should_power_down_when_idle() || !is_idle_for_long()) {
+  if (!should_power_down_when_idle() || !has_idled_long_enough()) {
     report_idle_time(GpuEvent::kIdle);
     return;
   }
@@ -145,11 +145,11 @@ void reset_power_state() {
 }
 
 void update_power() {
-  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kRecovering) return;
+  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kNotifiesParent) return;
   if (!(kpqPowerState & kGpuChanges)) {
     power_off_if_idle();
     return;
   }
   park_other_data_masters();
-  if (are_all_parked()) switch_gpu_off();
+  if (are_all_data_masters_parked()) switch_gpu_off();
 }

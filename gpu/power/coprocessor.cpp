@@ -77,8 +77,8 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
   if (change.begins_sleep) enter_sleep();
   if (change.ends_sleep) handle_wake_up(KSQ_POWER_SLEEP);
   if (!change.is_idle) return;
-  if (change.leaves_on()) enter_nap();
-  if (change.enters_on()) handle_wake_up(KSQ_POWER_NAP);
+  if (change.is_power_down()) enter_nap();
+  if (change.is_power_up()) handle_wake_up(KSQ_POWER_NAP);
 }
 
 // While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched

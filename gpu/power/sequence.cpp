@@ -46,7 +46,7 @@ void begin_performance_control(GpuPowerRecord& record, u64 time) {
 // Called when the GPU is switched on again in the same control period in which it was switched off. Continues with the
 // performance states that were planned for this period.
 void resume_period(GpuPowerRecord& record) {
-  record_on_time(record, now());
+  record_powered_time(record, now());
   switch (record.mode) {
     case GpuPowerRecord::kTwoStates: schedule_state_change(record); break;
     case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
@@ -67,7 +67,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
   if (from_recovery) {
-    record_on_time(record, time);
+    record_powered_time(record, time);
     return;
   }
   if (time < record.start) record.start = time - record.period;  // the host has set its clock back

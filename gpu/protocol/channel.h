@@ -17,9 +17,9 @@ struct [[gnu::packed]] GpuCommandRing {
   // Index of the first command that is not done. The host may reuse the memory of earlier commands, but that of work
   // with a GpuTarget only after the target's release: until then, the firmware reads the work's GpuCompletion.
   u32 read;
-  Gap<0x4, 0x30> gap_4;
+  Padding<0x4, 0x30> gap_4;
   u32 write;  // the last write index that the firmware has received; the host has its own copy
-  Gap<0x34, 0x50> gap_34;
+  Padding<0x34, 0x50> gap_34;
   u32 size;  // in commands
 };
 static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing, size) == 0x50 &&
@@ -60,11 +60,11 @@ struct [[gnu::packed]] GpuChannelContext {
   // Memory for 128 records of 72 bytes about commands; unused, since the firmware stores them elsewhere.
   u64 entries;
   u32 scanned;  // the firmware has read the ring up to this index
-  Gap<0x24, 0x28> gap_24;
+  Padding<0x24, 0x28> gap_24;
   u32 write;
   u32 channel;  // kUnbound if the context has no channel
   u32 level;
-  Gap<0x34, 0x38> gap_34;
+  Padding<0x34, 0x38> gap_34;
   // The levels that are less urgent than this context's level, as a mask for the result of levels_in_flight(). That
   // result has 16 bits for each level.
   u64 outranked;
@@ -73,15 +73,15 @@ struct [[gnu::packed]] GpuChannelContext {
   // runs beside other work (0).
   u32 uses_usual_instances;
   u32 scheduling_class;  // 0 to 4; within a level, 0 is the most urgent
-  Gap<0x4C, 0x50> gap_4c;
+  Padding<0x4C, 0x50> gap_4c;
   u32 group;  // chosen by the host; contexts with the same value share GPU time
-  Gap<0x54, 0x60> gap_54;
+  Padding<0x54, 0x60> gap_54;
   u32 busy;
-  Gap<0x64, 0x84> gap_64;
+  Padding<0x64, 0x84> gap_64;
   u32 submitted;
-  Gap<0x88, 0x8C> gap_88;
+  Padding<0x88, 0x8C> gap_88;
   u32 unacknowledged;
-  Gap<0x90, 0x98> gap_90;
+  Padding<0x90, 0x98> gap_90;
   u32 accepted;
   // Total time of this context's work on the GPU, in milliseconds. The firmware rounds down each time between the start
   // of work and its end or stop, so work that is shorter than a millisecond adds nothing.

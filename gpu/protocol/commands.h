@@ -34,31 +34,31 @@ static_assert(sizeof(GpuCompletion) == 0x24);
 
 struct [[gnu::packed]] GpuVertexWork {
   u32 kind, translation_context;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   GpuPointer<GpuTarget> target;
   s32 buffer_id;
-  Gap<0x18, 0x1C> gap_18;
+  Padding<0x18, 0x1C> gap_18;
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
-  Gap<0x2C, 0x45C> gap_2c;
+  Padding<0x2C, 0x45C> gap_2c;
   u64 scratch_address;  // a GPU address; recoveries clear this memory
   u64 scratch_size;
   GpuPointer<u8> stream;
   u32 stream_size;
   u32 partial_render_channel;  // the channel of pixel work that can do a partial render to free memory
-  Gap<0x47C, 0x47D> gap_47c;
+  Padding<0x47C, 0x47D> gap_47c;
   u8 partial_render_entry;
-  Gap<0x47E, 0x534> gap_47e;
+  Padding<0x47E, 0x534> gap_47e;
   u32 sample_argument, counter_limits[2];
-  Gap<0x540, 0x548> gap_540;
+  Padding<0x540, 0x548> gap_540;
   u32 partial_render_needs_permission;
-  Gap<0x54C, 0x558> gap_54c;
+  Padding<0x54C, 0x558> gap_54c;
   GpuCompletion completion;
-  Gap<0x57C, 0x59C> gap_57c;
+  Padding<0x57C, 0x59C> gap_57c;
   u32 work_units;
-  Gap<0x5A0, 0x5C4> gap_5a0;
+  Padding<0x5A0, 0x5C4> gap_5a0;
   u64 stop_requested;  // time of the request to stop the work; after the stop: the time that stopping took
-  Gap<0x5CC, 0x5D0> gap_5cc;
+  Padding<0x5CC, 0x5D0> gap_5cc;
 };
 static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, buffer) == 0x1C &&
               offsetof(GpuVertexWork, scratch_address) == 0x45C &&
@@ -72,41 +72,41 @@ static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, 
 // numbers in other names are offsets in this record.
 struct [[gnu::packed]] GpuPixelWork {
   u32 kind, translation_context;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   GpuPointer<u8> stream;
   u32 stream_size;
   GpuPointer<GpuTarget> target;
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
-  Gap<0x30, 0x638> gap_30;
+  Padding<0x30, 0x638> gap_30;
   u64 value_15368, value_15370, value_15318;
-  Gap<0x650, 0x658> gap_650;
+  Padding<0x650, 0x658> gap_650;
   u64 word_658;  // only compared with 0, like word_688 and word_6a0
-  Gap<0x660, 0x678> gap_660;
+  Padding<0x660, 0x678> gap_660;
   u64 value_15330, value_153c8, word_688;
-  Gap<0x690, 0x6A0> gap_690;
+  Padding<0x690, 0x6A0> gap_690;
   u64 word_6a0, value_15340, value_153d8;
-  Gap<0x6B8, 0x71C> gap_6b8;
+  Padding<0x6B8, 0x71C> gap_6b8;
   u64 value_15378, value_15380;
-  Gap<0x72C, 0x734> gap_72c;
+  Padding<0x72C, 0x734> gap_72c;
   u32 value_15308;
-  Gap<0x738, 0x870> gap_738;
+  Padding<0x738, 0x870> gap_738;
   u32 partial_render_requested;
   u32 partial_renders;  // number of partial renders so far
   u32 acknowledgement_requested;
-  Gap<0x87C, 0x880> gap_87c;
+  Padding<0x87C, 0x880> gap_87c;
   u32 needs_acknowledgement;
-  Gap<0x884, 0x88C> gap_884;
+  Padding<0x884, 0x88C> gap_884;
   u32 counter_limits[2];
-  Gap<0x894, 0x898> gap_894;
+  Padding<0x894, 0x898> gap_894;
   u32 loads_first, loads_last;
-  Gap<0x8A0, 0x8A8> gap_8a0;
+  Padding<0x8A0, 0x8A8> gap_8a0;
   GpuCompletion completion;
-  Gap<0x8CC, 0x8EC> gap_8cc;
+  Padding<0x8CC, 0x8EC> gap_8cc;
   u32 work_units;
-  Gap<0x8F0, 0x914> gap_8f0;
+  Padding<0x8F0, 0x914> gap_8f0;
   u64 stop_requested;
-  Gap<0x91C, 0x920> gap_91c;
+  Padding<0x91C, 0x920> gap_91c;
 };
 static_assert(offsetof(GpuPixelWork, stream) == 0xC && offsetof(GpuPixelWork, value_15368) == 0x638 &&
               offsetof(GpuPixelWork, word_658) == 0x658 && offsetof(GpuPixelWork, value_15330) == 0x678 &&
@@ -122,16 +122,16 @@ static_assert(offsetof(GpuPixelWork, stream) == 0xC && offsetof(GpuPixelWork, va
 struct [[gnu::packed]] GpuPlainPixelWork {
   u32 kind, translation_context;
   GpuPointer<GpuTarget> target;
-  Gap<0x10, 0x490> gap_10;
+  Padding<0x10, 0x490> gap_10;
   GpuPointer<u8> stream;
   u32 stream_size;
-  Gap<0x49C, 0x5B4> gap_49c;
+  Padding<0x49C, 0x5B4> gap_49c;
   GpuCompletion completion;
-  Gap<0x5D8, 0x600> gap_5d8;
+  Padding<0x5D8, 0x600> gap_5d8;
   u32 counter_limits[2], work_units;
-  Gap<0x60C, 0x634> gap_60c;
+  Padding<0x60C, 0x634> gap_60c;
   u64 stop_requested;
-  Gap<0x63C, 0x640> gap_63c;
+  Padding<0x63C, 0x640> gap_63c;
 };
 static_assert(offsetof(GpuPlainPixelWork, stream) == 0x490 &&
               offsetof(GpuPlainPixelWork, completion) == 0x5B4 &&
@@ -140,20 +140,20 @@ static_assert(offsetof(GpuPlainPixelWork, stream) == 0x490 &&
 
 struct [[gnu::packed]] GpuComputeWork {
   u32 kind;
-  Gap<0x4, 0x8> gap_4;
+  Padding<0x4, 0x8> gap_4;
   u32 translation_context;
   GpuPointer<GpuTarget> target;
-  Gap<0x14, 0x1E8> gap_14;
+  Padding<0x14, 0x1E8> gap_14;
   GpuPointer<u8> stream;
   u32 stream_size;
-  Gap<0x1F4, 0x264> gap_1f4;
+  Padding<0x1F4, 0x264> gap_1f4;
   u32 counter_limits[2];
-  Gap<0x26C, 0x26F> gap_26c;
+  Padding<0x26C, 0x26F> gap_26c;
   u8 scheduling;
   GpuCompletion completion;
-  Gap<0x294, 0x298> gap_294;
+  Padding<0x294, 0x298> gap_294;
   u32 work_units;
-  Gap<0x29C, 0x2C0> gap_29c;
+  Padding<0x29C, 0x2C0> gap_29c;
   u64 stop_requested;
 };
 static_assert(offsetof(GpuComputeWork, translation_context) == 0x8 &&
@@ -170,9 +170,9 @@ struct [[gnu::packed]] GpuBarrier {
   u32 kind;
   GpuPointer<u32> word;
   u32 value;
-  u32 channel;  // only the low byte is used: the channel that writes the word, or kGpuNoChannel
+  u32 channel;  // only the low byte is used: the channel that writes the word, or kNoGpuChannel
   u32 stamp;    // the stamp of the work that waits
-  Gap<0x18, 0x1C> gap_18;
+  Padding<0x18, 0x1C> gap_18;
   // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin.
   u32 late;
 };
@@ -200,7 +200,7 @@ static_assert(sizeof(GpuRebuildBuffer) == 0x20);
 // An entry that passes through the queue like work, but only writes its stamp.
 struct [[gnu::packed]] GpuStampOnly {
   u32 kind;
-  Gap<0x4, 0x8> gap_4;
+  Padding<0x4, 0x8> gap_4;
   u32 data_master;
   GpuCompletion completion;
 };

@@ -6,7 +6,7 @@ struct [[gnu::packed]] GpuWindow {
   u64 physical;  // 0 if the window does not exist
   u64 address;   // the address at which the firmware has mapped it; the firmware sets this
   u32 size;
-  Gap<0x14, 0x18> gap_14;
+  Padding<0x14, 0x18> gap_14;
   u64 is_written;  // 0 if the firmware can only read it
 };
 static_assert(offsetof(GpuWindow, is_written) == 0x18 && sizeof(GpuWindow) == 0x20);
@@ -21,62 +21,62 @@ enum GpuWindowIndex : u32 {
   kInterruptCauseWindow = 12,
   kGpuWindowCount = 20,
 };
-constexpr u32 kGpuPerformanceStates = 16;
+constexpr u32 kGpuPerformanceStateCount = 16;
 
 // Values without a name are called after the offset of their register.
 struct [[gnu::packed]] GpuConfiguration {
-  Gap<0x0, 0x28> gap_0;
+  Padding<0x0, 0x28> gap_0;
   u64 value_10000;
-  Gap<0x30, 0x38> gap_30;
+  Padding<0x30, 0x38> gap_30;
   u64 time_stamps;  // firmware address of the memory for time stamps, which the GPU can access
-  Gap<0x40, 0x60> gap_40;
+  Padding<0x40, 0x60> gap_40;
   u64 values_12100[18];
-  Gap<0xF0, 0x120> gap_f0;
+  Padding<0xF0, 0x120> gap_f0;
   u64 values_13100[18];
-  Gap<0x1B0, 0x1D0> gap_1b0;
+  Padding<0x1B0, 0x1D0> gap_1b0;
   GpuWindow windows[kGpuWindowCount];
-  Gap<0x450, 0x460> gap_450;
+  Padding<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
-  Gap<0x470, 0x474> gap_470;
+  Padding<0x470, 0x474> gap_470;
   u32 maintenance_period;  // counted in progress checks (see check_period), like the other periods below
-  Gap<0x478, 0x47C> gap_478;
+  Padding<0x478, 0x47C> gap_478;
   u32 collects_targets;
-  Gap<0x480, 0x488> gap_480;
+  Padding<0x480, 0x488> gap_480;
   u32 keeps_power_off_time, scheduling_period;
   u32 check_period;  // ticks between two progress checks
   u32 usage_period, power_period, follows_host_power;
-  Gap<0x4A0, 0x4AC> gap_4a0;
+  Padding<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;
-  Gap<0x4B0, 0x4C4> gap_4b0;
+  Padding<0x4B0, 0x4C4> gap_4b0;
   u32 variant;  // number of the GPU's variant
-  Gap<0x4C8, 0x4D4> gap_4c8;
+  Padding<0x4C8, 0x4D4> gap_4c8;
   u32 fixed_arbitration;  // only bit 0 is used
-  Gap<0x4D8, 0x4E0> gap_4d8;
+  Padding<0x4D8, 0x4E0> gap_4d8;
   u64 cache_options;
   u32 cache_ways;  // 0 means 20
   u32 keeps_11020, reloads_selector, polls_are_fatal, has_energy_counters;
   u32 instances[kDataMasterCount];  // a bit for each usable instance
   u32 single_instance;              // a bit for each data master that only uses its first instance
   u32 chip, revision[2], estimates_power[2];
-  Gap<0x520, 0x544> gap_520;
+  Padding<0x520, 0x544> gap_520;
   u32 value_14010, value_14008, value_100f8, mask_16050;
-  Gap<0x554, 0x560> gap_554;
+  Padding<0x554, 0x560> gap_554;
   u64 unused;
   u32 pipes, states;
-  Gap<0x570, 0x574> gap_570;
-  u32 frequencies[kGpuPerformanceStates], voltages[kGpuPerformanceStates][8];
-  u32 second_voltages[kGpuPerformanceStates][8];
-  float leakage[kGpuPerformanceStates], second_shares[kGpuPerformanceStates];
-  u32 unused_2[kGpuPerformanceStates];
-  u32 limits[kGpuPerformanceStates];  // power of each performance state, in percent of the full power
-  Gap<0xAB4, 0xAFC> gap_ab4;
+  Padding<0x570, 0x574> gap_570;
+  u32 frequencies[kGpuPerformanceStateCount], voltages[kGpuPerformanceStateCount][8];
+  u32 second_voltages[kGpuPerformanceStateCount][8];
+  float leakage[kGpuPerformanceStateCount], second_shares[kGpuPerformanceStateCount];
+  u32 unused_2[kGpuPerformanceStateCount];
+  u32 limits[kGpuPerformanceStateCount];  // power of each performance state, in percent of the full power
+  Padding<0xAB4, 0xAFC> gap_ab4;
   u64 power_controller_option;
-  Gap<0xB04, 0xB10> gap_b04;
+  Padding<0xB04, 0xB10> gap_b04;
   u32 coprocessor_option;
   u64 time_offset;  // added to the local time in ticks to get the host's time
-  Gap<0xB1C, 0xB20> gap_b1c;
+  Padding<0xB1C, 0xB20> gap_b1c;
   u32 finds_leaks;
-  Gap<0xB24, 0xB38> gap_b24;
+  Padding<0xB24, 0xB38> gap_b24;
 };
 static_assert(
     offsetof(GpuConfiguration, value_10000) == 0x28 && offsetof(GpuConfiguration, time_stamps) == 0x38 &&

@@ -13,21 +13,21 @@ struct [[gnu::packed]] GpuCounterSource {
     kWaitsForSampler = 1 << 4,  // waits until the sampler is not busy before triggering it
   };
 
-  Gap<0x0, 0x10> gap_0;
+  Padding<0x0, 0x10> gap_0;
   u32 buffers, first_buffer, disable_register;
-  Gap<0x1C, 0x2C> gap_1c;
+  Padding<0x1C, 0x2C> gap_1c;
   u32 select_register, enable_register, second_busy_register, counter_register, identity_register;
   u32 base_register, end_register, position_register, write_register, read_register;
   u32 limit_registers[2], control_registers, busy_register, bit_register, bit, trigger_registers[3];
-  Gap<0x78, 0x7B> gap_78;
+  Padding<0x78, 0x7B> gap_78;
   u8 one_trigger;
-  Gap<0x7C, 0x80> gap_7c;
+  Padding<0x7C, 0x80> gap_7c;
   u64 second_busy_mask, address_mask, limit_bits, busy_mask, kick_busy_mask, control_bits;
   u64 select_value;
   u32 select_shift;
-  Gap<0xBC, 0xD0> gap_bc;
+  Padding<0xBC, 0xD0> gap_bc;
   u32 is_enabled, flags, period, with_units, counters[256], counter_count, extra_period;
-  Gap<0x4E8, 0x4F8> gap_4e8;
+  Padding<0x4E8, 0x4F8> gap_4e8;
 };
 static_assert(offsetof(GpuCounterSource, buffers) == 0x10 &&
               offsetof(GpuCounterSource, select_register) == 0x2C &&
@@ -36,12 +36,12 @@ static_assert(offsetof(GpuCounterSource, buffers) == 0x10 &&
               offsetof(GpuCounterSource, is_enabled) == 0xD0 && sizeof(GpuCounterSource) == 0x4F8);
 
 struct [[gnu::packed]] GpuCounterBuffer {
-  Gap<0x0, 0x4> gap_0;
+  Padding<0x0, 0x4> gap_0;
   u16 translation_context;
   u8 counter_set;
-  Gap<0x7, 0x8> gap_7;
+  Padding<0x7, 0x8> gap_7;
   u32 size;
-  Gap<0xC, 0x10> gap_c;
+  Padding<0xC, 0x10> gap_c;
   u64 base, read, write;
   // Values for the limit registers of the buffer's counter source. Source 0 has no such registers: there, limits[1] is
   // the address to which the firmware copies `write` for the host.
@@ -53,15 +53,15 @@ static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
 
 // A buffer that the GPU fills by itself. Its positions are also written to the host's copy of this record.
 struct [[gnu::packed]] GpuCollectionBuffer {
-  Gap<0x0, 0x8> gap_0;
+  Padding<0x0, 0x8> gap_0;
   u64 base;
-  Gap<0x10, 0x14> gap_10;
+  Padding<0x10, 0x14> gap_10;
   u32 size;
-  Gap<0x18, 0x20> gap_18;
+  Padding<0x18, 0x20> gap_18;
   u64 position;
-  Gap<0x28, 0x30> gap_28;
+  Padding<0x28, 0x30> gap_28;
   u64 second_position;
-  Gap<0x38, 0x40> gap_38;
+  Padding<0x38, 0x40> gap_38;
 };
 static_assert(offsetof(GpuCollectionBuffer, size) == 0x14 &&
               offsetof(GpuCollectionBuffer, position) == 0x20 && sizeof(GpuCollectionBuffer) == 0x40);

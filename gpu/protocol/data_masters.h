@@ -25,10 +25,10 @@ static_assert(sizeof(GpuVertexInstance) == 0x18);
 struct [[gnu::packed]] GpuVertexMasterState {
   u32 completed;
   GpuVertexInstance instances[2];
-  Gap<0x34, 0x64> gap_34;
+  Padding<0x34, 0x64> gap_34;
   // State of the request to the host for a partial render, a GpuPartialRenderAnswer::Answer.
   u32 partial_render;
-  Gap<0x68, 0x6C> gap_68;
+  Padding<0x68, 0x6C> gap_68;
   GpuProgress progress[2];
 };
 static_assert(offsetof(GpuVertexMasterState, partial_render) == 0x64 &&
@@ -39,9 +39,9 @@ struct [[gnu::packed]] GpuPixelInstance {
 
   u32 stop_reason;
   u32 is_stopping;
-  Gap<0x8, 0x10> gap_8;
+  Padding<0x8, 0x10> gap_8;
   u32 is_skipped;
-  Gap<0x14, 0x18> gap_14;
+  Padding<0x14, 0x18> gap_14;
   u32 kind;  // kind of the running work, or kIdle
   u64 context;
   u32 unused;
@@ -51,16 +51,16 @@ static_assert(offsetof(GpuPixelInstance, is_skipped) == 0x10 && offsetof(GpuPixe
 
 struct [[gnu::packed]] GpuPartialRenders {
   u32 requested, handed_over;
-  Gap<0x8, 0x10> gap_8;
+  Padding<0x8, 0x10> gap_8;
   u32 channel;
-  Gap<0x14, 0x18> gap_14;
+  Padding<0x14, 0x18> gap_14;
 };
 static_assert(offsetof(GpuPartialRenders, channel) == 0x10 && sizeof(GpuPartialRenders) == 0x18);
 
 struct [[gnu::packed]] GpuPixelMasterState {
   u32 completed, skipped;
   GpuPixelInstance instances[3];
-  Gap<0x80, 0xF8> gap_80;
+  Padding<0x80, 0xF8> gap_80;
   GpuPartialRenders partial_renders[2];
   u32 rendering_parts;  // a bit for each instance that does a partial render
   GpuProgress progress[4];
@@ -73,13 +73,13 @@ struct [[gnu::packed]] GpuComputeInstance {
   u32 stop_reason, slice_passes, stop_requested, state;
   u64 context;
   u32 stopping_passes;
-  Gap<0x1C, 0x20> gap_1c;
+  Padding<0x1C, 0x20> gap_1c;
 };
 static_assert(sizeof(GpuComputeInstance) == 0x20);
 
 struct [[gnu::packed]] GpuComputeMasterState {
   GpuComputeInstance instance;
-  Gap<0x20, 0xC4> gap_20;
+  Padding<0x20, 0xC4> gap_20;
   u32 completed;
   GpuProgress progress[6];
   u32 clock_gate;

@@ -29,7 +29,7 @@ enum class GpuDeviceControl : u32 {
 struct [[gnu::packed]] GpuLoadTranslation {
   u32 kind;
   s32 translation_context;
-  Gap<0x8, 0x30> gap_8;
+  Padding<0x8, 0x30> gap_8;
 };
 static_assert(sizeof(GpuLoadTranslation) == 0x30);
 
@@ -39,7 +39,7 @@ struct [[gnu::packed]] GpuSetSampleRing {
   u32 ring_size, reserved;
   u64 scratch;
   u32 scratch_size;
-  Gap<0x20, 0x30> gap_20;
+  Padding<0x20, 0x30> gap_20;
 };
 static_assert(sizeof(GpuSetSampleRing) == 0x30);
 
@@ -51,7 +51,7 @@ struct [[gnu::packed]] GpuSetSampleMode {
 
   u32 kind, period;
   u8 ring_mode, groups, flags;
-  Gap<0xB, 0x30> gap_b;
+  Padding<0xB, 0x30> gap_b;
 };
 static_assert(sizeof(GpuSetSampleMode) == 0x30);
 
@@ -60,7 +60,7 @@ struct [[gnu::packed]] GpuSetCounterBuffers {
   u64 positions, buffers;
   u8 count, counter_set;
   u16 translation_context;
-  Gap<0x18, 0x30> gap_18;
+  Padding<0x18, 0x30> gap_18;
 };
 static_assert(sizeof(GpuSetCounterBuffers) == 0x30);
 
@@ -68,44 +68,44 @@ struct [[gnu::packed]] GpuPartialRenderAnswer {
   enum Answer : u32 { kNoRequest, kRequested, kResume, kRender };
 
   u32 kind, is_granted;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   s32 translation_context;
   u32 tag, instance;
-  Gap<0x18, 0x1C> gap_18;
+  Padding<0x18, 0x1C> gap_18;
   u64 token;
-  Gap<0x24, 0x30> gap_24;
+  Padding<0x24, 0x30> gap_24;
 };
 static_assert(offsetof(GpuPartialRenderAnswer, translation_context) == 0xC &&
               offsetof(GpuPartialRenderAnswer, token) == 0x1C && sizeof(GpuPartialRenderAnswer) == 0x30);
 
 struct [[gnu::packed]] GpuAcknowledgement {
   u32 kind, data_master;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   GpuPointer<struct GpuChannelContext> context;
   u32 tag;
-  Gap<0x18, 0x30> gap_18;
+  Padding<0x18, 0x30> gap_18;
 };
 static_assert(offsetof(GpuAcknowledgement, context) == 0xC && sizeof(GpuAcknowledgement) == 0x30);
 
 struct [[gnu::packed]] GpuSetIdlePowerDown {
   u32 kind, is_on;
-  Gap<0x8, 0x30> gap_8;
+  Padding<0x8, 0x30> gap_8;
 };
 static_assert(sizeof(GpuSetIdlePowerDown) == 0x30);
 
 struct [[gnu::packed]] GpuSetUpGpu {
   u32 kind;
   u64 values[2];
-  Gap<0x14, 0x30> gap_14;
+  Padding<0x14, 0x30> gap_14;
 };
 static_assert(sizeof(GpuSetUpGpu) == 0x30);
 
 struct [[gnu::packed]] GpuFreeTimeSlice {
   u32 kind;
   u8 group, slot;
-  Gap<0x6, 0xC> gap_6;
+  Padding<0x6, 0xC> gap_6;
   u64 time_slice;
-  Gap<0x14, 0x30> gap_14;
+  Padding<0x14, 0x30> gap_14;
 };
 static_assert(offsetof(GpuFreeTimeSlice, time_slice) == 0xC && sizeof(GpuFreeTimeSlice) == 0x30);
 
@@ -113,8 +113,8 @@ struct [[gnu::packed]] GpuLatencies {
   enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };
 
   u32 kind, index;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   u8 operation;
-  Gap<0xD, 0x30> gap_d;
+  Padding<0xD, 0x30> gap_d;
 };
 static_assert(offsetof(GpuLatencies, operation) == 0xC && sizeof(GpuLatencies) == 0x30);

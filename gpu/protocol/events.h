@@ -28,20 +28,20 @@ enum class GpuEvent : u32 {
   kPixelContext = 0x14,
   kComputeStopping = 0x15,
   kComputeContext = 0x16,
-  kPixelLeft = 0x17,
-  kComputeSliceOver = 0x18,
+  kPixelLeftGpu = 0x17,
+  kComputeSliceExpired = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
   kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of the new one
-  kUnacknowledged = 0x1B,      // context, number of acknowledgements for which the context's work waits
+  kAcknowledgementsPending = 0x1B,  // context, number of acknowledgements for which the context's work waits
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
   kPartialRenderRequested = 0x1F,
   kPartialRenderAnswered = 0x20,  // granted, tag of the host's answer, new pages, 1: answer was outdated
-  kVertexWithdrawn = 0x25,        // the work was withdrawn before it had begun
-  kPixelWithdrawn = 0x26,
-  kNotified = 0x28,     // a bit for each channel, 32 in each argument
-  kVertexTimes = 0x2A,  // identifier of the command, instance, start, end; also for the next two events
+  kVertexCancelled = 0x25,        // the work was cancelled before it had begun
+  kPixelCancelled = 0x26,
+  kChannelsNotified = 0x28,  // a bit for each channel, 32 in each argument
+  kVertexTimes = 0x2A,       // identifier of the command, instance, start, end; also for the next two events
   kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,
   kAcknowledgementRequested = 0x2D,
@@ -89,25 +89,25 @@ enum class GpuEvent : u32 {
   kPowerEventBegins = 0x20B,  // event, mode, transition, target level
   kPowerEventEnds = 0x20C,
   kPowerValues = 0x20D,
-  kPowerCount = 0x20E,
+  kPowerUpCount = 0x20E,
   kTargetChosen = 0x20F,  // reason for the target level, target level, start and end of the control period
   kHostPower = 0x212,     // old state, new state
-  kLoad = 0x21D,
+  kLoadControlled = 0x21D,
   kLowPowerRequested = 0x21E,
   kLowPowerReached = 0x21F,
-  kLowPowerLeft = 0x220,
+  kLowPowerExited = 0x220,
   kLowPowerEntered = 0x221,
 
   // Scheduling
   kParked = 0x407,  // number of the data master, whether it is parked now
-  kLowerPreempted = 0x509,
+  kLowerLevelsPreempted = 0x509,
   kComputePreempted = 0x50C,
   kStampQueued = 0x50D,  // kind of the command (always kStampOnly), stamp, command index, channel
   kTimeSliceFreed = 0x51D,
   kDemotionEnded = 0x520,
   kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
   kTimeSliceReclaimed = 0x522,
-  kAllPreempted = 0x523,
+  kAllLevelsPreempted = 0x523,
 
   // Performance counters
   kCounterStarted = 0x600,

@@ -34,7 +34,7 @@ union GpuDoorbell {
   u64 word = 0;
   Field64<48, 53> type;
   Field64<0, 1> data_master;  // for kWork
-  Field64<2, 4> level;        // kGpuPriorityLevels: commands for the firmware itself (device_control.h)
+  Field64<2, 4> level;        // kGpuPriorityLevelCount: commands for the firmware itself (device_control.h)
   Field64<0, 43> token;       // for kRecover: the current GpuMapRequests::token
 };
 
@@ -54,7 +54,7 @@ static_assert(sizeof(GpuMemory) == 20);
 // The indices of a ring of GpuMemory records, with which the host changes the memory that the firmware can access.
 struct GpuMapRing {
   u32 read;
-  Gap<0x4, 0x10> gap_4;
+  Padding<0x4, 0x10> gap_4;
   u32 write;
 };
 static_assert(offsetof(GpuMapRing, write) == 0x10);
@@ -77,13 +77,13 @@ struct GpuMapRequests {
   GpuPointer<GpuMemory> entries;
   // Incremented by each recovery; the host's request for a recovery must contain the current value.
   u64 token;
-  Gap<0x18, 0x20> gap_18;
+  Padding<0x18, 0x20> gap_18;
   u32 recovery_pending;
-  Gap<0x24, 0x30> gap_24;
+  Padding<0x24, 0x30> gap_24;
   u32 host_is_done;  // the host sets this when it has done its part of a recovery; the firmware waits for it
-  Gap<0x34, 0x40> gap_34;
+  Padding<0x34, 0x40> gap_34;
   u32 host_requested;  // whether the host has requested this recovery
-  Gap<0x44, 0x50> gap_44;
+  Padding<0x44, 0x50> gap_44;
   u32 progress;  // increases while the GPU's work makes progress
 };
 static_assert(offsetof(GpuMapRequests, recovery_pending) == 0x20);

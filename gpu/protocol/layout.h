@@ -4,7 +4,7 @@
 #include "common/fields.h"
 
 template <u64 from, u64 to>
-using Gap = u8[to - from];
+using Padding = u8[to - from];
 
 // A firmware address that the host has written. Use host_record() in gpu/memory/host_memory.h to access the record: it
 // checks that the address is in the host's memory.
@@ -17,12 +17,12 @@ struct [[gnu::packed]] GpuPointer {
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasterCount };
 constexpr u32 kGpuInstanceCounts[kDataMasterCount] = {2, 3, 1};  // number of instances in the hardware
-constexpr u32 kAllGpuInstancesMask = 7;   // a mask of instances 0 to 2, enough for each data master
-constexpr u32 kGpuPriorityLevels = 4;     // number of priority levels; 0 is the most urgent
-constexpr u32 kGpuSchedulingClasses = 5;  // scheduling classes within a level; 0 is the most urgent
-constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;
+constexpr u32 kAllGpuInstancesMask = 7;      // a mask of instances 0 to 2, enough for each data master
+constexpr u32 kGpuPriorityLevelCount = 4;    // number of priority levels; 0 is the most urgent
+constexpr u32 kGpuSchedulingClassCount = 5;  // scheduling classes within a level; 0 is the most urgent
+constexpr u32 kGpuChannelCount = 128, kNoGpuChannel = 128;
 constexpr u32 kGpuChannelEntries = 128;
-constexpr u32 kGpuTranslationContexts = 256;
+constexpr u32 kGpuTranslationContextCount = 256;
 
 // Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
 // bits.

@@ -34,7 +34,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u32 host_word;      // the host's own value; events about the buffer contain it
   s32 id;             // 0 to 126
   s32 hardware_slot;  // kNone if the buffer has no slot
-  Gap<0x10, 0x14> gap_10;
+  Padding<0x10, 0x14> gap_10;
   u32 filled;   // how many times vertex work has filled the buffer
   u32 filling;  // how many pieces of vertex work are filling it now
   u32 needs_rebuild;
@@ -45,23 +45,23 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u32 blocks_taken, first_block;
   u64 block_ring;  // GPU address of a ring of GpuBufferBlock records
   GpuPointer<struct GpuBlockRing> block_control;
-  Gap<0x4C, 0x50> gap_4c;
+  Padding<0x4C, 0x50> gap_4c;
   // The buffer manager's state when it was last read: the indices in the page list for taking the next page and for
   // returning one, and whether no page is free.
   u32 next_taken, next_returned, is_used_up;
   u32 chunk;  // size of a chunk (see GpuBufferBlock) in bytes: 16 to 128 KB
   u32 pages_in_use;
-  Gap<0x64, 0x68> gap_64;
+  Padding<0x64, 0x68> gap_64;
   GpuPointer<u32> issued;  // how many uses of the buffer the host has issued so far
   u32 partial_render_sequence, partial_renders_begun, partial_renders_done, partial_renders_resumed;
-  Gap<0x80, 0x98> gap_80;
+  Padding<0x80, 0x98> gap_80;
 };
 static_assert(offsetof(GpuParameterBuffer, id) == 0x8 && offsetof(GpuParameterBuffer, filled) == 0x14 &&
               offsetof(GpuParameterBuffer, next_taken) == 0x50 &&
               offsetof(GpuParameterBuffer, issued) == 0x68 && sizeof(GpuParameterBuffer) == 0x98);
 
 struct [[gnu::packed]] GpuBlockRing {
-  Gap<0x0, 0x4> gap_0;
+  Padding<0x0, 0x4> gap_0;
   u32 write;
 };
 static_assert(offsetof(GpuBlockRing, write) == 0x4 && sizeof(GpuBlockRing) == 0x8);
@@ -76,7 +76,7 @@ static_assert(sizeof(GpuBufferBlock) == 0x20);
 // Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferStatistics {
   u32 max_used, max_pages, resumed, grown;
-  Gap<0x10, 0x20> gap_10;
+  Padding<0x10, 0x20> gap_10;
   u32 reset_requested;
 };
 static_assert(offsetof(GpuBufferStatistics, reset_requested) == 0x20 && sizeof(GpuBufferStatistics) == 0x24);
@@ -86,16 +86,16 @@ struct [[gnu::packed]] GpuGeometryState {
   u64 value_14530;
   u64 value_14580;
   u64 value_17200;
-  Gap<0x18, 0x30> gap_18;
+  Padding<0x18, 0x30> gap_18;
   u64 value_17260;
-  Gap<0x38, 0x50> gap_38;
+  Padding<0x38, 0x50> gap_38;
   u64 value_172b0;
   u64 value_172c0;
   u64 value_172d0;
   u64 value_172a0;
-  Gap<0x70, 0xA0> gap_70;
+  Padding<0x70, 0xA0> gap_70;
   u64 value_14560;
-  Gap<0xA8, 0xB0> gap_a8;
+  Padding<0xA8, 0xB0> gap_a8;
   u64 value_145f8;
   u32 is_aborted;
   GpuPointer<GpuBufferStatistics> use;
@@ -109,13 +109,13 @@ static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
 // The state of stopped work, until it continues.
 struct [[gnu::packed]] GpuStoredVertexWork {
   u32 is_stored;
-  Gap<0x4, 0x24> gap_4;
+  Padding<0x4, 0x24> gap_4;
   u64 value_14c20, value_14c38, value_14c30;
-  Gap<0x3C, 0x44> gap_3c;
+  Padding<0x3C, 0x44> gap_3c;
   u64 value_172e0;
-  Gap<0x4C, 0x64> gap_4c;
+  Padding<0x4C, 0x64> gap_4c;
   u64 value_17360;
-  Gap<0x6C, 0x84> gap_6c;
+  Padding<0x6C, 0x84> gap_6c;
   u64 value_173e0;
 };
 static_assert(offsetof(GpuStoredVertexWork, value_14c20) == 0x24 &&
@@ -126,7 +126,7 @@ static_assert(offsetof(GpuStoredVertexWork, value_14c20) == 0x24 &&
 struct [[gnu::packed]] GpuStoredPixelWork {
   u32 is_stored;
   u64 value_16300, value_16308;
-  Gap<0x14, 0x108> gap_14;
+  Padding<0x14, 0x108> gap_14;
   u64 value_14660, value_14618;
 };
 static_assert(offsetof(GpuStoredPixelWork, value_14660) == 0x108 && sizeof(GpuStoredPixelWork) == 0x118);

@@ -60,49 +60,49 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 is_upper;
   u32 state;  // performance state; 0: off
   u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
-  Gap<0x50, 0xF4> gap_50;
+  Padding<0x50, 0xF4> gap_50;
   float power_of_state[16];
-  Gap<0x134, 0x1B4> gap_134;
+  Padding<0x134, 0x1B4> gap_134;
   u32 residency_weight;
   s32 temperature;
   u32 power;  // average power of the last period
   u32 residency_time, residency[16];
-  Gap<0x204, 0x64C> gap_204;
+  Padding<0x204, 0x64C> gap_204;
   GpuController power_limiter;
-  Gap<0x6D0, 0x75C> gap_6d0;
+  Padding<0x6D0, 0x75C> gap_6d0;
   u32 default_load, load_flag;
-  Gap<0x764, 0x774> gap_764;
+  Padding<0x764, 0x774> gap_764;
   GpuController load;
-  Gap<0x7F8, 0x838> gap_7f8;
+  Padding<0x7F8, 0x838> gap_7f8;
   u32 accumulator, accumulated[16];
-  Gap<0x87C, 0xB94> gap_87c;
+  Padding<0x87C, 0xB94> gap_87c;
   u32 figure;  // only reported, as an argument of GpuEvent::kControlValues
-  Gap<0xB98, 0xC2C> gap_b98;
+  Padding<0xB98, 0xC2C> gap_b98;
   u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
   u32 limited_by;  // 1 + the index in `averages` of the average whose limit applies; 0: none
   float limit, limit_old_weight, limit_input_weight;
   u32 limit_most_steps;
-  Gap<0xC54, 0xC58> gap_c54;
+  Padding<0xC54, 0xC58> gap_c54;
   GpuPowerAverage averages[5];
   GpuController fast_limiter;
-  Gap<0xD7C, 0x3644> gap_d7c;
+  Padding<0xD7C, 0x3644> gap_d7c;
   u32 host_request;
-  Gap<0x3648, 0x3C94> gap_3648;
+  Padding<0x3648, 0x3C94> gap_3648;
   u32 is_off;
   u64 previous_start;  // start of the previous control period
   u64 start, end, on_since, off_since, powered_on, powered_off, first_end, first_work;
   u32 on_time, evaluated, uses_energy_counters;
-  Gap<0x3CEC, 0x3CF0> gap_3cec;
+  Padding<0x3CEC, 0x3CF0> gap_3cec;
   u32 records_first_work;
   float leakage;
-  Gap<0x3CF8, 0x3D34> gap_3cf8;
+  Padding<0x3CF8, 0x3D34> gap_3cf8;
   u32 energy_to_add;
   float total_energy;
   u32 off_requested;
   u64 off_requested_in;
   u32 power_ups;
   u64 energy, energy_time;
-  Gap<0x3D5C, 0x3D68> gap_3d5c;
+  Padding<0x3D5C, 0x3D68> gap_3d5c;
 };
 static_assert(
     offsetof(GpuPowerRecord, power_of_state) == 0xF4 && offsetof(GpuPowerRecord, residency_weight) == 0x1B4 &&

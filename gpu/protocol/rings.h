@@ -9,9 +9,9 @@
 // empty if both are equal; one entry always stays free.
 struct GpuRing {
   u32 read;
-  Gap<0x4, 0x20> gap_4;
+  Padding<0x4, 0x20> gap_4;
   u32 write;
-  Gap<0x24, 0x30> gap_24;
+  Padding<0x24, 0x30> gap_24;
 };
 static_assert(offsetof(GpuRing, write) == 0x20 && sizeof(GpuRing) == 0x30);
 
@@ -21,11 +21,11 @@ struct [[gnu::packed]] GpuWorkEntry {
   GpuPointer<struct GpuChannelContext> context;
   u32 write;    // the new write index of the channel's command ring
   u32 channel;  // only the low byte is used
-  Gap<0x14, 0x30> gap_14;
+  Padding<0x14, 0x30> gap_14;
 };
 static_assert(sizeof(GpuWorkEntry) == 0x30);
 
-constexpr u32 kGpuWorkRingEntries = 256, kGpuWorkRings = 13, kGpuDeviceControlRing = 12;
+constexpr u32 kGpuWorkRingEntries = 256, kGpuWorkRingCount = 13, kGpuDeviceControlRing = 12;
 constexpr u32 gpu_work_ring(u32 level, u32 data_master) { return level * kDataMasterCount + data_master; }
 
 // An event. The codes are defined in events.h.
@@ -37,7 +37,7 @@ struct [[gnu::packed]] GpuEventRecord {
   u64 arguments[4];
   u32 code_and_context;  // a GpuEvent, and a GpuLogSource in the high byte
   u32 argument;
-  Gap<0x34, 0x38> gap_34;
+  Padding<0x34, 0x38> gap_34;
 };
 static_assert(sizeof(GpuEventRecord) == 0x38);
 
@@ -61,7 +61,7 @@ struct [[gnu::packed]] GpuLogEntry {
   u32 kind;
   u32 unused;  // always 0
   u32 text;    // index of the GpuLogText in the list that belongs to this ring
-  Gap<0xC, 0x38> gap_c;
+  Padding<0xC, 0x38> gap_c;
 };
 static_assert(offsetof(GpuLogEntry, text) == 0x8 && sizeof(GpuLogEntry) == 0x38);
 
@@ -91,7 +91,7 @@ struct [[gnu::packed]] GpuCompletionNotification {
 
   u32 kind;
   u64 channels[2];  // a bit for each channel
-  Gap<0x14, 0x38> gap_14;
+  Padding<0x14, 0x38> gap_14;
 };
 static_assert(sizeof(GpuCompletionNotification) == 0x38);
 
@@ -102,7 +102,7 @@ struct [[gnu::packed]] GpuRecoveryReport {
   u32 kind;
   u64 token;    // the value of GpuMapRequests::token before this recovery increments it
   u32 channel;  // the channel whose work caused the recovery, or kNone
-  Gap<0x10, 0x38> gap_10;
+  Padding<0x10, 0x38> gap_10;
 };
 static_assert(sizeof(GpuRecoveryReport) == 0x38);
 
@@ -114,7 +114,7 @@ struct [[gnu::packed]] GpuPartialRenderRequest {
   s32 buffer;
   u32 sequence, instance;
   u64 token;
-  Gap<0x1C, 0x38> gap_1c;
+  Padding<0x1C, 0x38> gap_1c;
 };
 static_assert(sizeof(GpuPartialRenderRequest) == 0x38);
 
@@ -124,7 +124,7 @@ struct [[gnu::packed]] GpuAcknowledgementRequest {
   static constexpr u32 kKind = 8;
 
   u32 kind, took_too_long, data_master, channel, stamp;
-  Gap<0x14, 0x38> gap_14;
+  Padding<0x14, 0x38> gap_14;
 };
 static_assert(sizeof(GpuAcknowledgementRequest) == 0x38);
 
@@ -152,23 +152,23 @@ static_assert(sizeof(GpuStatisticRecord) == 0x30);
 
 struct [[gnu::packed]] GpuEnergyStatistic {
   u32 kind;
-  Gap<0x4, 0x1C> gap_4;
+  Padding<0x4, 0x1C> gap_4;
   u64 energy;  // energy used in the last control period, in microjoules
-  Gap<0x24, 0x30> gap_24;
+  Padding<0x24, 0x30> gap_24;
 };
 static_assert(sizeof(GpuEnergyStatistic) == 0x30);
 
 struct [[gnu::packed]] GpuLimiterStatistic {
   u32 kind, averages[5], filtered;
-  Gap<0x1C, 0x30> gap_1c;
+  Padding<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuLimiterStatistic) == 0x30);
 
 struct [[gnu::packed]] GpuPartialRenderStatistic {
   u32 kind;
-  Gap<0x4, 0x18> gap_4;
+  Padding<0x4, 0x18> gap_4;
   u32 count;
-  Gap<0x1C, 0x30> gap_1c;
+  Padding<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuPartialRenderStatistic) == 0x30);
 
@@ -176,7 +176,7 @@ struct [[gnu::packed]] GpuUsageStatistic {
   u32 kind;
   u64 time;
   u32 busy[4];  // in percent, for vertex, pixel, compute and any work
-  Gap<0x1C, 0x30> gap_1c;
+  Padding<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuUsageStatistic) == 0x30);
 
@@ -185,6 +185,6 @@ struct [[gnu::packed]] GpuPerformanceStatistic {
   u64 time, period_start;
   u32 flags[2], source, state, level;
   u32 limited_by;
-  Gap<0x2C, 0x30> gap_2c;
+  Padding<0x2C, 0x30> gap_2c;
 };
 static_assert(sizeof(GpuPerformanceStatistic) == 0x30);

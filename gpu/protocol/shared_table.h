@@ -41,7 +41,7 @@ static_assert(sizeof(GpuCounterCollection) == 0x438);
 
 struct [[gnu::packed]] GpuWorkCounts {
   u16 in_flight[4];  // for each priority level: amount of work that is accepted and not yet completed
-  Gap<0x8, 0x18> gap_8;
+  Padding<0x8, 0x18> gap_8;
 };
 static_assert(sizeof(GpuWorkCounts) == 0x18);
 
@@ -68,13 +68,13 @@ struct [[gnu::packed]] GpuLatencyHistogram {
 static_assert(sizeof(GpuLatencyHistogram) == 0x18);
 
 struct [[gnu::packed]] GpuSharedTable {
-  GpuRingLocation<GpuWorkEntry> work_rings[kGpuWorkRings];
+  GpuRingLocation<GpuWorkEntry> work_rings[kGpuWorkRingCount];
   GpuRingLocation<GpuMessage> messages;
   GpuPointer<GpuRing> log_controls;  // one for each GpuLogSource
   GpuPointer<GpuLogEntry> log_entries;
   GpuRingLocation<GpuEventRecord> events;
   GpuRingLocation<GpuStatisticRecord> statistics;
-  Gap<0x110, 0x160> gap_110;
+  Padding<0x110, 0x160> gap_110;
   u64 host_values[2];
   GpuPointer<GpuVertexMasterState> vertex;
   GpuPointer<GpuPixelMasterState> pixel;
@@ -82,36 +82,36 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuPointer<GpuPowerRecord> power;
   GpuPointer<GpuRecovery> recovery;
   GpuPointer<GpuUsage> usage;
-  Gap<0x1A0, 0x1A8> gap_1a0;
+  Padding<0x1A0, 0x1A8> gap_1a0;
   GpuPointer<GpuConfiguration> configuration;
   // For each translation context, the host's selector word when the GPU last discarded its cached page-table entries.
   // The host changes its selector word together with the page tables, so a difference shows that the cached entries are
   // outdated.
   GpuPointer<u32> selector_words;
   GpuPointer<GpuLogText> log_texts;
-  Gap<0x1C0, 0x1D8> gap_1c0;
+  Padding<0x1C0, 0x1D8> gap_1c0;
   u32 log_text_counts[6], log_line_counts[6];
-  Gap<0x208, 0x21C> gap_208;
+  Padding<0x208, 0x21C> gap_208;
   u64 value_14430, start_values[3];
-  Gap<0x23C, 0x240> gap_23c;
+  Padding<0x23C, 0x240> gap_23c;
   u64 sample_ring;
   u32 sample_ring_size;
   u8 counters_enabled, sample_mode, counter_groups, counter_flags;
   u32 sample_period;
-  Gap<0x254, 0x258> gap_254;
+  Padding<0x254, 0x258> gap_254;
   GpuRegisterEntry registers[224];
   u32 register_count, sampled_count;
   u64 sample_scratch;
   u32 sample_scratch_size;
-  Gap<0x1E6C, 0x1E70> gap_1e6c;
+  Padding<0x1E6C, 0x1E70> gap_1e6c;
   GpuCounterCollection collections[18];
   u32 collection_pending;
-  Gap<0x6A64, 0x6A88> gap_6a64;
+  Padding<0x6A64, 0x6A88> gap_6a64;
   GpuSchedulerBlock scheduler;
-  Gap<0x6B3C, 0x6B40> gap_6b3c;
+  Padding<0x6B3C, 0x6B40> gap_6b3c;
   u8 measured_latencies;  // a bit for each data master
   GpuLatencyHistogram latencies[8];
-  Gap<0x6C01, 0x8000> gap_6c01;
+  Padding<0x6C01, 0x8000> gap_6c01;
 };
 static_assert(
     offsetof(GpuSharedTable, host_values) == 0x160 && offsetof(GpuSharedTable, configuration) == 0x1A8 &&

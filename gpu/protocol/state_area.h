@@ -9,28 +9,28 @@ struct [[gnu::packed]] GpuSettings {
   // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of priority level 0.
   u32 forced_stops;
   u32 clock_gate_period;
-  Gap<0xC, 0x14> gap_c;
+  Padding<0xC, 0x14> gap_c;
   u32 partial_renders_need_permission;  // the host must allow each partial render; takes effect immediately
   u32 never_stopped;                    // a bit for each data master whose running work must not be stopped
   u32 compute_request_period;
   u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
   u32 dump_pipes;      // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
   u32 powers_down_when_idle;
-  Gap<0x2C, 0x34> gap_2c;
+  Padding<0x2C, 0x34> gap_2c;
   // Time from switching the GPU off until the coprocessor may sleep, in milliseconds. With
   // GpuConfiguration::long_idle_delay, the unit is 10 ms.
   u32 idle_delay;
   // The period at which the power controller takes samples, in microseconds; 0 selects the default. Takes effect when
   // the performance counters are next set up.
   u32 power_sample_period;
-  Gap<0x3C, 0x40> gap_3c;
+  Padding<0x3C, 0x40> gap_3c;
   // How the data masters share the GPU. 0: by recent use, 1: randomly, 2: as specified by arbitration_word. The
   // firmware replaces 2 by 3 once it has applied arbitration_word.
   u32 arbitration;
   u32 arbitration_word;
   u32 keeps_running;  // running work is not stopped for work of more urgent priority levels
   u32 arbitration_is_off, partial_renders_are_off;
-  Gap<0x54, 0x5E> gap_54;
+  Padding<0x54, 0x5E> gap_54;
   u32 recovery_holds_threads;  // recoveries pause the firmware's other threads; takes effect immediately
   u32 filtered_power;          // written by the firmware
   u32 forced_stop_period;
@@ -81,7 +81,7 @@ static_assert(sizeof(GpuLimiterParameters) == 0x58);
 struct [[gnu::packed]] GpuControllerParameters {
   u32 target_load;  // in percent; 0 selects the default
   u32 fixed_level;
-  Gap<0x8, 0x14> gap_8;
+  Padding<0x8, 0x14> gap_8;
   u32 filter_periods[2];  // the normal value, and the one while the load falls
   float integral_gain[2], proportional_gain[2];
   u8 has_second_set;
@@ -115,55 +115,55 @@ static_assert(sizeof(GpuInFlightReport) == 0x89C);
 
 struct [[gnu::packed]] GpuStateArea {
   GpuSettings settings;
-  Gap<0x6A, 0x70> gap_6a;
+  Padding<0x6A, 0x70> gap_6a;
   u32 samples_read, samples_written;
   GpuRegisterEntry counters[512];
   u32 counter_count;
-  Gap<0x407C, 0x4080> gap_407c;
+  Padding<0x407C, 0x4080> gap_407c;
   GpuSelectorList selectors[18];
   u32 sampling;
-  Gap<0x88CC, 0x88D0> gap_88cc;
+  Padding<0x88CC, 0x88D0> gap_88cc;
   u64 sample_region;
   u32 sample_region_size;
   u64 staging, counter_sources;
   u32 counter_source_count;
   u64 counter_buffers;
-  Gap<0x88F8, 0x8900> gap_88f8;
+  Padding<0x88F8, 0x8900> gap_88f8;
   u32 second_idle[2], power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
   GpuLimiterParameters limiter;
   GpuControllerParameters controller;
-  Gap<0x89AC, 0x9008> gap_89ac;
+  Padding<0x89AC, 0x9008> gap_89ac;
   u32 lowest_state;
-  Gap<0x900C, 0x9010> gap_900c;
+  Padding<0x900C, 0x9010> gap_900c;
   GpuPointer<u32> selector_words;  // for each translation context
   GpuPointer<u64> page_tables;     // physical address for each translation context
   u32 valid_contexts[8];           // a bit for each translation context
   u32 banner_shown;
-  Gap<0x9044, 0xB050> gap_9044;
+  Padding<0x9044, 0xB050> gap_9044;
   u32 is_submitting, is_awake;
   u32 has_started;  // 0: the firmware has read the host's data, 1: it is ready for work
   u32 performance_state, reserved;
-  Gap<0xB064, 0xB068> gap_b064;
+  Padding<0xB064, 0xB068> gap_b064;
   u64 energy;
-  Gap<0xB070, 0xB074> gap_b070;
+  Padding<0xB070, 0xB074> gap_b070;
   u32 reset_work;  // makes the firmware discard all work when it next switches the GPU on
   GpuRegisterPatch patches[16];
   u32 patch_count;
-  Gap<0xB1FC, 0xB210> gap_b1fc;
+  Padding<0xB1FC, 0xB210> gap_b1fc;
   u32 pixel_period;  // scheduling passes between two progress checks
   u32 vertex_period, compute_period;
-  Gap<0xB21C, 0xB220> gap_b21c;
+  Padding<0xB21C, 0xB220> gap_b21c;
   u32 idle_passes;  // idle checks until the GPU is switched off
-  Gap<0xB224, 0xB22C> gap_b224;
+  Padding<0xB224, 0xB22C> gap_b224;
   GpuInFlightReport in_flight;
   u32 update;  // odd while the firmware changes the GpuPowerRecord
-  Gap<0xBACC, 0xBAD0> gap_bacc;
+  Padding<0xBACC, 0xBAD0> gap_bacc;
   // The number of regular checks after which compute work of the lowest priority level is forced to stop if it ignores
   // a request to stop. 0: never.
   u32 compute_passes;
-  Gap<0xBAD4, 0xBF00> gap_bad4;
+  Padding<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;
-  Gap<0xBF01, 0xC000> gap_bf01;
+  Padding<0xBF01, 0xC000> gap_bf01;
 };
 static_assert(offsetof(GpuStateArea, samples_read) == 0x70 && offsetof(GpuStateArea, selectors) == 0x4080 &&
               offsetof(GpuStateArea, sample_region) == 0x88D0 &&

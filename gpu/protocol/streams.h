@@ -110,11 +110,11 @@ struct [[gnu::packed]] GpuTimestampCommand {
   u32 word;
   GpuPointer<u64> usage_counter;
   GpuPointer<GpuTimeRange> range;
-  Gap<0x14, 0x1C> gap_14;
+  Padding<0x14, 0x1C> gap_14;
   GpuPointer<GpuChannelContext> context;
   GpuPointer<GpuStampAddresses> stamps;
   u32 identifier;
-  Gap<0x30, 0x34> gap_30;
+  Padding<0x30, 0x34> gap_30;
 };
 static_assert(offsetof(GpuTimestampCommand, context) == 0x1C && sizeof(GpuTimestampCommand) == 0x34);
 
@@ -152,7 +152,7 @@ static_assert(sizeof(GpuPartialRenderCommand) == 0xC);
 struct [[gnu::packed]] GpuRegisterCopy {
   GpuPointer<u64> memory;
   u32 register_offset;
-  Gap<0xC, 0x10> gap_c;
+  Padding<0xC, 0x10> gap_c;
 };
 static_assert(sizeof(GpuRegisterCopy) == 0x10);
 
@@ -160,7 +160,7 @@ static_assert(sizeof(GpuRegisterCopy) == 0x10);
 struct [[gnu::packed]] GpuProgressWord {
   GpuPointer<s32> current;
   s32 end;
-  Gap<0xC, 0x10> gap_c;
+  Padding<0xC, 0x10> gap_c;
   u32 value;
 };
 static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord) == 0x14);
@@ -176,15 +176,15 @@ struct [[gnu::packed]] GpuVertexStart {
   GpuPointer<GpuVertexInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
-  Gap<0x38, 0x3C> gap_38;
+  Padding<0x38, 0x3C> gap_38;
   u32 context_low, buffer_id, is_skipped;
-  Gap<0x48, 0x4C> gap_48;
+  Padding<0x48, 0x4C> gap_48;
   u32 trace;
-  Gap<0x50, 0x54> gap_50;
+  Padding<0x50, 0x54> gap_50;
   GpuPointer<GpuStoredVertexWork> stored;
-  Gap<0x5C, 0x6C> gap_5c;
+  Padding<0x5C, 0x6C> gap_5c;
   u32 identifier;
-  Gap<0x70, 0x74> gap_70;
+  Padding<0x70, 0x74> gap_70;
 };
 static_assert(offsetof(GpuVertexStart, context_low) == 0x3C && offsetof(GpuVertexStart, trace) == 0x4C &&
               offsetof(GpuVertexStart, stored) == 0x54 && offsetof(GpuVertexStart, identifier) == 0x6C &&
@@ -196,16 +196,16 @@ struct [[gnu::packed]] GpuVertexEnd {
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuVertexInstance> instances;
   u64 trace;
-  Gap<0x24, 0x28> gap_24;
+  Padding<0x24, 0x28> gap_24;
   u32 saves_nothing;
   GpuPointer<GpuStoredVertexWork> stored;
-  Gap<0x34, 0x38> gap_34;
+  Padding<0x34, 0x38> gap_34;
   u32 identifier;
   GpuPointer<u32> stamp_word;
   u32 stamp;
-  Gap<0x48, 0x4C> gap_48;
+  Padding<0x48, 0x4C> gap_48;
   s32 resume;  // distance from this command to the one at which stopped work continues
-  Gap<0x50, 0x54> gap_50;
+  Padding<0x50, 0x54> gap_50;
 };
 static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVertexEnd, identifier) == 0x38 &&
               offsetof(GpuVertexEnd, resume) == 0x4C && sizeof(GpuVertexEnd) == 0x54);
@@ -220,14 +220,14 @@ struct [[gnu::packed]] GpuFragmentStart {
   GpuPointer<GpuChannelContext> context;
   GpuPointer<GpuPixelWork> work;
   u32 context_high;
-  Gap<0x50, 0x54> gap_50;
+  Padding<0x50, 0x54> gap_50;
   u32 context_low, buffer_id, may_skip;
-  Gap<0x60, 0x64> gap_60;
+  Padding<0x60, 0x64> gap_60;
   u32 trace;
-  Gap<0x68, 0x6C> gap_68;
+  Padding<0x68, 0x6C> gap_68;
   GpuPointer<GpuStoredPixelWork> stored;
   GpuPointer<GpuProgressWord> progress;
-  Gap<0x7C, 0x88> gap_7c;
+  Padding<0x7C, 0x88> gap_7c;
   u32 identifier;
 };
 static_assert(offsetof(GpuFragmentStart, context_low) == 0x54 && offsetof(GpuFragmentStart, trace) == 0x64 &&
@@ -236,20 +236,20 @@ static_assert(offsetof(GpuFragmentStart, context_low) == 0x54 && offsetof(GpuFra
 
 struct [[gnu::packed]] GpuFragmentEnd {
   u32 word, identifier;
-  Gap<0x8, 0xC> gap_8;
+  Padding<0x8, 0xC> gap_8;
   GpuPointer<u32> stamp_word;
   u32 stamp;
-  Gap<0x18, 0x1C> gap_18;
+  Padding<0x18, 0x1C> gap_18;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuParameterBuffer> buffer;
-  Gap<0x2C, 0x34> gap_2c;
+  Padding<0x2C, 0x34> gap_2c;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> stop_requested, renders_part;
   u64 trace;
   GpuPointer<GpuPixelWork> work;
-  Gap<0x5C, 0x64> gap_5c;
+  Padding<0x5C, 0x64> gap_5c;
   GpuPointer<GpuStoredPixelWork> stored;
-  Gap<0x6C, 0x70> gap_6c;
+  Padding<0x6C, 0x70> gap_6c;
   s32 resume;
 };
 static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmentEnd, geometry) == 0x1C &&
@@ -260,18 +260,18 @@ struct [[gnu::packed]] GpuFragmentStart2 {
   u32 word;
   GpuPointer<u32> words;       // values of the registers kPlainPixelRegisters32
   GpuPointer<u64> long_words;  // values of the registers kPlainPixelRegisters64
-  Gap<0x14, 0x1C> gap_14;
+  Padding<0x14, 0x1C> gap_14;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
-  Gap<0x30, 0x34> gap_30;
+  Padding<0x30, 0x34> gap_30;
   u32 context_low, is_skipped;
-  Gap<0x3C, 0x40> gap_3c;
+  Padding<0x3C, 0x40> gap_3c;
   u32 trace;
   GpuPointer<GpuStoredPixelWork> stored;
   GpuPointer<GpuProgressWord> progress;
   u32 identifier;
-  Gap<0x58, 0x5C> gap_58;
+  Padding<0x58, 0x5C> gap_58;
 };
 static_assert(offsetof(GpuFragmentStart2, instances) == 0x1C &&
               offsetof(GpuFragmentStart2, context_low) == 0x34 &&
@@ -281,16 +281,16 @@ struct [[gnu::packed]] GpuFragmentEnd2 {
   u32 word;
   GpuPointer<GpuPixelInstance> instances;
   u64 trace;
-  Gap<0x14, 0x18> gap_14;
+  Padding<0x14, 0x18> gap_14;
   u32 is_finished;
   GpuPointer<GpuStoredPixelWork> stored;
   u32 identifier;
-  Gap<0x28, 0x2C> gap_28;
+  Padding<0x28, 0x2C> gap_28;
   GpuPointer<u32> stamp_word;
   u32 stamp;
-  Gap<0x38, 0x3C> gap_38;
+  Padding<0x38, 0x3C> gap_38;
   s32 resume;
-  Gap<0x40, 0x44> gap_40;
+  Padding<0x40, 0x44> gap_40;
 };
 static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
               offsetof(GpuFragmentEnd2, stamp_word) == 0x2C && offsetof(GpuFragmentEnd2, resume) == 0x3C &&
@@ -298,18 +298,18 @@ static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
 
 struct [[gnu::packed]] GpuComputeStart {
   u32 word;
-  Gap<0x4, 0xC> gap_4;
+  Padding<0x4, 0xC> gap_4;
   GpuPointer<u64> long_words;  // values of the registers kComputeRegisters64
   GpuPointer<GpuComputeInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
-  Gap<0x28, 0x2C> gap_28;
+  Padding<0x28, 0x2C> gap_28;
   u32 context_low;
-  Gap<0x30, 0x34> gap_30;
+  Padding<0x30, 0x34> gap_30;
   u32 trace;
-  Gap<0x38, 0x3C> gap_38;
+  Padding<0x38, 0x3C> gap_38;
   GpuPointer<GpuStoredComputeWork> stored;
-  Gap<0x44, 0x48> gap_44;
+  Padding<0x44, 0x48> gap_44;
   u32 identifier;
 };
 static_assert(offsetof(GpuComputeStart, long_words) == 0xC &&
@@ -321,15 +321,15 @@ struct [[gnu::packed]] GpuComputeEnd {
   u32 word;
   GpuPointer<GpuComputeInstance> instances;
   u64 trace;
-  Gap<0x14, 0x1C> gap_14;
+  Padding<0x14, 0x1C> gap_14;
   GpuPointer<GpuStoredComputeWork> stored;
-  Gap<0x24, 0x28> gap_24;
+  Padding<0x24, 0x28> gap_24;
   u32 identifier;
   GpuPointer<u32> stamp_word;
   u32 stamp;
-  Gap<0x38, 0x3C> gap_38;
+  Padding<0x38, 0x3C> gap_38;
   s32 resume;
-  Gap<0x40, 0x48> gap_40;
+  Padding<0x40, 0x48> gap_40;
 };
 static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd, identifier) == 0x28 &&
               offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);

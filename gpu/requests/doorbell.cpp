@@ -5,7 +5,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/crash.h"
 
-volatile u8 kpqKicks[kGpuPriorityLevels];
+volatile u8 kpqKicks[kGpuPriorityLevelCount];
 
 namespace {
 // Doorbells that arrived during a recovery, combined into these values until they are delivered.
@@ -33,7 +33,7 @@ bool kpqHostMessageHandler(void*, u64 message) {
   const GpuDoorbell bell{message};
   switch (bell.type) {
     case GpuDoorbell::kWork:
-      if (const u32 level = bell.level; level < kGpuPriorityLevels) kpqKicks[level] = kpqKicks[level] + 1;
+      if (const u32 level = bell.level; level < kGpuPriorityLevelCount) kpqKicks[level] = kpqKicks[level] + 1;
       if (bell.data_master < kDataMasterCount) notify_background(1 << bell.data_master);
       return true;
     case GpuDoorbell::kMemory: notify_background(kWakeBackground); return true;

@@ -10,10 +10,10 @@ void hold_doorbells();
 void release_doorbells();
 
 // The number of times that the host has rung for work of each level. The counters wrap around.
-extern volatile u8 kpqKicks[kGpuPriorityLevels];
+extern volatile u8 kpqKicks[kGpuPriorityLevelCount];
 
 // Returns a value that changes when the host rings for work of a more urgent level.
-inline u32 kick_counts_above(u32 level) {
+inline u32 count_kicks_above(u32 level) {
   u32 kicks = 0;
   for (u32 i = 0; i < level; ++i) kicks = kicks << 8 | kpqKicks[i];
   return kicks;

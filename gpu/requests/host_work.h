@@ -30,7 +30,7 @@ class HostRings {
  public:
   HostRings() {
 #pragma GCC unroll 16
-    for (u32 level = 0; level < kGpuPriorityLevels; ++level)
+    for (u32 level = 0; level < kGpuPriorityLevelCount; ++level)
       for (u32 d = 0; d < kDataMasterCount; ++d) read_indices(gpu_work_ring(level, d), level, d);
     read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
     memory_barrier();
@@ -55,12 +55,12 @@ class HostRings {
   // compared at once: a byte for each data master, and a fourth one, which level 0 uses for the device-control ring.
   static_assert(kGpuWorkRingEntries == 1 << 8);
   static constexpr u32 kDeviceControl = kDataMasterCount;
-  using Indices = std::array<std::array<u8, kDataMasterCount + 1>, kGpuPriorityLevels>;
+  using Indices = std::array<std::array<u8, kDataMasterCount + 1>, kGpuPriorityLevelCount>;
 
-  void read_indices(u32 ring, u32 level, u32 place) {
+  void read_indices(u32 ring, u32 level, u32 data_master) {
     const GpuRing& control = *kpqShared.work[ring].control;
-    read_[level][place] = low_byte(control.read);
-    write_[level][place] = low_byte(control.write);
+    read_[level][data_master] = low_byte(control.read);
+    write_[level][data_master] = low_byte(control.write);
   }
   static u8 low_byte(const u32& index) { return *reinterpret_cast<const volatile u8*>(&index); }
 

@@ -25,7 +25,7 @@ union Shares {
 
 u64 busy[kDataMasterCount];  // GPU time that each data master has used since the start, in the GPU's units
 // Recent GPU use by the work of each priority level, and the number of samples.
-u32 used[kDataMasterCount][kGpuPriorityLevels], samples;
+u32 used[kDataMasterCount][kGpuPriorityLevelCount], samples;
 u8 last_levels[kDataMasterCount];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
@@ -68,7 +68,7 @@ void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
   for (u32 d = 0; d < kDataMasterCount; ++d) record_usage(d);
-  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevels, 0);
+  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevelCount, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
 }
@@ -127,18 +127,18 @@ void on_channel_work_completed(const Channel& channel) {
 }
 
 void vary_test_shares(u32 tick) {
-  enum Mode : u32 { kByUse, kByChance, kToSet, kIsSet };
+  enum Mode : u32 { kByUsage, kRandom, kSetRequested, kSetDone };
   constexpr u32 kAcknowledged = 2;
   if (kpqSettings.keeps_running == 1) {
     kpqSettings.keeps_running = kAcknowledged;
     kpqStateArea->settings.keeps_running = kAcknowledged;
   }
   const u32 word = kpqSettings.arbitration_word;
-  if (kpqSettings.arbitration == kToSet) {
+  if (kpqSettings.arbitration == kSetRequested) {
     write(kpqGpu, Shares{word});
-    kpqSettings.arbitration = kIsSet;
-    kpqStateArea->settings.arbitration = kIsSet;
-  } else if (kpqSettings.arbitration == kByChance && word && tick % word == 0) {
+    kpqSettings.arbitration = kSetDone;
+    kpqStateArea->settings.arbitration = kSetDone;
+  } else if (kpqSettings.arbitration == kRandom && word && tick % word == 0) {
     randomize_shares();
   }
 }

@@ -28,12 +28,12 @@ bool has_waiting_work(u32 data_master, u32 end_of_levels) {
   return !(waiting & kpqChannelSets.data_master[data_master] & channels_in_levels(0, end_of_levels))
               .is_empty();
 }
-bool is_drawing_waiting(u32 end_of_levels) {
+bool is_graphics_work_waiting(u32 end_of_levels) {
   return has_waiting_work(kVertex, end_of_levels) || has_waiting_work(kPixel, end_of_levels);
 }
 
 void preempt_compute(u32 level) {
-  const ChannelMask outranked = channels_in_levels(std::max(level, 1u), kGpuPriorityLevels);
+  const ChannelMask outranked = channels_in_levels(std::max(level, 1u), kGpuPriorityLevelCount);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
   set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
@@ -44,7 +44,7 @@ void preempt_compute(u32 level) {
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   if (kpqSharedTable->scheduler.compute_requested) return;
-  if (!is_all_outranked(levels_in_flight(kCompute), outranked)) return;
+  if (!are_all_levels_outranked(levels_in_flight(kCompute), outranked)) return;
   if (are_checks_enabled() && has_waiting_work(data_master, level + 1) && kpqMayStartWork())
     preempt_compute(level);
 }
@@ -53,7 +53,7 @@ void request_compute(const Channel& channel) {
   const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
   if (kpqSharedTable->scheduler.compute_requested || !(drawing & more_urgent_levels_mask(channel.level)))
     return;
-  if (are_checks_enabled() && is_drawing_waiting(channel.level) && kpqMayStartWork())
+  if (are_checks_enabled() && is_graphics_work_waiting(channel.level) && kpqMayStartWork())
     preempt_compute(channel.level);
 }
 
@@ -63,7 +63,7 @@ void serve_compute_request() {
   const u64 urgent = more_urgent_levels_mask(kLowestLevel), computing = levels_in_flight(kCompute);
   const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
   const bool can_wait = computing && !(computing & urgent) && !vertex_needs_memory();
-  if (can_wait && drawing & urgent && is_drawing_waiting(kLowestLevel)) return;
+  if (can_wait && drawing & urgent && is_graphics_work_waiting(kLowestLevel)) return;
   report(GpuEvent::kComputePreempted, kCompute);
   kpqSharedTable->scheduler.compute_requested = 0;
   set_demoted(demoted_channels() - kpqChannelSets.data_master[kCompute]);

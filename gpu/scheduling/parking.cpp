@@ -42,7 +42,7 @@ void park_other_data_masters() {
   }
 }
 
-bool are_all_parked() {
+bool are_all_data_masters_parked() {
   return std::ranges::all_of(kpqDataMasters, [](const DataMaster* master) {
     return master->is_parked && !master->active && !master->being_stopped;
   });

@@ -9,6 +9,6 @@ void set_parked(u32 data_master, bool is_parked);
 
 void kpqParkDataMasters();
 // Parks the data masters for pixel and compute work. If vertex work waits for memory, lets them run again instead. Call
-// repeatedly until are_all_parked() returns true.
+// repeatedly until are_all_data_masters_parked() returns true.
 void park_other_data_masters();
-bool are_all_parked();  // returns whether all data masters are parked and no work is running
+bool are_all_data_masters_parked();  // returns whether all data masters are parked and no work is running

@@ -10,7 +10,7 @@ ChannelMask channels_of(const Channel& channel) {
   return channel.time_slice ? channel.time_slice->channels : ChannelMask().with(channel.number());
 }
 
-void stop_all_others() {
+void stop_less_urgent_work() {
   for (u32 d = 0; d < kDataMasterCount; ++d) {
     const DataMaster& master = *kpqDataMasters[d];
     master.kpqRunningEntries(master.enabled, [&](u32 instance) {
@@ -26,12 +26,12 @@ void stop_all_others() {
 void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   const u64 context = reinterpret_cast<u64>(urgent.context);
   if (urgent.is_most_urgent()) {
-    report(GpuEvent::kAllPreempted, context, data_master);
-    if (has_active_instance()) stop_all_others();
+    report(GpuEvent::kAllLevelsPreempted, context, data_master);
+    if (has_active_instance()) stop_less_urgent_work();
     return;
   }
-  if (!allow || !is_all_outranked(levels_in_flight(data_master), urgent.context->outranked)) return;
-  report(GpuEvent::kLowerPreempted, data_master, context);
+  if (!allow || !are_all_levels_outranked(levels_in_flight(data_master), urgent.context->outranked)) return;
+  report(GpuEvent::kLowerLevelsPreempted, data_master, context);
   const Channel* lowest = nullptr;
   const DataMaster& master = *kpqDataMasters[data_master];
   master.kpqRunningEntries(master.enabled, [&](u32 instance) {

@@ -13,7 +13,7 @@
 
 namespace {
 constexpr u32 kSlotCount = 128, kGroupCount = 64;
-constexpr u32 kClassWeights[kGpuSchedulingClasses] = {20, 15, 4, 1, 0};
+constexpr u32 kClassWeights[kGpuSchedulingClassCount] = {20, 15, 4, 1, 0};
 
 struct BudgetGroup {
   u32 identifier, weight, references;  // the group is free if `references` is 0

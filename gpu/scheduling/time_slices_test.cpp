@@ -14,7 +14,7 @@ GpuSharedTable* kpqSharedTable;
 GpuSharedRecords kpqShared;
 GpuConfiguration kpqConfiguration;
 GpuSettings kpqSettings;
-Channel kpqChannels[kGpuChannels];
+Channel kpqChannels[kGpuChannelCount];
 _ksq_lock kpqWorkStateLock;
 u32 kpqFrequency = 64512;
 
@@ -50,7 +50,7 @@ struct TimeSlices : testing::Test {
   void end(u32 channel) { leave_time_slice(kpqChannels[channel]); }
 
   GpuSharedTable table_{};
-  std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
+  std::vector<Context> contexts_ = std::vector<Context>(kGpuChannelCount);
 };
 
 TEST_F(TimeSlices, HigherPriorityContextsGetMoreOfTheirGroupsTime) {

@@ -13,7 +13,7 @@ Stream::Action wait_event(Stream& stream) {
     master.waiting &= ~(1 << stream.instance);
     return stream.advance();
   }
-  return stream.wait_here(events);
+  return stream.repeat_after(events);
 }
 
 // Wakes a thread for each bit of `posted`. With `to_interrupt_thread`, the bits are events of the interrupt thread.

@@ -47,8 +47,8 @@ struct Stream {
   // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Action stop(s32 resume);
-  Action defer_begin(s32 resume);    // like stop(), for work that has not begun
-  Action wait_here(u32 interrupts);  // runs the command again after one of these interrupts
+  Action defer_begin(s32 resume);       // like stop(), for work that has not begun
+  Action repeat_after(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void abort_invalid_address(u64 address);
 };

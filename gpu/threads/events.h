@@ -39,7 +39,7 @@ enum PowerEvent : u32 {
   kPowerUp,
   kIdlePowerDown,
   kRequestedPowerDown,
-  kNothingToPower,
+  kPowerUpNotNeeded,
   kGpuNeeded,
   kSampleTimer,
   kSettleTimer,

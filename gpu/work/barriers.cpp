@@ -17,7 +17,7 @@ bool is_barrier_met(const Entry& entry, const GpuBarrier& barrier) {
 // The barriers of an entry are the last `entry.barriers` barrier commands before it in its command ring.
 u32 kpqBarrierCheck(Entry& entry) {
   u32 left = entry.barriers;
-  if (!left) return kNothingAwaited;
+  if (!left) return kNoPendingBarrier;
   const Channel& channel = kpqChannels[entry.channel];
   u32 index = entry.command_index;
   while (left) {
@@ -29,10 +29,10 @@ u32 kpqBarrierCheck(Entry& entry) {
     if (kind != kBarrier)
       KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
                 static_cast<const void*>(channel.context), entry.command_index, left, index);
-    if (!is_barrier_met(entry, *command)) return std::min(command->channel & 0xFF, kGpuNoChannel);
+    if (!is_barrier_met(entry, *command)) return std::min(command->channel & 0xFF, kNoGpuChannel);
     --left;
   }
   // A partial render can begin before its barriers are passed, but the rest of that work still has to wait for them.
   if (!entry.partial_render) entry.barriers = 0;
-  return kNothingAwaited;
+  return kNoPendingBarrier;
 }

@@ -2,8 +2,8 @@
 #pragma once
 #include "gpu/work/channel.h"
 
-// Returns what the entry still waits for: the number of a channel that has to write a stamp, kGpuNoChannel if the host
-// has to write a word, or kNothingAwaited. Once it has returned kNothingAwaited, the entry's barriers are not read
+// Returns what the entry still waits for: the number of a channel that has to write a stamp, kNoGpuChannel if the host
+// has to write a word, or kNoPendingBarrier. Once it has returned kNoPendingBarrier, the entry's barriers are not read
 // again, since the host may reuse their words.
-constexpr u32 kNothingAwaited = kGpuNoChannel + 1;
+constexpr u32 kNoPendingBarrier = kNoGpuChannel + 1;
 u32 kpqBarrierCheck(Entry& entry);

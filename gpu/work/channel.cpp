@@ -1,4 +1,4 @@
 #include "gpu/work/channel.h"
 
-Channel kpqChannels[kGpuChannels];
+Channel kpqChannels[kGpuChannelCount];
 ChannelSets kpqChannelSets;

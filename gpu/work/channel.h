@@ -51,7 +51,7 @@ struct alignas(128) Channel {
   bool is_full() const { return next_entry(made) == completed; }
   bool is_most_urgent() const { return !level && !scheduling_class; }
 };
-extern Channel kpqChannels[kGpuChannels];
+extern Channel kpqChannels[kGpuChannelCount];
 inline u32 Channel::number() const { return static_cast<u32>(this - kpqChannels); }
 
 struct ChannelSets {
@@ -59,13 +59,13 @@ struct ChannelSets {
   ChannelMask to_accept, to_dispatch, to_resume, to_complete;
   ChannelMask held_up;    // channels whose next entry has to wait for other work
   ChannelMask in_flight;  // channels with dispatched entries
-  ChannelMask level[kGpuPriorityLevels], data_master[kDataMasterCount], most_urgent;
+  ChannelMask level[kGpuPriorityLevelCount], data_master[kDataMasterCount], most_urgent;
 
   ChannelMask of(u32 l, u32 d) const { return level[l] & data_master[d]; }
 
   // The channels that wait for a stamp of another channel, or for the host. Entries begin in order, so each channel
   // waits for only one other at a time.
-  ChannelMask waiting_for[kGpuChannels + 1];
+  ChannelMask waiting_for[kGpuChannelCount + 1];
 };
 extern ChannelSets kpqChannelSets;
 

@@ -14,7 +14,7 @@ class ChannelMask {
   void remove(u32 channel) { words_[channel / 64] &= ~bit(channel); }
   bool has(u32 channel) const { return words_[channel / 64] & bit(channel); }
   bool is_empty() const { return !(words_[0] | words_[1]); }
-  u32 first() const {  // returns kGpuNoChannel if the set is empty
+  u32 first() const {  // returns kNoGpuChannel if the set is empty
     return words_[0] ? std::countr_zero(words_[0]) : 64 + std::countr_zero(words_[1]);
   }
 
@@ -47,7 +47,7 @@ class ChannelMask {
     explicit Iterator(const ChannelMask& mask);
     u32 operator*() const { return channel_; }
     Iterator& operator++();
-    bool operator!=(End) const { return channel_ != kGpuNoChannel; }
+    bool operator!=(End) const { return channel_ != kNoGpuChannel; }
 
    private:
     u64 words_[2];

@@ -69,7 +69,7 @@ void DataMaster::release(u32 instance) {
 
 bool DataMaster::awaits_answer(const Channel& channel) {
   const u32 missing = channel.context->unacknowledged;
-  if (missing) report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
+  if (missing) report(GpuEvent::kAcknowledgementsPending, reinterpret_cast<u64>(channel.context), missing);
   return missing;
 }
 

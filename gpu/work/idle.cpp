@@ -8,14 +8,14 @@
 #include "gpu/work/in_flight.h"
 
 namespace {
-bool is_any_in_flight() {
+bool is_any_work_in_flight() {
   const GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
   return counts.in_flight[kVertex] | counts.in_flight[kPixel] | counts.in_flight[kCompute];
 }
 
 bool needs_performance(u32 starts, u32 level) {
   if (starts == 1 && level != kLowestLevel) return true;
-  if (!is_any_in_flight()) return false;
+  if (!is_any_work_in_flight()) return false;
   constexpr u64 kLowest = level_mask(kLowestLevel);
   u64 levels = starts == 1 ? level_mask(level) : 0;
   u32 of_lower_classes = 0;
@@ -23,7 +23,7 @@ bool needs_performance(u32 starts, u32 level) {
     levels |= levels_in_flight(d);
     of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
   }
-  const bool is_all_of_lowest_level = is_all_outranked(levels, kLowest);
+  const bool is_all_of_lowest_level = are_all_levels_outranked(levels, kLowest);
   return !is_all_of_lowest_level || of_lower_classes;
 }
 }  // namespace
@@ -35,11 +35,11 @@ void kpqIdleAccounting(u32 starts, u32 level) {
   if (is_idle)
     record_idle_time(record, now());
   else
-    record_on_time(record, now());
+    record_powered_time(record, now());
 }
 
 void kpqUsageTimersResume() {
-  if (!is_any_in_flight()) return;
+  if (!is_any_work_in_flight()) return;
   for (u32 d = 0; d < kDataMasterCount; ++d)
     if (kpqSharedTable->scheduler.in_flight[d]) end_idle(d);
   kpqRunWork();

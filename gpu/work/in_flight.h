@@ -10,14 +10,16 @@ void change_in_flight_count(Channel& channel, s32 change);
 u64 levels_in_flight(u32 data_master);
 // Returns a mask for the level's count.
 constexpr u64 level_mask(u32 level) { return u64{0xFFFF} << 16 * level; }
-constexpr u32 kLowestLevel = kGpuPriorityLevels - 1;
+constexpr u32 kLowestLevel = kGpuPriorityLevelCount - 1;
 
 // Returns the most urgent level that has work.
 inline u32 most_urgent_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
 
 // Returns whether there is work, and all of it has levels that are set in the mask `outranked` (see
 // GpuChannelContext::outranked).
-inline bool is_all_outranked(u64 in_flight, u64 outranked) { return in_flight && !(in_flight & ~outranked); }
+inline bool are_all_levels_outranked(u64 in_flight, u64 outranked) {
+  return in_flight && !(in_flight & ~outranked);
+}
 
 // Channels whose work begins after that of all other channels.
 ChannelMask demoted_channels();

@@ -8,5 +8,5 @@
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 
 // Wakes all channels that wait for a stamp of the channel `awaited`, so that they check their barriers again.
-// kGpuNoChannel: wakes the channels that wait for the host.
+// kNoGpuChannel: wakes the channels that wait for the host.
 void kpqWakeWaiting(u32 awaited);

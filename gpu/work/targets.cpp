@@ -78,7 +78,7 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
       if (!place) continue;
       const GpuCompletion completion = copy_once(*place);
       if (u32* const word = host_record(completion.target_word)) *word = completion.stamp;
-      if (completion.channel < kGpuChannels) notified.add(completion.channel);
+      if (completion.channel < kGpuChannelCount) notified.add(completion.channel);
       report(kNotified[d], completion.stamp, completion.channel, completion.stamp_word.address, tag);
     }
   return notified;
@@ -128,7 +128,7 @@ void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
   }
   if (notified.is_empty()) return;
   const u64 low = notified.word(0), high = notified.word(1);
-  report(GpuEvent::kNotified, static_cast<u32>(low), low >> 32, static_cast<u32>(high), high >> 32);
+  report(GpuEvent::kChannelsNotified, static_cast<u32>(low), low >> 32, static_cast<u32>(high), high >> 32);
   kpqPostMessage(GpuCompletionNotification{.channels = {low, high}});
 }
 

@@ -28,8 +28,8 @@ AvSession::Answer AvSession::command(u32 index, u32 size, const std::function<vo
   return send({.index = index, .size = size}, fill);
 }
 
-AvSession::Answer AvSession::command_with_data(u32 index, u32 size, u32 more,
-                                               const std::function<void(AVRecord&)>& fill) {
+AvSession::Answer AvSession::send_command_with_data(u32 index, u32 size, u32 more,
+                                                    const std::function<void(AVRecord&)>& fill) {
   return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
 }
 
@@ -41,7 +41,7 @@ Property AvSession::copy(u32 index) {
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord(std::span(record).subspan(sizeof header)).set(0, u32{kRoom});
   auto [status, data] =
-      session_->command_with_large_answer(kAvRecordPacket, record, static_cast<u32>(record.size()));
+      session_->send_command_with_large_answer(kAvRecordPacket, record, static_cast<u32>(record.size()));
   data.erase(data.begin(), data.begin() + std::min(data.size(), sizeof header));
   const Answer answer(status, std::move(data));
   if (status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)

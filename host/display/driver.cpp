@@ -167,7 +167,7 @@ void DisplayDriver::connect_host_driver() {
   switch_power(true);
 }
 
-void DisplayDriver::replace_crashed() {
+void DisplayDriver::take_over_after_crash() {
   completions.clear();
   link.reopen();
   connect_host_driver();

@@ -48,7 +48,7 @@ class DisplayDriver {
   void reset_connection();     // discards the state of the connection, because the firmware has restarted
   void restart_display();      // stops this driver and starts another one, while the firmware keeps running
   void connect_host_driver();  // starts this driver after another one has stopped
-  void replace_crashed();      // starts this driver after another one has crashed
+  void take_over_after_crash();  // starts this driver after another one has crashed
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
   void recalculate_compensation();  // recalculates the burn-in compensation from the current wear

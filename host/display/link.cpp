@@ -10,7 +10,7 @@ namespace host {
 namespace {
 
 // Returns the name of the operation for a call. Calls that always return the same value have no operation.
-const char* name_of(u32 selector) {
+const char* call_name(u32 selector) {
   switch (selector) {
 #define HOST_CALL(selector, target, operation, ...) \
   case selector:                                    \
@@ -78,7 +78,7 @@ void DisplayLink::report_call(bool from_host, u32 selector, std::span<const u8> 
                               std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
   session_.on_statement({session_.chip.core.now(), from_host, "call " + unpack_characters(selector, 4),
-                         print("%s(%s)%s", name_of(selector), describe_input(selector, input).c_str(),
+                         print("%s(%s)%s", call_name(selector), describe_input(selector, input).c_str(),
                                output ? (" =" + hex_bytes(std::as_bytes(*output))).c_str() : ", no answer")});
 }
 
@@ -121,7 +121,7 @@ void DisplayLink::discard_calls() {
 void DisplayLink::stop_answering() {
   discard_calls();
   session_.mailbox[kDisplayLinkEndpoint].on_message([](u64) {});
-  session_.mailbox.set_reading(true);  // the crash may have interrupted the host while it read messages
+  session_.mailbox.enable_reading(true);  // the crash may have interrupted the host while it read messages
 }
 
 void DisplayLink::reopen() {
@@ -211,10 +211,10 @@ void DisplayLink::receive(LinkMessage message) {
   if (message.phase == kLinkReply)
     ++stream.replies;
   else
-    serve(stream, message);
+    handle_call(stream, message);
 }
 
-void DisplayLink::serve(Stream& stream, LinkMessage message) {
+void DisplayLink::handle_call(Stream& stream, LinkMessage message) {
   const std::span<u8> place = buffer(kFirmwareSide, stream).subspan(message.offset, message.length);
   LinkCallHeader header;
   std::memcpy(&header, place.data(), sizeof header);

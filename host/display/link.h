@@ -49,7 +49,7 @@ class DisplayLink {
 
   void discard_calls();
   void receive(LinkMessage message);
-  void serve(Stream& stream, LinkMessage message);
+  void handle_call(Stream& stream, LinkMessage message);
   Stream& free_or_serving_stream();
   void report_call(bool from_host, u32 selector, std::span<const u8> input,
                    std::optional<std::span<const u8>> output) const;

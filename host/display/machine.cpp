@@ -5,7 +5,7 @@
 
 namespace host {
 
-extern const MachineKind display_machine = machine_kind<DisplayMachine>("dispfw");
+extern const MachineFactory display_machine = machine_factory<DisplayMachine>("dispfw");
 
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, {.host_ram = chip::kDisplayHostRam}) {

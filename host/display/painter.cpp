@@ -15,21 +15,21 @@ struct Component {
   u8 shift, bits;
   u8 right = 0;  // number of the pixel that the component belongs to, if the element contains several pixels
 };
-struct Element {  // the smallest unit of a plane; it contains one or more pixels
+struct PlaneElement {  // the smallest unit of a plane; it contains one or more pixels
   u8 plane, bits;
   u8 across = 1, down = 1;  // size in pixels
   std::vector<Component> components;
 };
-enum ValueRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
+enum ComponentRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
 struct PixelFormat {
   u32 code;
-  ValueRange range;
-  std::vector<Element> elements;
+  ComponentRange range;
+  std::vector<PlaneElement> elements;
 };
 
 constexpr ColourChannel Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
 
-PixelFormat video_format(u32 code, ValueRange range, u8 bits, u8 container, u8 across, u8 down) {
+PixelFormat video_format(u32 code, ComponentRange range, u8 bits, u8 container, u8 across, u8 down) {
   const u8 unused = container - bits;
   return {code,
           range,
@@ -95,7 +95,7 @@ bool has_headroom(const Canvas& canvas) {
          (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
 }
 
-u64 encode_component(const Component& component, ValueRange range, float value, bool has_headroom) {
+u64 encode_component(const Component& component, ComponentRange range, float value, bool has_headroom) {
   const auto& [channel, shift, bits, right] = component;
   if (range == kHalfFloatRange) return std::bit_cast<u16>(static_cast<_Float16>(value));
   const float max = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
@@ -133,7 +133,7 @@ u64 element_bit_offset(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y
          twiddled_index(x, y, across, down) * element_bits;
 }
 
-SurfacePlane create_plane(const Canvas& canvas, const Element& element) {
+SurfacePlane create_plane(const Canvas& canvas, const PlaneElement& element) {
   constexpr u32 kAlignment = 128;
   const u32 width = canvas.width / element.across, height = canvas.height / element.down;
   const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
@@ -196,7 +196,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
   description.bytes_per_row = description.planes[0].bytes_per_row;
   description.size = size;
   surface.memory = driver.session.memory.allocate(size);
-  for (const Element& element : format.elements) {
+  for (const PlaneElement& element : format.elements) {
     const SurfacePlane& plane = description.planes[element.plane];
     const u32 start =
         canvas.is_compressed ? +description.compression[element.plane].data_offset : +plane.offset;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 kRegionColumns = 3, kRegionRows = 5;  // number of regions for which the wear is reported
 constexpr u32 kFailedStatus = 1;
-constexpr std::size_t kSealWords = 8;
+constexpr std::size_t kHashWords = 8;
 
 u16 brightness_loss(u32 history, float life) {
   const double lost = 1 - std::exp(-std::pow(history / 32.0 / life, 0.6));
@@ -24,7 +24,7 @@ double gain(u32 history, float life) {
 
 }  // namespace
 
-PanelHistory::PanelHistory(DisplayLink& link, FindBuffer find) : find_(std::move(find)) {
+PanelHistory::PanelHistory(DisplayLink& link, BufferLookup find) : find_(std::move(find)) {
   link.answer(driver_calls::burn_in_panel, [this](u32 width, u32 height, u32, u32) {
     width_ = width;
     height_ = height;
@@ -42,9 +42,9 @@ PanelHistory::PanelHistory(DisplayLink& link, FindBuffer find) : find_(std::move
     return 0u;
   });
   link.answer(driver_calls::burn_in_bring, [this](u64 buffer, bool) {
-    std::vector<u32> sealed(samples.size() + kSealWords);
+    std::vector<u32> sealed(samples.size() + kHashWords);
     std::memcpy(sealed.data(), find_(buffer).bytes.data(), 4 * sealed.size());
-    const auto brought = std::span<const u32>(sealed).subspan(kSealWords);
+    const auto brought = std::span<const u32>(sealed).subspan(kHashWords);
     if (seal(brought) != sealed) return kFailedStatus;
     samples.assign(brought.begin(), brought.end());
     return 0u;
@@ -52,7 +52,7 @@ PanelHistory::PanelHistory(DisplayLink& link, FindBuffer find) : find_(std::move
 }
 
 std::vector<u32> PanelHistory::seal(std::span<const u32> samples) {
-  std::vector<u32> sealed(kSealWords);
+  std::vector<u32> sealed(kHashWords);
   SHA2_CTX hash;
   SHA256Init(&hash);
   SHA256Update(&hash, reinterpret_cast<const u8*>(samples.data()), samples.size_bytes());

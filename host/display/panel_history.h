@@ -11,8 +11,8 @@ namespace host {
 
 class PanelHistory {
  public:
-  using FindBuffer = std::function<Buffer(u64 handle)>;
-  PanelHistory(DisplayLink& link, FindBuffer find);
+  using BufferLookup = std::function<Buffer(u64 handle)>;
+  PanelHistory(DisplayLink& link, BufferLookup find);
 
   static std::vector<u32> seal(std::span<const u32> samples);
 
@@ -27,7 +27,7 @@ class PanelHistory {
   BimStatistics statistics() const;
   BicHostRegions regions() const;
 
-  FindBuffer find_;
+  BufferLookup find_;
   u32 width_ = 0, height_ = 0;
 };
 

@@ -39,12 +39,12 @@ std::string packet_type_name(const Packet& packet) {
 DisplaySessions::DisplaySessions(Session& session, u32 number)
     : session(session), link(session, number, {}, {.tag = kDisplayTag}) {
   link.on_record = [this](const RingRecord& record) { receive(record); };
-  link.name_interface = [this](u32 interface) {
+  link.interface_name = [this](u32 interface) {
     const auto known = sessions_.find(interface);
     const std::string place = print("%u/%#x", link.number, interface);
     return known == sessions_.end() ? place : known->second.name + ' ' + place;
   };
-  link.name_type = packet_type_name;
+  link.packet_type_name = packet_type_name;
 }
 
 void DisplaySessions::connect() {
@@ -165,8 +165,8 @@ DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_
   return sessions_.await_answer(begin_command(type, data, response_size));
 }
 
-DisplayAnswer DisplaySession::command_with_large_answer(u16 type, DisplayBytes data,
-                                                        u32 max_answer_size) const {
+DisplayAnswer DisplaySession::send_command_with_large_answer(u16 type, DisplayBytes data,
+                                                             u32 max_answer_size) const {
   SharedMemory& memory = sessions_.session.memory;
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
                output = memory.allocate(max_answer_size);
@@ -187,7 +187,7 @@ DisplayAnswer DisplaySession::command_with_large_answer(u16 type, DisplayBytes d
 
 Property DisplaySession::get_object(u16 type, DisplayBytes data) const {
   constexpr u32 kRoom = 256 << 10;
-  const DisplayAnswer answer = command_with_large_answer(type, data, kRoom);
+  const DisplayAnswer answer = send_command_with_large_answer(type, data, kRoom);
   if (answer.status != IoStatus::ok)
     throw std::runtime_error(
         print("%s refuses command %u with status %#x", name.c_str(), type, static_cast<u32>(answer.status)));

@@ -38,7 +38,7 @@ class DisplaySession {
 
   // These functions run the machine until the answer has arrived.
   DisplayAnswer command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
-  DisplayAnswer command_with_large_answer(
+  DisplayAnswer send_command_with_large_answer(
       u16 type, DisplayBytes data,
       u32 max_answer_size) const;                  // transfers data and answer through host memory
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read

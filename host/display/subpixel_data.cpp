@@ -55,8 +55,9 @@ std::vector<u8> SubpixelData::contents() const {
   for (const u16 each : brightness) append_big_endian(bytes, each);
   bytes.insert(bytes.end(), greys.begin(), greys.end());
   for (u32 table = 0; table < SpucData::tables(version); ++table)
-    for (u32 i = 0; i < 3 * kPoints * kPoints; ++i)
-      append_big_endian(bytes, value(table, i / kPoints / kPoints, i / kPoints % kPoints, i % kPoints));
+    for (u32 i = 0; i < 3 * kLevelCount * kLevelCount; ++i)
+      append_big_endian(
+          bytes, value(table, i / kLevelCount / kLevelCount, i / kLevelCount % kLevelCount, i % kLevelCount));
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 y = 0; y <= height / SpucHeader::kSampleDistance; ++y)
       for (u32 x = 0; x <= width / SpucHeader::kSampleDistance; ++x) {

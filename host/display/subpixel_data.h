@@ -11,14 +11,14 @@
 namespace host {
 
 struct SubpixelData {
-  static constexpr u32 kPoints = SpucData::kPoints;
+  static constexpr u32 kLevelCount = SpucData::kPoints;
 
   u32 version = 4;
   u16 width = 396, height = 484;  // size of the panel; versions other than 4 only support 368 x 448
   u16 lowest = 0, highest = 650;  // range of brightness, in nits
   std::array<u8, SpucHeader::kIdSize> panel_id{};
-  std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
-  std::array<u8, kPoints> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
+  std::array<u16, kLevelCount> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
+  std::array<u8, kLevelCount> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
   // Returns the drive value for each grey value. `brightness` and `grey` are indices in the arrays above. Data of
   // version 3 and 4 have a second table, which converts drive values back to grey values.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };

@@ -108,16 +108,16 @@ ShimDriver::Configuration ShimDriver::create_configuration(
     const auto lines = Board::lines(i);
     // The host sends the addresses of always-on shims in `windows` instead (see below).
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
-                      soc::Shim::kSize,
+                      soc::Shim::kWindowSize,
                       lines.unavailable,
                       lines.timeout,
                       lines.service,
-                      soc::Shim::kFifoMemory};
+                      soc::Shim::kFifoMemorySize};
   }
-  shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPower, Board::kPlainSize};
-  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kSize};
-  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kSize};
-  shims.windows[kFabricWindow] = {Board::kFabric, Board::kPlainSize};
+  shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPowerAddress, Board::kBlockSize};
+  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kWindowSize};
+  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kWindowSize};
+  shims.windows[kFabricWindow] = {Board::kFabricAddress, Board::kBlockSize};
   u32 channels[kShimCount]{};
   for (const auto& [type, count] : devices) {
     u32& next = channels[kDevices[type].shim];
@@ -142,10 +142,10 @@ void ShimDriver::share_memory() {
   // The firmware writes its dump text to this buffer when it writes a crash log.
   const Buffer dump_text = session.memory.allocate(32 << 10);
   set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
-  segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnitSize);
-  set(kSegmentListPage, segments_, kSegmentUnits);
-  responses_ = session.memory.allocate(kResponseSlots * sizeof(BufferTimes));
-  set(kResponsePage, responses_, kResponseSlots);
+  segments_ = session.memory.allocate(u64{kSegmentUnitCount} * kSegmentUnitSize);
+  set(kSegmentListPage, segments_, kSegmentUnitCount);
+  responses_ = session.memory.allocate(kResponseSlotCount * sizeof(BufferTimes));
+  set(kResponsePage, responses_, kResponseSlotCount);
   statistics_ = session.memory.allocate(sizeof(ShimStatistics));
   set(kStatisticsPage, statistics_, sizeof(ShimStatistics), kPerfEndpoint);
 }
@@ -162,14 +162,14 @@ u32 ShimDriver::allocate_units(u32 count) {
     if (first - free >= count) break;
     free = first + length;
   }
-  if (free + count > kSegmentUnits)
+  if (free + count > kSegmentUnitCount)
     throw std::runtime_error(print("the segment list has no room for %u more entries in a row", count));
   used_units_[free] = count;
   return free;
 }
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
-  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kUnits);
+  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kSizeInUnits);
   std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnitSize], &configuration,
               sizeof configuration);
   driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
@@ -183,7 +183,7 @@ u32 ShimStream::free_tag() const {
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   const u32 pages = static_cast<u32>(buffer.ranges.size());
-  const u32 unit = driver_.allocate_units(BufferDescriptor::kUnits + pages);
+  const u32 unit = driver_.allocate_units(BufferDescriptor::kSizeInUnits + pages);
   std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnitSize];
   BufferDescriptor descriptor{};
   descriptor.page_count = pages;

@@ -79,7 +79,7 @@ class ShimStream {
 
 class ShimDriver {
  public:
-  static constexpr u32 kSegmentUnits = 16384, kResponseSlots = kEndpointCount * kMaxTag;
+  static constexpr u32 kSegmentUnitCount = 16384, kResponseSlotCount = kEndpointCount * kMaxTag;
 
   explicit ShimDriver(Session& session);
 

@@ -4,6 +4,6 @@
 
 namespace host {
 
-extern const MachineKind dmashim_machine = machine_kind<ShimMachine>("dmashimfw");
+extern const MachineFactory dmashim_machine = machine_factory<ShimMachine>("dmashimfw");
 
 }  // namespace host

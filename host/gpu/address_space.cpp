@@ -15,7 +15,7 @@ constexpr u64 kFirstGpuAddress = 0x11'0000'0000;
 GpuAddressSpace::GpuAddressSpace(SharedMemory& memory)
     : memory_(memory), first_(memory.allocate(kGpuPageSize)), next_address_(kFirstGpuAddress) {}
 
-void GpuAddressSpace::describe(GpuInitData& data) {
+void GpuAddressSpace::fill_init_data(GpuInitData& data) {
   data.gpu_page_size = kGpuPageSize;
   data.gpu_page_shift = kPageBits;
   data.table_levels[0] = {

@@ -18,7 +18,7 @@ class GpuAddressSpace {
   u32& at(u64 gpu_address);  // translates the address like the GPU
 
   u64 root_table() const { return first_.address; }
-  static void describe(GpuInitData& data);
+  static void fill_init_data(GpuInitData& data);
 
  private:
   u64& entry_for(u64 gpu_address);

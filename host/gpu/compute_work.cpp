@@ -2,8 +2,8 @@
 
 namespace host {
 
-void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block) {
+void fill_compute_records(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
+                          const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block) {
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredComputeWork> stored{records.address_of(it.stored)};
@@ -20,7 +20,7 @@ void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWo
       GpuComputeEnd{
           .word = command_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});
   it.work = {.kind = kComputeWork, .target = target_of(work), .completion = parameters.completion};
-  set_stream(it.work, work, parameters, records.part(it.stream));
+  set_stream(it.work, work, parameters, records.member(it.stream));
 }
 
 }  // namespace host

@@ -11,7 +11,7 @@ struct ComputeWorkRecords {
   WorkStream<GpuComputeStart, GpuComputeEnd> stream;
 };
 
-void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block);
+void fill_compute_records(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
+                          const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block);
 
 }  // namespace host

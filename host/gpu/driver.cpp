@@ -26,8 +26,8 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       power(pool.add<GpuPowerRecord>()),
       recovery(pool.add<GpuRecovery>()),
       usage(pool.add<GpuUsage>()),
-      page_tables(pool.add<u64>(kGpuTranslationContexts)),
-      selector_words(pool.add<u32>(kGpuTranslationContexts)),
+      page_tables(pool.add<u64>(kGpuTranslationContextCount)),
+      selector_words(pool.add<u32>(kGpuTranslationContextCount)),
       session_(session),
       state_(state),
       event_ring_(add_ring<GpuEventRecord>(kGpuEventRingEntries)),
@@ -52,7 +52,7 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
   table.power = power;
   table.recovery = recovery;
   table.usage = usage;
-  table.selector_words = pool.add<u32>(kGpuTranslationContexts);
+  table.selector_words = pool.add<u32>(kGpuTranslationContextCount);
   state.selector_words = selector_words;
   state.page_tables = page_tables;
   *page_tables.record = addresses.root_table();

@@ -41,7 +41,7 @@ class GpuDriver {
     static_assert(sizeof command <= sizeof entry);
     std::memcpy(&entry, &command, sizeof command);
     append_entry(kGpuDeviceControlRing, entry);
-    send_doorbell(kVertex, kGpuPriorityLevels);
+    send_doorbell(kVertex, kGpuPriorityLevelCount);
   }
   GpuSettings settings{};
   void apply_settings();
@@ -54,7 +54,7 @@ class GpuDriver {
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
   std::vector<GpuStatisticRecord> statistics;
-  // Has to answer the recovery (GpuRecoveries::schedule_answer), for which the firmware waits. Set by GpuMachine.
+  // Has to answer the recovery (GpuRecoveryHandler::schedule_answer), for which the firmware waits. Set by GpuMachine.
   std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
   SharedPool& pool;

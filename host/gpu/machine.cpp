@@ -26,7 +26,7 @@ std::string describe_doorbell(bool, u64 word) {
   constexpr const char* kNames[] = {"vertex", "pixel", "compute", "no"};
   switch (bell.type) {
     case GpuDoorbell::kWork:
-      if (bell.level == kGpuPriorityLevels) return "commands for the firmware itself";
+      if (bell.level == kGpuPriorityLevelCount) return "commands for the firmware itself";
       return print("%s work of level %lu", kNames[bell.data_master], +bell.level);
     case GpuDoorbell::kMemory: return "the shared memory has changed";
     case GpuDoorbell::kRecover: return print("requests recovery %lu", +bell.token);
@@ -35,7 +35,7 @@ std::string describe_doorbell(bool, u64 word) {
 }
 }  // namespace
 
-extern const MachineKind gpu_machine = {
+extern const MachineFactory gpu_machine = {
     "gpufw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
       reject_options(options);
       auto machine = std::make_unique<GpuMachine>(image, options);
@@ -65,12 +65,12 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   data.state_area = {state_area.firmware_address};
   data.map_requests = {map_requests.firmware_address};
   data.memory_list = memory_list.address;
-  GpuAddressSpace::describe(data);
+  GpuAddressSpace::fill_init_data(data);
   map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRequestRingOffset},
                                        .entries = {map_requests.firmware_address + kMapRequestEntriesOffset}};
   state_area.at<GpuStateArea>().has_started = kNoStatus;
   driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.schedule_answer(); };
-  describe_hardware();
+  map_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   chip.on_power_down = [this] { power_controller.clear(); };
   session.protocols[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
@@ -105,7 +105,7 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
   session.mailbox[kGpuDoorbellEndpoint].send(bell.word);
 }
 
-void GpuMachine::describe_hardware() {
+void GpuMachine::map_hardware() {
   configuration->windows[kGpuWindow] = {.physical = chip::kGpu, .size = chip::kGpuSize, .is_written = 1};
   for (u32 d = 0; d < kDataMasterCount; ++d) configuration->instances[d] = (1 << kGpuInstanceCounts[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;

@@ -38,7 +38,7 @@ class GpuMachine : public Machine {
   soc::GpuPowerController power_controller;
   std::map<GpuWindowIndex, soc::Storage> neighbours;  // the blocks around the GPU that the firmware uses
   GpuDriver driver;
-  GpuRecoveries recoveries;
+  GpuRecoveryHandler recoveries;
 
   bool wait_for(const GpuStamp& stamp) {  // returns false if the stamp is not reached within a second
     return session.run_until([&] { return stamp.is_reached(); });
@@ -50,7 +50,7 @@ class GpuMachine : public Machine {
   static constexpr u32 kNoStatus = 0xFFFF'FFFF;
 
  private:
-  void describe_hardware();
+  void map_hardware();
   void send_init_data();
 };
 

@@ -12,8 +12,8 @@ void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[
 }
 }  // namespace
 
-void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
+void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
+                        const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PixelWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
@@ -52,11 +52,11 @@ void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& 
              .geometry = work.geometry->state,
              .needs_acknowledgement = work.needs_acknowledgement,
              .completion = parameters.completion};
-  set_stream(it.work, work, parameters, records.part(it.stream));
+  set_stream(it.work, work, parameters, records.member(it.stream));
 }
 
-void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
+void fill_plain_pixel_records(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
+                              const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PlainPixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
@@ -75,7 +75,7 @@ void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, cons
                                           .is_finished = work.is_skipped,
                                           .stored = stored});
   it.work = {.kind = kPlainPixelWork, .target = target_of(work), .completion = parameters.completion};
-  set_stream(it.work, work, parameters, records.part(it.stream));
+  set_stream(it.work, work, parameters, records.member(it.stream));
 }
 
 }  // namespace host

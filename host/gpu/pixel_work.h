@@ -21,9 +21,9 @@ struct PlainPixelWorkRecords {
   WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
 };
 
-void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
-void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
+void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
+                        const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
+void fill_plain_pixel_records(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
+                              const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 
 }  // namespace host

@@ -6,10 +6,10 @@ namespace {
 constexpr u32 kStateCount = 6, kMaxPerformance = kStateCount * 100;
 constexpr u32 kTicksPerMillisecond = 24'000;
 
-void describe_states(GpuConfiguration& it) {
+void fill_performance_states(GpuConfiguration& it) {
   it.states = kStateCount;
   for (u32 state = 1; state <= kStateCount; ++state) {
-    it.frequencies[state] = soc::GpuPowerController::kMegahertz * state;
+    it.frequencies[state] = soc::GpuPowerController::kFrequencyStepMegahertz * state;
     it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // in mV
     it.leakage[state] = it.second_shares[state] = 1;
     it.limits[state] = 100 * state / kStateCount;  // in percent of the highest power
@@ -17,7 +17,7 @@ void describe_states(GpuConfiguration& it) {
 }
 
 // The target is a load of 70 %. Each additional percent raises the speed by 3 % of a performance state.
-void describe_control(GpuPowerRecord& record) {
+void fill_control_parameters(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;
   record.power_limiter.level = record.power_limiter.base_level = kMaxPerformance;
@@ -42,8 +42,8 @@ void GpuMachine::enable_power_control() {
   configuration->follows_host_power = 1;
   configuration->check_period = kTicksPerMillisecond;
   configuration->scheduling_period = configuration->detects_hangs = 1;
-  describe_states(*configuration.record);
-  describe_control(*driver.power.record);
+  fill_performance_states(*configuration.record);
+  fill_control_parameters(*driver.power.record);
   auto& state = state_area.at<GpuStateArea>();
   state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kMaxPerformance;
   state.idle_passes = 2;

@@ -16,7 +16,7 @@ constexpr u64 kFirmwareEntrySize =
 // Returns a mask for the counters of all less urgent levels, which have higher numbers. The firmware keeps a 16-bit
 // counter for each of the four levels.
 constexpr u64 lower_priority_mask(u32 level) {
-  return level + 1 < kGpuPriorityLevels ? ~u64{0} << 16 * (level + 1) : 0;
+  return level + 1 < kGpuPriorityLevelCount ? ~u64{0} << 16 * (level + 1) : 0;
 }
 }  // namespace
 
@@ -42,13 +42,13 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       driver_(driver),
       stamp_(driver.pool.add<u32>()),
       ring_(driver.pool.add<GpuCommandRing>()),
-      commands_(driver.pool.add<u64>(kCommands)),
+      commands_(driver.pool.add<u64>(kCommandCapacity)),
       time_slice_(driver.pool.add<GpuTimeSlice>()),
       targets_(driver.pool.add<GpuTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
       usage_(driver.pool.add<u64>()),
       slots_(driver.pool.add<WorkRecords>(kGpuChannelEntries)) {
-  ring_->size = kCommands;
+  ring_->size = kCommandCapacity;
   *time_slice_.record = {.group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1};
   context_->ring = ring_;
   context_->commands = commands_;
@@ -91,10 +91,11 @@ GpuWorkPeriod GpuQueue::times_of(const GpuStamp& stamp) const {
 
 void GpuQueue::add_command(u64 address) {
   *commands_[next_command_].record = address;
-  next_command_ = (next_command_ + 1) % kCommands;
+  next_command_ = (next_command_ + 1) % kCommandCapacity;
 }
 
-u64 GpuQueue::describe(SharedRecord<WorkRecords> slot, const GpuWork& work, const GpuCompletion& completion) {
+u64 GpuQueue::fill_work_records(SharedRecord<WorkRecords> slot, const GpuWork& work,
+                                const GpuCompletion& completion) {
   WorkRecords& it = *slot.record;
   if (work.duration == 0) {
     it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
@@ -102,20 +103,20 @@ u64 GpuQueue::describe(SharedRecord<WorkRecords> slot, const GpuWork& work, cons
   }
   it.times = {};
   it.range = {{slot.address_of(it.times.begin)}, {slot.address_of(it.times.end)}};
-  const WorkParameters parameters{completion, context_, driver_.pool, usage_, slot.part(it.range)};
+  const WorkParameters parameters{completion, context_, driver_.pool, usage_, slot.member(it.range)};
   if (data_master == kVertex) {
-    describe_vertex_work(slot.part(it.vertex), work, parameters, driver_.vertex);
+    fill_vertex_records(slot.member(it.vertex), work, parameters, driver_.vertex);
     return slot.address_of(it.vertex.work);
   }
   if (data_master == kCompute) {
-    describe_compute_work(slot.part(it.compute), work, parameters, driver_.compute);
+    fill_compute_records(slot.member(it.compute), work, parameters, driver_.compute);
     return slot.address_of(it.compute.work);
   }
   if (!work.geometry) {
-    describe_plain_pixel_work(slot.part(it.plain_pixel), work, parameters, driver_.pixel);
+    fill_plain_pixel_records(slot.member(it.plain_pixel), work, parameters, driver_.pixel);
     return slot.address_of(it.plain_pixel.work);
   }
-  describe_pixel_work(slot.part(it.pixel), work, parameters, driver_.pixel);
+  fill_pixel_records(slot.member(it.pixel), work, parameters, driver_.pixel);
   return slot.address_of(it.pixel.work);
 }
 
@@ -163,7 +164,7 @@ GpuStamp GpuQueue::submit(const GpuWork& work) {
   const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
   const SharedRecord<WorkRecords> slot = slots_[gpu_channel_entry(stamp.value)];
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
-  add_command(describe(
+  add_command(fill_work_records(
       slot, work,
       {.stamp_word = stamp_, .stamp = stamp.value, .channel = channel, .tag = static_cast<u32>(submitted_)}));
   push_commands();

@@ -69,7 +69,7 @@ class GpuQueue {
   void discard_work();  // marks all stamps as reached
 
   GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
-  u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kBusyUnit
+  u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kBusyUnitCycles
 
   const u32 channel;
   const GpuDataMaster data_master;
@@ -80,14 +80,14 @@ class GpuQueue {
 
  private:
   struct WorkRecords;
-  static constexpr u32 kCommands = 1024;
+  static constexpr u32 kCommandCapacity = 1024;
 
   void add_command(u64 address);
   void add_barriers(const GpuWork& work);
   void push_commands();
   void grow_buffer(SharedRecord<WorkRecords> slot, const GpuWork& work, u32 stamp);
-  u64 describe(SharedRecord<WorkRecords> slot, const GpuWork& work,
-               const GpuCompletion& completion);  // returns the command's address
+  u64 fill_work_records(SharedRecord<WorkRecords> slot, const GpuWork& work,
+                        const GpuCompletion& completion);  // returns the command's address
 
   GpuDriver& driver_;
   u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;

@@ -2,7 +2,7 @@
 
 namespace host {
 
-void GpuRecoveries::request() {
+void GpuRecoveryHandler::request() {
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kRecover;
   bell.token = requests_.token;
@@ -10,7 +10,7 @@ void GpuRecoveries::request() {
   schedule_answer();
 }
 
-void GpuRecoveries::schedule_answer() {
+void GpuRecoveryHandler::schedule_answer() {
   session_.chip.core.schedule_after(answer_delay, [this] {
     if (!requests_.recovery_pending) {
       schedule_answer();

@@ -6,9 +6,9 @@
 
 namespace host {
 
-class GpuRecoveries {
+class GpuRecoveryHandler {
  public:
-  GpuRecoveries(Session& session, GpuDriver& driver, GpuMapRequests& requests)
+  GpuRecoveryHandler(Session& session, GpuDriver& driver, GpuMapRequests& requests)
       : session_(session), driver_(driver), requests_(requests) {}
 
   void request();  // requests a recovery, which discards all work

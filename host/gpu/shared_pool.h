@@ -17,7 +17,7 @@ struct SharedRecord {
   SharedRecord operator[](u32 index) const { return {record + index, address + index * sizeof(T)}; }
   operator GpuPointer<T>() const { return {address}; }
   template <typename Member>
-  SharedRecord<Member> part(Member& member) const {
+  SharedRecord<Member> member(Member& member) const {
     return {&member, address_of(member)};
   }
   template <typename Member>

@@ -4,8 +4,8 @@
 
 namespace host {
 
-void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block) {
+void fill_vertex_records(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
+                         const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block) {
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;
@@ -43,7 +43,7 @@ void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork
              .partial_render_entry = static_cast<u8>(work.rendered_by->next_entry()),
              .partial_render_needs_permission = work.partial_render_needs_permission,
              .completion = parameters.completion};
-  set_stream(it.work, work, parameters, records.part(it.stream));
+  set_stream(it.work, work, parameters, records.member(it.stream));
 }
 
 }  // namespace host

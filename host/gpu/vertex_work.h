@@ -12,7 +12,7 @@ struct VertexWorkRecords {
   WorkStream<GpuVertexStart, GpuVertexEnd> stream;
 };
 
-void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block);
+void fill_vertex_records(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
+                         const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block);
 
 }  // namespace host

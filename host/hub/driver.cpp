@@ -10,7 +10,7 @@
 
 namespace host {
 namespace {
-std::string name_type(const Packet& packet) {
+std::string packet_type_name(const Packet& packet) {
   if (packet.category == PacketCategory::report)
     return packet.type == kServiceDescriptor ? "there is a service" : "";
   if (packet.category != PacketCategory::command) return "";
@@ -30,7 +30,7 @@ std::string name_type(const Packet& packet) {
 
 std::string motion_packet_name(const Packet& packet) {
   const bool is_report = packet.category == PacketCategory::report && packet.type == kSensorData;
-  return is_report ? describe_motion_report(packet.payload) : name_type(packet);
+  return is_report ? describe_motion_report(packet.payload) : packet_type_name(packet);
 }
 }  // namespace
 
@@ -107,12 +107,12 @@ HubDriver::HubDriver(Session& session) : session_(session) {
     LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
                                              LinkConfig{LinkOpening::awaits_ready, LinkFlow::on_request});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
-    link.name_interface = [this, &link](u32 connection) {
+    link.interface_name = [this, &link](u32 connection) {
       const auto known = services_.find({link.number, connection});
       const std::string place = print("%u/%#x", link.number, connection);
       return known == services_.end() ? place : known->second.name + ' ' + place;
     };
-    link.name_type = name_type;
+    link.packet_type_name = packet_type_name;
   }
 }
 
@@ -128,7 +128,7 @@ void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet
   if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
     const auto service = Reader(packet.payload).read<ServiceDescriptor>();
     const std::string name = text_of(service.name);
-    if (name == "qvra") link.name_type = motion_packet_name;
+    if (name == "qvra") link.packet_type_name = motion_packet_name;
     services_.try_emplace(place, session_, link, connection, name, +service.id);
     return;
   }

@@ -22,7 +22,7 @@ soc::ChipOptions always_on_chip() {
 }
 }  // namespace
 
-extern const MachineKind hub_machine = {
+extern const MachineFactory hub_machine = {
     "hubfw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
       soc::HubBoardOptions board;
       for (const std::string& choice : options.choices) board.select_option(choice);

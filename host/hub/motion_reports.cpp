@@ -181,7 +181,7 @@ consteval bool have_different_codes() {
 }
 
 template <typename... Reports>
-std::string describe_if_type_is(std::span<const std::byte> report) {
+std::string describe_if_type_matches(std::span<const std::byte> report) {
   static_assert(have_different_codes<Reports...>(), "a new report has the code of another one");
   std::string line;
   const auto try_as = [&]<typename Report>(const Report& empty) {
@@ -196,14 +196,14 @@ std::string describe_if_type_is(std::span<const std::byte> report) {
 
 std::string describe_motion_report(std::span<const std::byte> report) {
   const std::string line =
-      describe_if_type_is<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport,
-                          UserReport, CalibrationReport, VersionReport, BasebandSpeedReport,
-                          ActivityDiagnostics, GyroTemperatureReport, GyroEstimationReport, GyroBiasReport,
-                          GyroscopeReport, GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport,
-                          HeightReport, SegmentReport, TesselRecord, ImpactReport, FallStatusReport,
-                          EarlyEvaluationReport, FallDistanceReport, PeakHistogram, JerkHistogram,
-                          ImpactCodeCounts, RecordingReport, FastRecording, RotationRecording,
-                          AttitudeRecording, PressureRecording>(report);
+      describe_if_type_matches<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport,
+                               UserReport, CalibrationReport, VersionReport, BasebandSpeedReport,
+                               ActivityDiagnostics, GyroTemperatureReport, GyroEstimationReport,
+                               GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
+                               MagneticDisturbance, ClimbReport, HeightReport, SegmentReport, TesselRecord,
+                               ImpactReport, FallStatusReport, EarlyEvaluationReport, FallDistanceReport,
+                               PeakHistogram, JerkHistogram, ImpactCodeCounts, RecordingReport, FastRecording,
+                               RotationRecording, AttitudeRecording, PressureRecording>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

@@ -136,7 +136,7 @@ void PackedLog::request_new_lines() {
   endpoint_.send(word.word);
 }
 
-void PackedLog::set_reading(bool on) {
+void PackedLog::enable_reading(bool on) {
   is_reading_ = on;
   if (on && unread_) read({*unread_});
 }

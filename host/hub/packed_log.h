@@ -23,7 +23,7 @@ class PackedLog {
 
   void
   request_new_lines();  // requests all records now, even if they are still too few for the image to announce them
-  void set_reading(bool on);
+  void enable_reading(bool on);
 
  private:
   void receive(u64 word);

@@ -54,7 +54,7 @@ IoStatus Ranging::request(u16 ticket, const SessionKind& kind, bool outlives_sle
   return request(wanted);
 }
 
-IoStatus Ranging::advertise(bool is_received, u64 address, u8 type) {
+IoStatus Ranging::simulate_advertisement(bool is_received, u64 address, u8 type) {
   constexpr u8 kReceived = 4, kSent = 2;
   struct [[gnu::packed]] {
     u8 id, unused[3] = {};

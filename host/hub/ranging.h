@@ -38,7 +38,7 @@ class Ranging {
   IoStatus reset();
 
   // Simulates that the Bluetooth controller has received or sent an advertisement.
-  IoStatus advertise(bool is_received, u64 address, u8 type);
+  IoStatus simulate_advertisement(bool is_received, u64 address, u8 type);
 
   struct Distance {
     u16 ticket;

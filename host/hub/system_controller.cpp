@@ -49,10 +49,10 @@ void SystemController::Doorbell::write(u64 offset, int width, u64 value) {
   constexpr soc::Time kLatency = 5 * soc::kMicrosecond;
   Storage::write(offset, width, value);
   if (offset == kDoorbellOffset && value == kDoorbellValue)
-    controller.session_.chip.schedule_after(kLatency, [this] { controller.serve(); });
+    controller.session_.chip.schedule_after(kLatency, [this] { controller.read_packets(); });
 }
 
-void SystemController::serve() {
+void SystemController::read_packets() {
   for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_)) {
     interface_ = record.interface;
     for (PacketReader packets(record.payload); const auto packet = packets.next();) handle_packet(*packet);

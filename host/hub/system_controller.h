@@ -31,7 +31,7 @@ class SystemController {
     SystemController& controller;
   };
 
-  void serve();
+  void read_packets();
   void handle_packet(const Packet& packet);
   void send(const Packet& packet, std::span<const std::byte> payload);
 

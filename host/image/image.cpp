@@ -13,8 +13,8 @@
 
 namespace host {
 namespace {
-void check_image(bool condition, const std::string& complaint) {
-  if (!condition) throw std::runtime_error("bad image: " + complaint);
+void check_image(bool condition, const std::string& error) {
+  if (!condition) throw std::runtime_error("bad image: " + error);
 }
 
 std::vector<std::byte> read_file(const std::string& path) {

@@ -16,7 +16,7 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
   switch (index) {
     case kScratchChannels:
       if (from_host) return print("boot record at %#x", value);
-      if (value == kHandshake) return "asleep";
+      if (value == kHandshakeValue) return "asleep";
       return value < kMaxCount ? print("%u channels", value) : print("channel table at %#x", value);
     case kScratchTableSize: return print("in a table of %u bytes", value);
     case kScratchRowSize: return print("with rows of %u bytes", value);
@@ -49,7 +49,7 @@ std::string describe_event(const Buffer& message) {
 NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     : session_(session), platform_(platform) {
   platform_.on_scratch = [this](u32 index, u32 value) { on_register_written(index, value); };
-  for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisters; ++i)
+  for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisterCount; ++i)
     session_.protocols[kScratchEndpoint + i] = {
         "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
           return describe_scratch_word(i, from_host, static_cast<u32>(word));
@@ -92,7 +92,7 @@ void NeuralHost::describe_channels() {
 void NeuralHost::on_register_written(u32 index, u32 value) {
   session_.mailbox.record_word(false, kScratchEndpoint + index, value);
   if (index == kScratchGo && value == 0 && stage_ == go_sent) stage_ = running;
-  if (value != kHandshake) return;
+  if (value != kHandshakeValue) return;
   if (index == kScratchAsleep) stage_ = asleep;
   if (index == kScratchStep && stage_ == asleep)
     stage_ = running;
@@ -138,7 +138,7 @@ void NeuralHost::send_boot_record() {
                     record.bytes.begin() + offsetof(BootRecord, arguments));
   stage_ = boot_record_sent;
   write_register(kScratchChannels, static_cast<u32>(record.address));
-  write_register(kScratchStep, ~kHandshake);
+  write_register(kScratchStep, ~kHandshakeValue);
 }
 
 void NeuralHost::read_channels() {
@@ -152,7 +152,7 @@ void NeuralHost::read_channels() {
                         Ring::kHost);
   }
   stage_ = go_sent;
-  write_register(kScratchGo, kHandshake);
+  write_register(kScratchGo, kHandshakeValue);
 }
 
 void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
@@ -180,16 +180,16 @@ void NeuralHost::read_events() {
     if (session_.on_statement)
       session_.on_statement({session_.chip.core.now(), false, "event", describe_event(event)});
     handle_event(event);
-    kept_.push_back(*message);
-    if (!keeps_messages_) return_messages();
+    unreturned_messages_.push_back(*message);
+    if (!is_event_reading_suspended_) return_messages();
   }
 }
 
 void NeuralHost::return_messages() {
-  for (const Message& message : std::exchange(kept_, {})) send(kEventChannel, message, 0);
+  for (const Message& message : std::exchange(unreturned_messages_, {})) send(kEventChannel, message, 0);
 }
 void NeuralHost::set_event_reading_suspended(bool on) {
-  keeps_messages_ = on;
+  is_event_reading_suspended_ = on;
   if (on) return;
   return_messages();
   read_buffers();
@@ -207,7 +207,7 @@ void NeuralHost::read_buffers() {
   while (const auto allocation = rings_.at(kBuffersInChannel).receive())
     if (allocation->address)
       session_.memory.release(session_.memory.at(allocation->address, sizeof(BufferMessage)));
-  if (keeps_messages_) return;
+  if (is_event_reading_suspended_) return;
   while (const auto message = rings_.at(kBuffersOutChannel).receive()) {
     returned_buffers.push_back(
         {message->argument, session_.memory.at(message->address, message->length).at<BufferMessage>()});

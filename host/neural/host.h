@@ -134,8 +134,8 @@ class NeuralHost {
   std::span<ChannelRow> channels_;
   std::vector<Ring> rings_;
   std::vector<std::string> lines_;
-  std::vector<Message> kept_;  // messages that the host has not returned yet
-  bool keeps_messages_ = false;
+  std::vector<Message> unreturned_messages_;  // messages that the host has not returned yet
+  bool is_event_reading_suspended_ = false;
   Buffer packed_;  // memory for all buffers that are allocated while `packing` is set
   u64 next_ = 0;   // offset of the free part of packed_
 };

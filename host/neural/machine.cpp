@@ -25,7 +25,7 @@ soc::ChipOptions neural_chip() {
 }
 }  // namespace
 
-extern const MachineKind neural_machine = machine_kind<NeuralMachine>("neuralfw");
+extern const MachineFactory neural_machine = machine_factory<NeuralMachine>("neuralfw");
 
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, with_load_address(options), neural_chip()),

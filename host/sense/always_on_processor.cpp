@@ -48,20 +48,20 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   links[2].on_record = [this](const RingRecord& record) { handle_detent_message(record); };
   for (u32 link = 0; link < links.size(); ++link)
     links[link].on_change = [this, link](LinkActivity activity) {
-      if (activity == LinkActivity::shut_down) end_requests(link);
+      if (activity == LinkActivity::shut_down) clear_requests(link);
     };
 }
 
 // When a link shuts down, everything that the coprocessor has requested over it ends.
-void AlwaysOnProcessor::end_requests(u32 link) {
+void AlwaysOnProcessor::clear_requests(u32 link) {
   if (link == kMotionLink) {
     set_sample_period(0);
     set_activity_reports(false);
   }
-  if (link == kPowerLink) switch_dma(false);
+  if (link == kPowerLink) set_dma_power(false);
 }
 
-void AlwaysOnProcessor::switch_dma(bool on) {
+void AlwaysOnProcessor::set_dma_power(bool on) {
   powers_dma = on;
   on_dma_power(on);
 }
@@ -125,7 +125,7 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
     if (powers_dma == bool(request.on))
       throw std::runtime_error(request.on ? "the image requests power for DMA twice"
                                           : "the image releases power for DMA twice");
-    switch_dma(request.on);
+    set_dma_power(request.on);
   }
   answer(kPowerLink, kDmaPowerAnswer);
 }

@@ -61,8 +61,8 @@ class AlwaysOnProcessor {
   void send_activity();
   void set_sample_period(u32 period);
   void set_activity_reports(bool on);
-  void end_requests(u32 link);
-  void switch_dma(bool on);
+  void clear_requests(u32 link);
+  void set_dma_power(bool on);
 
   Session& session_;
   soc::Alarm next_sample_, next_activity_;

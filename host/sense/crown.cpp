@@ -3,10 +3,10 @@
 #include "sense/merva/protocol.h"
 
 namespace host {
-std::optional<CrownTurn> parse_crown_turn(const SensingReport& report) {
+std::optional<CrownRotation> parse_crown_rotation(const SensingReport& report) {
   const auto turn = report_as<MervaTurnReport>(report, kMerva, kMervaTurn);
   if (!turn) return std::nullopt;
-  return CrownTurn{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
+  return CrownRotation{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
 }
 
 std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& report) {

@@ -14,12 +14,12 @@
 namespace host {
 namespace {
 constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchTriggerLine = 1;
-constexpr u32 kOpticalCommands = 3,
-              kOpticalFrames = 4;  // sequencer channels
-constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
-// These pins switch the optical front end: kOpticalPower in the first generation, kOpticalReset in the second one,
+constexpr u32 kOpticalCommandChannel = 3,
+              kOpticalFrameChannel = 4;  // sequencer channels
+constexpr u32 kAuxiliaryCommandChannel = 0, kAuxiliaryFrameChannel = 5;
+// These pins switch the optical front end: kOpticalPowerPin in the first generation, kOpticalResetPin in the second one,
 // where it also switches the kelsund chip.
-constexpr u32 kOpticalPower = 71, kOpticalReset = 44;
+constexpr u32 kOpticalPowerPin = 71, kOpticalResetPin = 44;
 constexpr u32 kPinsDrivenAtStart[] = {41, 44, 45,  52,
                                       57, 71, 103, 112};  // already outputs when the firmware starts
 constexpr u32 kManagementEndpoint = 34;
@@ -64,7 +64,7 @@ u8 activity_code(soc::Wrist::Movement movement) {
 }
 }  // namespace
 
-extern const MachineKind sense_machine = machine_kind<SensingMachine>("sensefw_");
+extern const MachineFactory sense_machine = machine_factory<SensingMachine>("sensefw_");
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, sensing_chip(sensing_memory_map(image))),
@@ -93,32 +93,32 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
   chip.core.add_device(map.dock + chip::kDockFifo, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
-  chip.core.add_device(chip::kSensingPins, soc::Pins::kSize, pins);
+  chip.core.add_device(chip::kSensingPins, soc::Pins::kWindowSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
-  chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
+  chip.core.add_device(map.sequencer, soc::Sequencer::kWindowSize, sequencer);
   chip.core.add_device(chip::watchdog_timer(map), 8, watchdog);
   if (kelsund_stream) chip.core.add_device(chip::kSyncClock, chip::kSyncClockSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
                              [this] { second_coprocessor.power_off(); });
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
-  sequencer.connect(kOpticalCommands, optical_link_);
-  sequencer.connect(kOpticalFrames, optical_link_);
+  sequencer.connect(kOpticalCommandChannel, optical_link_);
+  sequencer.connect(kOpticalFrameChannel, optical_link_);
   const u32 optical_line = is_second_generation(image) ? 3 : 4;
   optical_front_end->frame_is_ready = [this, optical_line](bool level) {
     sequencer.set_trigger(optical_line, level);
   };
   if (!is_second_generation(image)) {
-    sequencer.connect(kAuxiliaryCommands, auxiliary_link_);
-    sequencer.connect(kAuxiliaryFrames, auxiliary_link_);
+    sequencer.connect(kAuxiliaryCommandChannel, auxiliary_link_);
+    sequencer.connect(kAuxiliaryFrameChannel, auxiliary_link_);
     auxiliary_front_end.frame_is_ready = [this](bool level) {
-      sequencer.set_trigger(kAuxiliaryFrames, level);
+      sequencer.set_trigger(kAuxiliaryFrameChannel, level);
     };
   }
-  for (const u32 pin : kPinsDrivenAtStart) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
-  pins.names[kOpticalPower] = "optical_power";
-  pins.names[kOpticalReset] = "optical_reset";
-  pins.output(is_second_generation(image) ? kOpticalReset : kOpticalPower) = [this](bool on) {
+  for (const u32 pin : kPinsDrivenAtStart) pins.set(sizeof(u32) * pin, soc::Pins::kDrivenLow);
+  pins.names[kOpticalPowerPin] = "optical_power";
+  pins.names[kOpticalResetPin] = "optical_reset";
+  pins.output(is_second_generation(image) ? kOpticalResetPin : kOpticalPowerPin) = [this](bool on) {
     if (kelsund_stream) kelsund.set_power(on);
     optical_front_end->set_power(on);
     auxiliary_front_end.set_power(on);

@@ -146,7 +146,7 @@ void Watch::start_sensing() {
   require(host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, "wake the host by notices");
   require(host.trigger(kOptical), "start the optical device");
   if (sensing->crown) {
-    set_crown_mode(CrownMode::turns);
+    set_crown_mode(CrownMode::rotation);
     require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
@@ -168,8 +168,9 @@ void Watch::start_light_sensor() {
   require(light.set(kLightCalibration, hub.board.environment.light.calibration()),
           "calibrate the light sensor");
   require(light.set(kReportInterval, u16{100}), "report the light");
-  require(command_hub(kCrosstalk, static_cast<u32>(ServiceOperation::set), kTells, bytes_of(u32{1})).status,
-          "send the light to the display");
+  require(
+      send_hub_command(kCrosstalk, static_cast<u32>(ServiceOperation::set), kTells, bytes_of(u32{1})).status,
+      "send the light to the display");
 }
 
 void Watch::start_pedometer() {
@@ -205,7 +206,7 @@ void Watch::simulate_idle() {
 void Watch::simulate_use() {
   wake_host(hub);
   if (display) wake_host(*display);
-  if (sensing && sensing->crown) set_crown_mode(CrownMode::turns);
+  if (sensing && sensing->crown) set_crown_mode(CrownMode::rotation);
 }
 
 void Watch::put_host_to_sleep(Machine& machine) {
@@ -222,7 +223,7 @@ void Watch::wake_host(Machine& machine) {
   if (&machine == &hub) hub.driver.start();
 }
 
-HubAnswer Watch::command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
+HubAnswer Watch::send_hub_command(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
   const u32 head[] = {service, operation, key};
   return hub.driver.service("HMXApp").command(kForwardRequest, join(bytes_of(head), data));
 }
@@ -230,7 +231,7 @@ HubAnswer Watch::command_hub(u32 service, u32 operation, u32 key, std::span<cons
 template <typename Value>
 Value Watch::get_detent_property(u32 key) {
   constexpr u32 kDetents = 0x482;
-  return Reader(command_hub(kDetents, static_cast<u32>(ServiceOperation::get), key).data).read<Value>();
+  return Reader(send_hub_command(kDetents, static_cast<u32>(ServiceOperation::get), key).data).read<Value>();
 }
 u32 Watch::detent_count() {
   constexpr u32 kCount = 209;

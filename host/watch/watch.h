@@ -72,7 +72,7 @@ class Watch {
   void start_light_sensor();
   void start_pedometer();
   void handle_report(const SensingReport& report);
-  HubAnswer command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data = {});
+  HubAnswer send_hub_command(u32 service, u32 operation, u32 key, std::span<const std::byte> data = {});
   template <typename Value>
   Value get_detent_property(u32 key);
 

@@ -56,12 +56,12 @@ struct I2CPort : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines, &bus_model};
-  NativeWindow window{kWindow, soc::Sequencer::kSize, model},
-      bus_window{kBusWindow, soc::CommandBus::kSize, bus_model};
+  NativeWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+      bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
   TwoWireInterface bus{{kBusWindow, 0x1000}, kBusLine};
-  Sequencer scm{{kWindow, soc::Sequencer::kSize},
+  Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
                 {.parent = &bus,
-                 .mode = Sequencer::kRecovering,
+                 .mode = Sequencer::kNotifiesParent,
                  .done_line = kLines.done,
                  .threshold_line = kLines.threshold,
                  .error_line = kLines.error}};

@@ -102,8 +102,8 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(0, serial_interfaces[0], Sequencer::kSerial),
     make_sequencer(1, serial_interfaces[1], Sequencer::kSerial),
     make_sequencer(2, serial_interfaces[2], Sequencer::kSerial),
-    make_sequencer(3, two_wire_interfaces[0], Sequencer::kRecovering),
-    make_sequencer(4, two_wire_interfaces[1], Sequencer::kRecovering),
+    make_sequencer(3, two_wire_interfaces[0], Sequencer::kNotifiesParent),
+    make_sequencer(4, two_wire_interfaces[1], Sequencer::kNotifiesParent),
 };
 constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
                                                                   .time_limit = 10'000,

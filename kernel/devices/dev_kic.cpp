@@ -136,7 +136,7 @@ KSQ_status InterruptController::control(u32 selector, u64 argument, void* result
 }
 
 void InterruptController::dispatch(u32 kind) {
-  if (kind == kFast) {
+  if (kind == kFiq) {
     if (read<FastPending>(*this).word) _ksq_crashlog_fatal();
     return;
   }

@@ -161,9 +161,9 @@ TEST_F(InterruptControllerTest, EntersLowPowerDespiteAPendingMailboxInterrupt) {
 }
 
 TEST_F(InterruptControllerTest, StopsTheImageIfAnFiqIsPending) {
-  dispatch(InterruptController::kFast);
+  dispatch(InterruptController::kFiq);
   model.set_fast_pending(1);
-  EXPECT_THROW(dispatch(InterruptController::kFast), Stopped);
+  EXPECT_THROW(dispatch(InterruptController::kFiq), Stopped);
   native_interrupts_enabled = true;
 }
 }  // namespace

@@ -29,14 +29,14 @@ inline _ksq_thread* switch_if_pending() {
 }
 inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->context : nullptr; }
 
-[[gnu::noinline]] ThreadFrame* handle() {
+[[gnu::noinline]] ThreadFrame* handle_interrupts() {
   handle_pending_interrupts();
   return frame_of(switch_if_pending());
 }
 
-// Like handle(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
+// Like handle_interrupts(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
 // of the handler and the thread switch.
-[[gnu::noinline]] ThreadFrame* handle_with_accounting() {
+[[gnu::noinline]] ThreadFrame* handle_interrupts_with_accounting() {
   CpuTimeAccounts& accounts = cached_accounts();
   accounts.enter(&accounts.interrupt, read_counter());
   handle_pending_interrupts();
@@ -51,7 +51,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 
 // Handles interrupts while a trace is active. The trace's reader is notified first, since that may make a more urgent
 // thread runnable.
-[[gnu::noinline]] ThreadFrame* handle_with_trace() {
+[[gnu::noinline]] ThreadFrame* handle_interrupts_with_trace() {
   _ksq_pulvo_interrupt_began();
   handle_pending_interrupts();
   _ksq_pulvo_interrupt_ended();
@@ -64,11 +64,11 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 ThreadFrame* _ksq_arch_interrupt() {
   const u8 readers = _ksq_pulvo_active;
   if (readers & kTracingActive) [[unlikely]]
-    return handle_with_trace();
-  return readers ? handle_with_accounting() : handle();
+    return handle_interrupts_with_trace();
+  return readers ? handle_interrupts_with_accounting() : handle_interrupts();
 }
 
-void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
+void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFiq); }
 
 ThreadFrame* _ksq_arch_svc_handler() {
   const _ksq_thread* const next = switch_if_pending();

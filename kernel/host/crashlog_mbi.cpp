@@ -79,12 +79,12 @@ void return_host_buffer() {
 
 void on_power_changed(void*, const KSQ_power_change& change) {
   if (!change.resets_session) return;
-  if (change.enters_on()) {
+  if (change.is_power_up()) {
     if (KSQ_crashlog_settings.host_provides_buffer) return request_host_buffer();
     const KSQ_status status = KSQ_mbi_endpoint_send_msg(
         state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
     KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
-  } else if (change.leaves_on() && KSQ_crashlog_settings.host_provides_buffer) {
+  } else if (change.is_power_down() && KSQ_crashlog_settings.host_provides_buffer) {
     return_host_buffer();
   }
 }

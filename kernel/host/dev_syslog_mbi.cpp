@@ -222,7 +222,7 @@ void SyslogDevice::use_host_buffer(u64 address) {
 // quiesced has not started the log's endpoint yet.
 void SyslogDevice::on_power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
-  if (change.enters_on() && other_side_is_on && !is_remote_awake) on_host_wakeup();
+  if (change.is_power_up() && other_side_is_on && !is_remote_awake) on_host_wakeup();
   if (change.to > change.from) return;
   if (is_remote_awake) on_host_sleep();
   if (change.resets_session) disconnect_host();

@@ -97,7 +97,7 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* messag
 }
 
 namespace {
-constexpr u32 kWorkloopStack = 2048, kWorkloopPriority = 57;
+constexpr u32 kWorkloopStackSize = 2048, kWorkloopPriority = 57;
 
 // Starts the kernel's endpoints that an image's table may contain. The trace device starts its endpoint itself.
 KSQ_status start_system_endpoint(u32 number, KSQ_workloop* report_workloop) {
@@ -119,7 +119,8 @@ void _ksq_start_system_endpoints(const KSQ_endpoint_record* table, KSQ_workloop*
     if (!is_system_endpoint(table->number)) continue;
     KSQ_status status = KSQ_ST_OK;
     if (!has_workloop)
-      status = KSQ_workloop_create(&ksq_ep_work, "ksq_ep_work", nullptr, kWorkloopStack, kWorkloopPriority);
+      status =
+          KSQ_workloop_create(&ksq_ep_work, "ksq_ep_work", nullptr, kWorkloopStackSize, kWorkloopPriority);
     has_workloop = true;
     if (status == KSQ_ST_OK) status = start_system_endpoint(table->number, report_workloop);
     KSQ_CHECK(status == KSQ_ST_OK || status == KSQ_ST_BAD_STATE,

@@ -79,7 +79,7 @@ struct FakeMailbox : KSQ_dev_handle {
       self(device).messages.push_back(*reinterpret_cast<MailboxMessage*>(message));
     return self(device).send_status;
   }
-  static u64 receive_several(KSQ_dev_handle* device, u64 to, u64 count, u64) {
+  static u64 receive_messages(KSQ_dev_handle* device, u64 to, u64 count, u64) {
     auto& queue = self(device).messages;
     u32& room = *reinterpret_cast<u32*>(count);
     room = std::min<u32>(room, queue.size());
@@ -88,7 +88,7 @@ struct FakeMailbox : KSQ_dev_handle {
     return !queue.empty();
   }
   static constexpr KSQ_dev_method run[10] = {control, nullptr, nullptr, set_callback, send,
-                                             nullptr, nullptr, nullptr, nullptr,      receive_several};
+                                             nullptr, nullptr, nullptr, nullptr,      receive_messages};
 };
 }  // namespace
 

@@ -255,10 +255,10 @@ void release_buffer() {
 }
 
 void on_power_changed(void*, const KSQ_power_change& change) {
-  if (change.leaves_on() && !change.is_idle) cancel_waits();
+  if (change.is_power_down() && !change.is_idle) cancel_waits();
   if (!change.resets_session) return;
-  if (change.enters_on()) request_buffer();
-  if (change.leaves_on()) release_buffer();
+  if (change.is_power_up()) request_buffer();
+  if (change.is_power_down()) release_buffer();
 }
 }  // namespace
 

@@ -29,7 +29,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
 
   u64 ring_size() const { return round_up(ring.capacity * sizeof(KdebugEvent), kPageSize); }
   KSQ_status start();
-  KSQ_status make_own_ring();
+  KSQ_status make_local_ring();
   KSQ_status request_notification();
   void suspend();
   void resume();
@@ -67,7 +67,7 @@ KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
   }
 }
 
-KSQ_status KdebugDevice::make_own_ring() {
+KSQ_status KdebugDevice::make_local_ring() {
   const KdebugSettings& settings = KSQ_kdebug_settings;
   if (settings.local_only) return KSQ_ST_BAD_STATE;
   const u64 size = ring_size();
@@ -100,7 +100,7 @@ KSQ_status KdebugDevice::start() {
   ring.capacity = settings.capacity;
   endpoint = endpoint_handle(0, settings.endpoint);
   workloop = settings.workloop ? settings.workloop : &ksq_ep_work;
-  KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
+  KSQ_status status = settings.own_ring ? make_local_ring() : KSQ_ST_OK;
   if (status != KSQ_ST_OK) return status;
   _ksq_event_source_init<&KdebugDevice::serve_next_request>(&source, this);
   status = _ksq_workloop_add_event_source(workloop, &source);
@@ -159,7 +159,7 @@ void KdebugDevice::handle_request(KdebugWord request) {
     case kKdebugReset: discard_events(); return reset_notifications();
     case kKdebugDisable: enabled = false; return;
     case kKdebugEnable: enabled = true; return;
-    case kKdebugNotifyMe: is_notification_requested = true; return;
+    case kKdebugRequestNotification: is_notification_requested = true; return;
     case kKdebugQuery: return answer_query();
     case kKdebugFilterChanged:
       if (filter_mapping) ignore(KSQ_mc_assume(filter_mapping));
@@ -238,7 +238,7 @@ void KdebugDevice::restore_notification() {
 }
 
 void on_own_power_changed(void*, const KSQ_power_change& change) {
-  if (change.enters_on() && !change.is_idle) device.restore_notification();
+  if (change.is_power_up() && !change.is_idle) device.restore_notification();
 }
 
 void on_host_power_changed(void*, const KSQ_power_change& change) {

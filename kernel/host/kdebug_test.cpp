@@ -80,7 +80,7 @@ TEST(Kdebug, LosesNothingWhileTheHostSleeps) {
   ASSERT_TRUE(_ksq_kdebug_record(0x3101'0000, 0));
   EXPECT_EQ(native_cache_operations.size(), 1u);
 
-  say(u64{kKdebugNotifyMe} << 48);
+  say(u64{kKdebugRequestNotification} << 48);
   EXPECT_EQ(notifications, 1u);
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_IDLE), KSQ_ST_OK);
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);

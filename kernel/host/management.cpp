@@ -62,8 +62,8 @@ void handle_power_down(ManagementRecord& record, const KSQ_power_change& change)
 
 void on_power_changed(void* context, const KSQ_power_change& change) {
   auto& record = *static_cast<ManagementRecord*>(context);
-  if (change.enters_on()) handle_power_up(record, change);
-  if (change.leaves_on()) handle_power_down(record, change);
+  if (change.is_power_up()) handle_power_up(record, change);
+  if (change.is_power_down()) handle_power_down(record, change);
 }
 
 KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {

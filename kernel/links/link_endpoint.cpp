@@ -42,7 +42,7 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
 // Checks the rings after a sleep: when the image wakes up, it discards waiting messages, but the records in the rings
 // remain.
 void LinkEndpoint::on_power_changed(void* endpoint, const KSQ_power_change& change) {
-  if (change.enters_on()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
+  if (change.is_power_up()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
 }
 
 void LinkEndpoint::retry_reading() {
@@ -115,7 +115,7 @@ RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 
   return RingStatus::written;
 }
 
-void LinkEndpoint::coalesce(u16 records) {
+void LinkEndpoint::set_records_per_doorbell(u16 records) {
   flush();
   const LockGuard lock(sending_);
   transmit_.bell.coalesced = records;

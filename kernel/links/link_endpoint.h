@@ -37,8 +37,8 @@ class LinkEndpoint : public LinkConversation {
   // Writes a record that is not urgent to a separate ring, the ring for deferred records. The other side may read it at
   // any time, but is only notified when the ring fills up.
   RingStatus send_deferred(std::span<const RingPart> parts, u32 interface);
-  void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
-  void flush();                // notifies the other side of all records now
+  void set_records_per_doorbell(u16 records);  // sets the number of records per doorbell, see doorbell.h
+  void flush();                                // notifies the other side of all records now
 
   _ksq_endpoint_handle handle() const { return handle_; }
 

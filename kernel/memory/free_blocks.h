@@ -54,7 +54,7 @@ class FreeBlocks {
   // size. This is usually the case. Otherwise, returns false and does nothing.
   static bool resize_in_place(HeapBlock* block, u64 size) {
     const u64 old_size = block->size();
-    if (std::min(old_size, size) < kSmall || !have_same_bin(old_size, size)) return false;
+    if (std::min(old_size, size) < kSmallSizeLimit || !have_same_bin(old_size, size)) return false;
     if (block->smaller && block->smaller->size() >= size) return false;
     if (block->larger && block->larger->size() < size) return false;
     if (!block->is_valid()) [[unlikely]]
@@ -69,7 +69,7 @@ class FreeBlocks {
     return have_same_bin(old_size, size) && !block->larger;
   }
 
-  static bool is_small(u64 size) { return size < kSmall; }
+  static bool is_small(u64 size) { return size < kSmallSizeLimit; }
   // Inserts a small block at the beginning of its list, whose blocks all have the same size. Returns false and does
   // nothing if the block that was the first one so far is corrupt.
   bool insert_small(HeapBlock* block, u64 size) {
@@ -93,9 +93,9 @@ class FreeBlocks {
  private:
   void set_occupied(u64 bin) { occupied_ |= u64{1} << bin; }
 
-  static constexpr u64 kSmall = 256;
+  static constexpr u64 kSmallSizeLimit = 256;
   static u64 bin_of(u64 size) {
-    if (size < kSmall) return size / 8;
+    if (size < kSmallSizeLimit) return size / 8;
     asm volatile("" : "+r"(size));  // keeps the compiler from calculating the following for small sizes, too
     const u64 shift = 61 - std::countl_zero(size);
     const u64 highest_bits = size >> shift;  // the three highest bits, a number from 4 to 7

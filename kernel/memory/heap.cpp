@@ -15,9 +15,9 @@ u64 block_size(u64 size) {
 constexpr u64 kSizeLimit = -u64{16};  // larger sizes would overflow
 
 // Each pool ends with a block that is never free.
-constexpr u64 kPoolEndSize = 32;
-HeapBlock* pool_start(u64 base) { return HeapBlock::at(round_up(base, 8)); }
-HeapBlock* pool_end(u64 end) { return HeapBlock::at(end / 8 * 8 - kPoolEndSize); }
+constexpr u64 kEndMarkerSize = 32;
+HeapBlock* first_block(u64 base) { return HeapBlock::at(round_up(base, 8)); }
+HeapBlock* end_marker(u64 end) { return HeapBlock::at(end / 8 * 8 - kEndMarkerSize); }
 
 u64 previous_free_flag(const HeapBlock* header) {
   return header->isPreviousFree() ? HeapBlock::kPreviousFree : 0;
@@ -38,7 +38,7 @@ void* KSQHeap::allocateBlock(u64 size) {
 
   const u64 newFreeSize = header->size() - needed;
   if (!free_.resize_in_place(header, newFreeSize)) return allocate_from(header, needed);
-  return mark_allocated(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
@@ -49,15 +49,15 @@ void* KSQHeap::allocateBlock(u64 size) {
   free_.remove(header);
   if (newFreeSize < kMinBlockSize) return mark_allocated(header, old_size, 0);
   free_.insert(header, newFreeSize);
-  return mark_allocated(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Misuse that would corrupt the heap stops the image in the debug and in the release configuration.
-#define CHECK_BLOCK(holds, text, block) \
-  do {                                  \
-    KSQ_ASSERT(holds, text);            \
-    if (!(holds)) [[unlikely]]          \
-      (block)->stop();                  \
+#define CHECK_BLOCK(condition, text, block) \
+  do {                                      \
+    KSQ_ASSERT(condition, text);            \
+    if (!(condition)) [[unlikely]]          \
+      (block)->stop();                      \
   } while (false)
 
 inline HeapBlock* KSQHeap::allocated_block(void* address) {
@@ -83,7 +83,7 @@ void KSQHeap::releaseBlock(void* block) {
     next->set_previous_free(true);
   }
   if (header->isPreviousFree()) {
-    HeapBlock* const previous = header->block_after(-header->previous_size());
+    HeapBlock* const previous = header->block_at_offset(-header->previous_size());
     KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
     if (previous->getNext() != header) [[unlikely]]
       previous->stop();
@@ -118,7 +118,7 @@ void* KSQHeap::allocate_pages(u64 size) {
   if (pages != data && pages - data < kMinBlockSize) pages += kPageSize;
   if (const u64 before = pages - data) {
     HeapBlock* const header = HeapBlock::of(block);
-    header->block_after(before)->set(header->size() - before, 0);
+    header->block_at_offset(before)->set(header->size() - before, 0);
     header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }
@@ -131,7 +131,7 @@ void* KSQHeap::resize_block(void* address, u64 size) {
   HeapBlock* const header = allocated_block(original);
   if (size > kSizeLimit) return nullptr;
   const u64 needed = block_size(size);
-  if (original != address || (needed > header->size() && !absorb_next(header, needed)))
+  if (original != address || (needed > header->size() && !extend_into_next(header, needed)))
     return move_block(header, address, size);
   if (const u64 rest_size = header->size() - needed; rest_size >= kMinBlockSize) {
     header->set(needed, previous_free_flag(header));
@@ -143,7 +143,7 @@ void* KSQHeap::resize_block(void* address, u64 size) {
 }
 
 // Merges the block with a free one after it if both together are large enough, and returns whether it did.
-bool KSQHeap::absorb_next(HeapBlock* header, u64 needed) {
+bool KSQHeap::extend_into_next(HeapBlock* header, u64 needed) {
   HeapBlock* const next = header->getNext();
   const u64 size = header->size() + next->size();
   if (!next->isFree() || size < needed) return false;
@@ -174,9 +174,9 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   }
   if (!before && !after && pool_count_ == std::size(pools_)) return KSQ_ST_NO_MEMORY;
 
-  HeapBlock* const first = before ? pool_end(base) : pool_start(base);
-  HeapBlock* const last = after ? pool_start(end) : pool_end(end);
-  if (!after) std::memset(static_cast<void*>(last), 0, kPoolEndSize);
+  HeapBlock* const first = before ? end_marker(base) : first_block(base);
+  HeapBlock* const last = after ? first_block(end) : end_marker(end);
+  if (!after) std::memset(static_cast<void*>(last), 0, kEndMarkerSize);
   first->set(last->address() - first->address(), before ? previous_free_flag(first) : 0);
   releaseBlock(first->data());
 

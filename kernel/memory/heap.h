@@ -17,7 +17,7 @@ class KSQHeap {
   void* allocateBlock(u64 size);  // returns null if no block fits; aligned to 8 bytes
   void releaseBlock(void* block);
   // Releases the block if this takes few steps; otherwise does nothing and returns false.
-  bool release_quickly(void* block);
+  bool try_fast_release(void* block);
   void* allocate_aligned_block(u64 alignment, u64 size);
   void* allocate_pages(u64 size);               // returns a page-aligned block
   void* resize_block(void* address, u64 size);  // returns null and changes nothing if no block fits
@@ -48,7 +48,7 @@ class KSQHeap {
 
   static HeapBlock* allocated_block(void* address);
   void* allocate_from(HeapBlock* header, u64 needed);
-  bool absorb_next(HeapBlock* header, u64 needed);
+  bool extend_into_next(HeapBlock* header, u64 needed);
   void* move_block(HeapBlock* header, const void* data, u64 size);
   void record_pool(Pool pool, Pool* before, Pool* after);
 
@@ -61,15 +61,15 @@ class KSQHeap {
 // Releases a block in the two most frequent cases: if it lies behind a large free block, from which it was probably
 // cut, it becomes a part of that block again; if it is small and has no free neighbours, it is added to the free
 // blocks. Returns false in all other cases, including errors, which are left to releaseBlock.
-inline bool KSQHeap::release_quickly(void* block) {
+inline bool KSQHeap::try_fast_release(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
   if (!HeapBlock::is_aligned_header_without_flags(block, HeapBlock::kFree)) return false;
   const u64 size = header->size();
-  HeapBlock* const next = header->block_after(size);
+  HeapBlock* const next = header->block_at_offset(size);
   if (!next->is_header_without_flags(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
   if (header->isPreviousFree()) {
     const u64 previous_size = header->previous_size();
-    HeapBlock* const previous = header->block_after(-previous_size);
+    HeapBlock* const previous = header->block_at_offset(-previous_size);
     if (!previous->is_free_block_of_size(previous_size) ||
         !FreeBlocks::stays_last_in_bin(previous, previous_size, previous_size + size))
       return false;

@@ -11,13 +11,13 @@ class HeapBlock {
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
   static HeapBlock* of(void* data) { return at(reinterpret_cast<u64>(data) - kHeaderSize); }
   u64 address() const { return reinterpret_cast<u64>(this); }
-  HeapBlock* block_after(u64 bytes) const { return at(address() + bytes); }
+  HeapBlock* block_at_offset(u64 bytes) const { return at(address() + bytes); }
   void* data() { return &smaller; }
 
   u64 size() const { return word_ & ~u64{7}; }
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
-  HeapBlock* getNext() const { return block_after(size()); }
+  HeapBlock* getNext() const { return block_at_offset(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
   bool is_header_without_flags(u64 without) const { return !(word_ & (kImplausibleSizeBits | without)); }
@@ -37,10 +37,10 @@ class HeapBlock {
   // A free block also contains its size at the end.
   void set_free(u64 size) {
     word_ = size | kFree;
-    block_after(size - 8)->word_ = size;
+    block_at_offset(size - 8)->word_ = size;
   }
   u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free
-  bool is_valid() const { return block_after(size() - 8)->word_ == size(); }
+  bool is_valid() const { return block_at_offset(size() - 8)->word_ == size(); }
 
   // Stops the image because the block is corrupt.
   [[noreturn, gnu::cold, gnu::noinline]] void stop() const;

@@ -124,7 +124,7 @@ class HeapTest : public testing::Test {
 
   void release(char* address) {
     live.erase(address);
-    if (!heap.release_quickly(address)) heap.releaseBlock(KSQHeap::enclosing_block(address));
+    if (!heap.try_fast_release(address)) heap.releaseBlock(KSQHeap::enclosing_block(address));
   }
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};

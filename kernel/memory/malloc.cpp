@@ -87,9 +87,9 @@ void* _ksq_allocate_pages(u64 size) {
 
 namespace {
 // Releases the block if the lock is free and this takes few steps. Masks interrupts instead of taking the lock.
-inline bool release_quickly(void* block) {
+inline bool try_fast_release(void* block) {
   const BriefInterruptGuard guard;
-  return !guard.were_masked() && state.lock.word == 0 && state.heap.release_quickly(block);
+  return !guard.were_masked() && state.lock.word == 0 && state.heap.try_fast_release(block);
 }
 
 [[gnu::noinline]] void release(void* address) {
@@ -99,7 +99,7 @@ inline bool release_quickly(void* block) {
 }  // namespace
 
 extern "C" void free(void* address) noexcept {
-  if (address && !release_quickly(address)) release(address);
+  if (address && !try_fast_release(address)) release(address);
 }
 
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size) {

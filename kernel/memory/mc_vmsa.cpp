@@ -51,14 +51,14 @@ void set_host_access(bool open) {
 // twice for each change of the host's power state: before all other callbacks, and after them with equal values in
 // `from` and `to`. When the host wakes up, the first call makes the memory cacheable. When the host falls asleep, the
 // second call makes it uncacheable.
-void host_power_changed(void*, const KSQ_power_change& change) {
+void on_host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_host_access(false);
-  if (change.enters_on()) set_host_access(true);
+  if (change.is_power_up()) set_host_access(true);
 }
 }  // namespace
 
-void mc_watch_host_power() { ignore(_ksq_power_set_primary_callback(0, host_power_changed, nullptr)); }
+void mc_watch_host_power() { ignore(_ksq_power_set_primary_callback(0, on_host_power_changed, nullptr)); }
 
 void _ksq_mc_transient_begin() {
   const SpinlockGuard lock(transient_lock);

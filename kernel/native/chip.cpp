@@ -85,7 +85,7 @@ void NativeChip::run_until(u64 end) {
 }
 
 u64 NativeChip::next_event_time() const {
-  const u64 event = events_.empty() ? ~u64{0} : events_.begin()->first, call = native_next_timer_call();
+  const u64 event = events_.empty() ? ~u64{0} : events_.begin()->first, call = native_next_timer_deadline();
   return std::min(event, call > native_ticks ? call : ~u64{0});
 }
 
@@ -94,7 +94,7 @@ void NativeChip::run_events() {
     events_.extract(events_.begin()).mapped()();
 }
 
-bool NativeChip::is_interrupted() const { return line_ || native_next_timer_call() <= native_ticks; }
+bool NativeChip::is_interrupted() const { return line_ || native_next_timer_deadline() <= native_ticks; }
 
 void NativeChip::handle_interrupts() {
   for (u32 round = 0; native_thread_context && native_interrupts_enabled && is_interrupted(); ++round) {
@@ -104,7 +104,7 @@ void NativeChip::handle_interrupts() {
 }
 
 void NativeChip::handle_next_interrupt() {
-  if (native_next_timer_call() <= native_ticks) native_expire_next_call();
+  if (native_next_timer_deadline() <= native_ticks) native_expire_next_timer_call();
   const u32 line = static_cast<u32>(interrupts.read(kEventRegister, 4));  // reading also masks the line
   if (!line) return;
   const Handler handler = handlers[line];

@@ -66,7 +66,7 @@ void switch_if_pending() {
 
 bool await_timer_call() {
   if (!native_has_timer_call()) return false;
-  native_run_handler(native_expire_next_call);
+  native_run_handler(native_expire_next_timer_call);
   return true;
 }
 
@@ -78,7 +78,7 @@ void idle() {
 
 void (*_ksq_platform_wait_for_interrupt)() = idle;
 
-void native_interrupt(const std::function<void()>& handler) {
+void native_run_as_interrupt(const std::function<void()>& handler) {
   if (!native_interrupts_enabled) fail("an interrupt while they are masked");
   native_run_handler(handler);
 }

@@ -15,4 +15,4 @@ void native_start_threads();
 _ksq_thread* native_start_thread(u32 priority, std::function<void()> body);
 
 // Calls the handler as an interrupt of the current thread.
-void native_interrupt(const std::function<void()>& handler);
+void native_run_as_interrupt(const std::function<void()>& handler);

@@ -43,9 +43,9 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
 }
 
 bool native_has_timer_call() { return !calls.empty(); }
-u64 native_next_timer_call() { return calls.empty() ? ~u64{0} : calls.front()->deadline; }
+u64 native_next_timer_deadline() { return calls.empty() ? ~u64{0} : calls.front()->deadline; }
 
-void native_expire_next_call() {
+void native_expire_next_timer_call() {
   _ksq_timer_call* const call = calls.front();
   calls.erase(calls.begin());
   check(call);

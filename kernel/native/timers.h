@@ -3,5 +3,5 @@
 #include "common/types.h"
 
 bool native_has_timer_call();
-u64 native_next_timer_call();    // returns the deadline in ticks; all bits set: there is none
-void native_expire_next_call();  // advances the clock to the deadline and runs the call
+u64 native_next_timer_deadline();      // returns the deadline in ticks; all bits set: there is none
+void native_expire_next_timer_call();  // advances the clock to the deadline and runs the call

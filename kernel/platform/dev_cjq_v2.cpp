@@ -58,7 +58,7 @@ void wait_with_registers_saved() {
 }
 
 u32 write_crash_section(void* device, u8* output, u32 capacity) {
-  u64 words[ControlBlock::kStatusWords];
+  u64 words[ControlBlock::kStatusWordCount];
   if (capacity < sizeof words) {
     _ksq_crashlog_truncated();
     return 0;
@@ -134,7 +134,7 @@ void ControlBlock::enable_core(bool on) {
 
 void ControlBlock::write_sleep_bit(bool on) {
   const BriefInterruptGuard whole;
-  modify_sleep_bit(on);
+  set_sleep_bit(on);
 }
 
 void ControlBlock::set_sleep_allowed(u32 on) {

@@ -18,10 +18,10 @@ struct ControlBlock : KSQ_dev_handle {
   // Shorter forms of suspend and resume, for a core with retention: they let it sleep during a wait, but save nothing,
   // since it keeps its registers. Interrupts must be masked.
   void begin_wait() {
-    if (!may_sleep_) modify_sleep_bit(true);
+    if (!may_sleep_) set_sleep_bit(true);
   }
   void end_wait() {
-    if (!may_sleep_) modify_sleep_bit(false);
+    if (!may_sleep_) set_sleep_bit(false);
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
@@ -37,12 +37,12 @@ struct ControlBlock : KSQ_dev_handle {
   void set_core_option(bool on);  // changes a control bit that only some core types have
   bool core_option() const;
 
-  static constexpr u32 kStatusWords = 6;
+  static constexpr u32 kStatusWordCount = 6;
   void read_status(u64* words) const;
 
  private:
   void write_sleep_bit(bool on);
-  void modify_sleep_bit(bool on) {
+  void set_sleep_bit(bool on) {
     modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
   }
 

@@ -26,7 +26,7 @@ class AllInterruptsGuard {
   BriefInterruptGuard others_;
 };
 
-bool is_idle(const PowerMachine& power) {
+bool is_idle(const PowerStateMachine& power) {
   return !power.is_held() && !power.has_request() && _ksq_scheduler_has_only_caller();
 }
 
@@ -78,7 +78,7 @@ bool _ksq_power_idle(u32 state) {
 }
 
 void _ksq_power_nap() {
-  PowerMachine& power = keep_address_in_register(_ksq_power);
+  PowerStateMachine& power = keep_address_in_register(_ksq_power);
   while (power.can_nap_without_callbacks()) {
     const u64 masks = _ksq_get_masks();
     _ksq_mask_all();

@@ -117,7 +117,7 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
 
 void _ksq_platform_account_sleep() {
   const u64 now = read_counter();
-  _ksq_duty_cycle.fall_asleep(now);
+  _ksq_duty_cycle.begin_sleep(now);
   _ksq_pulvo_fall_asleep(now);
 }
 void _ksq_platform_account_waking() {

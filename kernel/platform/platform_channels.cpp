@@ -26,7 +26,7 @@ u64 power_state_time(void*, u32 index, u64* count) {
 // Calls `read` with the stack that the channel's element `index` describes: the stack of the thread with this number
 // or, for the last element, the stack of the interrupt handlers.
 template <typename Read>
-u64 call_with_stack(u64 channel, u32 index, Read read) {
+u64 read_stack(u64 channel, u32 index, Read read) {
   if (index + 1 == thread_element_count()) {
     const u64 base = link_symbol_value(__ksq_irq_stack);
     return read(base, link_symbol_value(__ksq_crt_irq_stack_top) - base);
@@ -38,9 +38,9 @@ u64 call_with_stack(u64 channel, u32 index, Read read) {
   return read(thread->stack_base, thread->stack_size);
 }
 
-u64 used_stack(void*, u32 index) { return call_with_stack(kUsedStackId, index, _ksq_stack_unused_bytes); }
+u64 used_stack(void*, u32 index) { return read_stack(kUsedStackId, index, _ksq_stack_unused_bytes); }
 u64 total_stack(void*, u32 index) {
-  return call_with_stack(kTotalStackId, index, [](u64, u64 size) { return size; });
+  return read_stack(kTotalStackId, index, [](u64, u64 size) { return size; });
 }
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
@@ -150,7 +150,7 @@ u32 write_power_counters(void*, u8* output, u32 capacity) {
 }  // namespace
 
 void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
-  if (!change.enters_on() || !change.resets_session) return;
+  if (!change.is_power_up() || !change.resets_session) return;
   static bool has_crash_section = false, has_channels = false;
   if (!has_crash_section) {
     const KSQ_status status =

@@ -54,7 +54,7 @@ void handle_host_power_change(u32 route) {
   ignore(KSQ_platform_ack_remote_power_state(host.state, host.record));
 }
 
-void sleep_and_return(u32 state) {
+void sleep_and_restore_state(u32 state) {
   _ksq_power_sleep(state);
   // After waking up, the core returns to its previous state, unless another state was requested meanwhile.
   u32 served = state;
@@ -75,7 +75,7 @@ void enter_state(u32 state) {
     if (state >= KSQ_POWER_QUIESCED)
       _ksq_power.state = state;
     else
-      sleep_and_return(state);
+      sleep_and_restore_state(state);
     _ksq_power.entering = _ksq_power.state;
   }
   ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
@@ -111,7 +111,7 @@ void idle() {
   return _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
          deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + microseconds;
 }
-bool is_timer_call_near() {
+bool is_timer_call_due_soon() {
   return _ksq_power.idle_timeout && is_timer_call_due_within(_ksq_power.idle_timeout);
 }
 }  // namespace
@@ -126,7 +126,7 @@ KSQ_status _ksq_power_start(u64 stack_size) {
   constexpr u32 kThreadMode = 2;
   _ksq_power.requested = KSQ_POWER_ON;
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
-  const NoPreemption guard;
+  const PreemptionGuard guard;
   _ksq_thread* const thread =
       KSQ_thread_create("power", _ksq_power_thread, &_ksq_power, nullptr, stack_size, kPowerPriority - 1);
   if (!thread) return KSQ_ST_NO_MEMORY;
@@ -143,7 +143,7 @@ KSQ_status _ksq_power_start(u64 stack_size) {
     enter_state(requested);
   else if (_ksq_power.holds)
     wait_until(&_ksq_power, [&] { return has_request() || !_ksq_power.holds; });
-  else if (is_timer_call_near())
+  else if (is_timer_call_due_soon())
     wait_until(&_ksq_power, _ksq_power.idle_timeout, has_request);
   else
     idle();

@@ -4,10 +4,10 @@
 
 bool PowerCallbacks::add(const PowerCallback& callback) {
   if (count_ == capacity_) {
-    void* const larger = std::realloc(entries_, (capacity_ + kGrowth) * sizeof(PowerCallback));
+    void* const larger = std::realloc(entries_, (capacity_ + kCapacityIncrement) * sizeof(PowerCallback));
     if (!larger) return false;
     entries_ = static_cast<PowerCallback*>(larger);
-    capacity_ += kGrowth;
+    capacity_ += kCapacityIncrement;
   }
   entries_[count_++] = callback;
   return true;

@@ -32,7 +32,7 @@ class PowerCallbacks {
   }
 
  private:
-  static constexpr u32 kGrowth = 10;
+  static constexpr u32 kCapacityIncrement = 10;
 
   // May be reallocated when a callback registers another one, so pointers to entries must not be kept.
   PowerCallback* entries_ = nullptr;

@@ -4,7 +4,7 @@
 
 struct DutyCycle {
   void start(u64 now) { started_at = now; }
-  void fall_asleep(u64 now) { slept_at = now; }
+  void begin_sleep(u64 now) { slept_at = now; }
   void wake(u64 now) { asleep += now - slept_at; }
 
   u64 started_at = 0, slept_at = 0;

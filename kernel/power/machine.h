@@ -39,7 +39,7 @@ struct RoutePowerState {
 
 constexpr u32 kPowerPriority = 63;  // above all other threads
 
-struct PowerMachine {
+struct PowerStateMachine {
   // The following members are written in any context.
   std::atomic<u32> holds = 1;  // each hold prevents idling; the image starts with one
   std::atomic<u32> requested = KSQ_POWER_OFF;
@@ -87,4 +87,4 @@ struct PowerMachine {
                          .resets_session = resets_session(lower)});
   }
 };
-extern PowerMachine _ksq_power;
+extern PowerStateMachine _ksq_power;

@@ -8,7 +8,7 @@
 #include "kernel/power/machine.h"
 #include "kernel/scheduler/switching.h"
 
-constinit PowerMachine _ksq_power;
+constinit PowerStateMachine _ksq_power;
 
 namespace {
 KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* context) {

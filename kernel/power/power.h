@@ -19,8 +19,8 @@ struct KSQ_power_change {
   bool begins_sleep = false, ends_sleep = false;
   u32 route = 0;  // for a change of the host's state: the route that reported it
 
-  bool enters_on() const { return to == KSQ_POWER_ON && from != to; }
-  bool leaves_on() const { return from == KSQ_POWER_ON && from != to; }
+  bool is_power_up() const { return to == KSQ_POWER_ON && from != to; }
+  bool is_power_down() const { return from == KSQ_POWER_ON && from != to; }
 };
 using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
 

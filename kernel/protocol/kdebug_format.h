@@ -39,7 +39,7 @@ enum KdebugRequest : u32 {
   kKdebugReset = 4,
   kKdebugDisable = 5,
   kKdebugEnable = 6,
-  kKdebugNotifyMe = 7,
+  kKdebugRequestNotification = 7,
   kKdebugQuery = 8,
   kKdebugFilterChanged = 9,
 };

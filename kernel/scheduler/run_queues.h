@@ -6,13 +6,13 @@
 
 class RunQueues {
  public:
-  static constexpr u32 kPriorities = 64;
+  static constexpr u32 kPriorityCount = 64;
 
   bool is_empty() const { return ready_ == 0; }
 
   // Returns the first thread of the highest priority. At least one thread must be runnable.
   _ksq_thread* best() const {
-    _ksq_thread* const thread = queues_[kPriorities - 1 - std::countl_zero(ready_)].first();
+    _ksq_thread* const thread = queues_[kPriorityCount - 1 - std::countl_zero(ready_)].first();
     if (!thread) __builtin_unreachable();
     return thread;
   }
@@ -43,5 +43,5 @@ class RunQueues {
   using Queue = List<_ksq_thread, RunList>;
 
   u64 ready_ = 0;  // bit n is set while queue n is not empty
-  Queue queues_[kPriorities];
+  Queue queues_[kPriorityCount];
 };

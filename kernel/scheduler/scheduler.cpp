@@ -17,7 +17,7 @@ namespace {
 
 // Yields when switching threads is not allowed: only requests a switch, which follows at the end of the interrupt
 // handler or of Scheduler::hold.
-[[gnu::cold]] void yield_later() {
+[[gnu::cold]] void request_yield() {
   const BriefInterruptGuard guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
   _ksq_thread* const self = _ksq_current_threads[0];
@@ -85,7 +85,7 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const BriefInterruptGuard&
 void KSQ_thread_yield() {
   const u64 masks = _ksq_get_masks();
   if (_ksq_masks_irq(masks) || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    return yield_later();
+    return request_yield();
   _ksq_mask_events();
   _ksq_thread* const self = _ksq_current_threads[0];
   _ksq_thread* const next = _ksq_scheduler.runnable.next_with_same_priority(self);

@@ -17,11 +17,11 @@ bool _ksq_scheduler_preemption_enabled();
 // Returns whether no other thread is runnable; call with interrupts masked.
 bool _ksq_scheduler_has_only_caller();
 
-class NoPreemption {
+class PreemptionGuard {
  public:
-  NoPreemption() : previous_(_ksq_scheduler_disable_preemption()) {}
-  ~NoPreemption() { _ksq_scheduler_enable_preemption(previous_); }
-  NoPreemption(const NoPreemption&) = delete;
+  PreemptionGuard() : previous_(_ksq_scheduler_disable_preemption()) {}
+  ~PreemptionGuard() { _ksq_scheduler_enable_preemption(previous_); }
+  PreemptionGuard(const PreemptionGuard&) = delete;
 
  private:
   bool previous_;

@@ -96,7 +96,7 @@ void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
 }
 
 void set_base_priority(_ksq_thread* thread, u32 priority, const BriefInterruptGuard& guard) {
-  thread->base_priority = static_cast<u8>(std::min(priority, RunQueues::kPriorities - 1));
+  thread->base_priority = static_cast<u8>(std::min(priority, RunQueues::kPriorityCount - 1));
   update_priority(thread);
   if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT) update_owner_priority(*thread);
   reschedule(guard);

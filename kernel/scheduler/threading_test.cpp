@@ -12,7 +12,7 @@
 
 namespace {
 constexpr u32 kThreads = 4, kObjects = 2, kSteps = 12;
-constexpr u32 kPriorities[] = {10, 20, 20, 30};
+constexpr u32 kPriorityCount[] = {10, 20, 20, 30};
 
 struct Step {
   enum Kind {
@@ -55,7 +55,7 @@ Program random_program(std::mt19937& random) {
       holds = !holds;
       held = step.object;
     } else if (step.kind == Step::set_priority) {
-      step = {step.kind, below(kThreads), kPriorities[below(std::size(kPriorities))]};
+      step = {step.kind, below(kThreads), kPriorityCount[below(std::size(kPriorityCount))]};
     }
     program.push_back(step);
   }
@@ -70,7 +70,7 @@ class Model {
  public:
   explicit Model(const std::vector<Program>& programs) {
     for (u32 i = 0; i < kThreads; ++i) {
-      threads_.push_back({i, programs[i], kPriorities[i], kPriorities[i]});
+      threads_.push_back({i, programs[i], kPriorityCount[i], kPriorityCount[i]});
       make_ready(threads_.back());
     }
   }
@@ -192,10 +192,10 @@ class Kernel {
 
   Trace run() {
     {
-      const NoPreemption guard;
+      const PreemptionGuard guard;
       for (u32 i = 0; i < kThreads; ++i) {
         bodies_[i] = {this, i};
-        threads_[i] = KSQ_thread_create("body", run_body, &bodies_[i], nullptr, 256, kPriorities[i]);
+        threads_[i] = KSQ_thread_create("body", run_body, &bodies_[i], nullptr, 256, kPriorityCount[i]);
       }
     }
     for (u32 rescue = 0; done_ < kThreads;) execute(kRescue[rescue++ % std::size(kRescue)]);
@@ -233,7 +233,7 @@ class Kernel {
       case Step::wait: EXPECT_EQ(KSQ_semaphore_wait(&semaphores_[object]), KSQ_ST_OK); return;
       case Step::signal: return ignore(KSQ_semaphore_signal(&semaphores_[object]));
       case Step::signal_from_interrupt:
-        return native_interrupt([&] { ignore(KSQ_semaphore_signal(&semaphores_[object])); });
+        return native_run_as_interrupt([&] { ignore(KSQ_semaphore_signal(&semaphores_[object])); });
       case Step::sleep: return sleep(&events_[object]);
       case Step::wake_one: return ignore(_ksq_thread_wakeup_one(&events_[object]));
       case Step::wake_all: return ignore(_ksq_thread_wakeup_all(&events_[object]));

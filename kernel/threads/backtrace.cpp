@@ -8,7 +8,7 @@ struct FrameRecord {
   u64 return_address;
 };
 
-bool ends_chain(u64 frame) { return (frame & ~u64{0xFF}) == kEndOfCallChain; }
+bool is_end_of_chain(u64 frame) { return (frame & ~u64{0xFF}) == kEndOfCallChain; }
 
 bool is_readable(u64 frame) {
   return frame >= 4 && _ksq_vm_is_readable(frame) &&
@@ -17,11 +17,11 @@ bool is_readable(u64 frame) {
 
 // Follows the chain of frames and stores the call sites. Returns 0, or the reason why the backtrace is incomplete.
 u32 walk_frames(u64 frame, std::span<u64> output, u32& count) {
-  while (!ends_chain(frame)) {
+  while (!is_end_of_chain(frame)) {
     if (frame == 0) return kChainHasNullFrame;
     if (!is_readable(frame)) return kChainHasBadFrame;
     const FrameRecord record = *reinterpret_cast<const FrameRecord*>(frame);
-    if (ends_chain(record.previous)) break;  // the thread's first function has no caller
+    if (is_end_of_chain(record.previous)) break;  // the thread's first function has no caller
     if (count + 1 == output.size()) return kChainTooLong;
     const bool is_code = _ksq_vm_is_executable(record.return_address);
     // The call is 4 bytes before the return address. A return address that is not executable is marked by subtracting

@@ -76,7 +76,7 @@ TEST_P(Queue, ServesConsumersByPriority) {
       EXPECT_EQ(KSQ_queue_remove(&queue_, out.data()), KSQ_ST_OK);
       received.emplace_back(priority, out);
     });
-  native_interrupt([&] {
+  native_run_as_interrupt([&] {
     for (const u8 value : {1, 2}) EXPECT_EQ(KSQ_queue_try_add(&queue_, entry(value).data()), KSQ_ST_OK);
   });
   for (const u8 value : {3, 4, 5}) EXPECT_EQ(KSQ_queue_try_add(&queue_, entry(value).data()), KSQ_ST_OK);

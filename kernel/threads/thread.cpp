@@ -56,17 +56,17 @@ Stack start_up_stack() {
 
 // Maps the stack between guard pages, if possible, so that an overflow faults. If the stack does not fill whole pages,
 // the unused bytes are below it. Returns a base of 0 if there is no memory.
-Stack prepare_stack(void* given, u64 size) {
+Stack prepare_stack(void* provided, u64 size) {
   KSQ_ASSERT(size > kMinStackSize, "stack_size > 128", size, kMinStackSize);
-  const u64 room = given ? size : round_up(size, kPageSize);
-  void* const memory = given ? given : _ksq_allocate_pages(room);
+  const u64 allocated = provided ? size : round_up(size, kPageSize);
+  void* const memory = provided ? provided : _ksq_allocate_pages(allocated);
   if (!memory) return {0, size};
   const u64 start = reinterpret_cast<u64>(memory);
-  const u64 mapped = _ksq_stack_guard_remap(start, room);
+  const u64 mapped = _ksq_stack_guard_remap(start, allocated);
   const bool is_guarded = mapped != start;
-  const u64 base = mapped + room - size;
+  const u64 base = mapped + allocated - size;
   _ksq_stack_fill(base, size);
-  return {base, size, given ? nullptr : memory, is_guarded ? mapped : 0};
+  return {base, size, provided ? nullptr : memory, is_guarded ? mapped : 0};
 }
 
 void run_thread(void* argument, void (*entry)(void*)) {

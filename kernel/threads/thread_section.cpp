@@ -25,7 +25,7 @@ CrashThread describe(const _ksq_thread& thread) {
 }
 
 // Writes the thread's backtrace. Returns false if it does not fit.
-bool write_calls(Writer& writer, const _ksq_thread& thread, u32& count) {
+bool write_thread_call_stack(Writer& writer, const _ksq_thread& thread, u32& count) {
   u64* const calls = reinterpret_cast<u64*>(writer.free_space().data());
   const u32 capacity = writer.remaining() / sizeof(u64);
   if (_ksq_arch_backtrace(thread.context, calls, capacity, &count) != KSQ_ST_OK) return false;
@@ -39,7 +39,7 @@ bool write(Writer& writer, const _ksq_thread& thread) {
   if (!writer.write(record)) return false;
   if (&thread == _ksq_current_threads[0])
     record.id |= CrashThread::kCurrent;
-  else if (!write_calls(writer, thread, record.call_count))
+  else if (!write_thread_call_stack(writer, thread, record.call_count))
     return false;
   std::memcpy(start, &record, sizeof record);
   return true;

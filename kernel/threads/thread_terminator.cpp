@@ -13,7 +13,7 @@ _ksq_thread* ended;  // the thread that is being freed
 // The event for which a thread waits in KSQ_thread_join.
 const void* join_object(const _ksq_thread* joiner) { return &joiner->exit_callback; }
 
-void reclaim(void*, void*) {
+void reclaim_threads(void*, void*) {
   _ksq_thread* const thread = ended;
   // Waits until the ended thread is suspended.
   while (thread->kq_state == KSQ_THRSTATE_RUNNABLE) KSQ_scheduler_pause(1000);
@@ -35,7 +35,7 @@ void reclaim(void*, void*) {
 
 KSQ_status _ksq_terminator_once_init() {
   if (_ksq_terminator_source.enabled) return KSQ_ST_OK;
-  return _ksq_queue_event_source_init(&_ksq_terminator_source, 1, &ended, reclaim, nullptr);
+  return _ksq_queue_event_source_init(&_ksq_terminator_source, 1, &ended, reclaim_threads, nullptr);
 }
 
 KSQ_status KSQ_terminator_thread_init(void* stack_base, u64 stack_size, u32 priority) {

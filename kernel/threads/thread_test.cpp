@@ -103,7 +103,7 @@ TEST_F(Thread, DoesNotBlockIfTheAwaitedEventHasOccurred) {
   int event;
   for (const auto wake : {_ksq_thread_wakeup_one, _ksq_thread_wakeup_all}) {
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(&event)));
-    native_interrupt([&] { EXPECT_EQ(wake(&event), KSQ_ST_OK); });
+    native_run_as_interrupt([&] { EXPECT_EQ(wake(&event), KSQ_ST_OK); });
     EXPECT_EQ(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED), KSQ_ST_OK);
     EXPECT_EQ(wake(&event), KSQ_ST_NOTHING_TO_DO);
   }
@@ -203,7 +203,7 @@ TEST_F(Thread, AbortedLockWaitEndsPriorityInheritance) {
 TEST_F(Thread, StopsTheImageIfItBlocksWhilePreemptionIsDisabled) {
   _ksq_semaphore semaphore;
   {
-    const NoPreemption guard;
+    const PreemptionGuard guard;
     EXPECT_THROW(ignore(KSQ_semaphore_wait(&semaphore)), Stopped);
   }
   native_interrupts_enabled = false;
@@ -211,7 +211,7 @@ TEST_F(Thread, StopsTheImageIfItBlocksWhilePreemptionIsDisabled) {
   EXPECT_THROW(native_start_thread(kPriority, [] {}), Stopped);
   native_interrupts_enabled = true;
   _ksq_reschedule();
-  native_interrupt([] {
+  native_run_as_interrupt([] {
     _ksq_lock lock;
     EXPECT_THROW(ignore(KSQ_lock_lock(&lock)), Stopped);
   });
@@ -220,12 +220,12 @@ TEST_F(Thread, StopsTheImageIfItBlocksWhilePreemptionIsDisabled) {
 TEST_F(Thread, IsNotPreemptedWhilePreemptionIsDisabled) {
   u32 steps = 0;
   {
-    const NoPreemption outer;
+    const PreemptionGuard outer;
     {
-      const NoPreemption inner;
+      const PreemptionGuard inner;
       native_start_thread(kPriority, [&] { ++steps; });
     }
-    native_interrupt([] {});
+    native_run_as_interrupt([] {});
     EXPECT_EQ(steps, 0u);
   }
   EXPECT_EQ(steps, 1u);

@@ -257,7 +257,7 @@ TEST_F(Workloop, RunsTheActionsOfTimersAndInterrupts) {
   EXPECT_EQ(_ksq_interrupt_event_source_init(&source, nullptr, nullptr), KSQ_ST_INVALID);
   ASSERT_EQ(_ksq_interrupt_event_source_init(&source, count, &runs), KSQ_ST_OK);
   add(source);
-  native_interrupt([&] {
+  native_run_as_interrupt([&] {
     source.trigger(source.argument);
     EXPECT_EQ(runs, 4u);
   });

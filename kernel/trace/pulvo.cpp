@@ -50,7 +50,8 @@ ContextTimes* times_of_transition(u32 kind) {
 
 void trace_end_of_current_context(u64 now) {
   if (state.ring.is_on())
-    state.ring.add_switch(accounts.current->context, now - accounts.began, to_timebase(accounts.began));
+    state.ring.add_context_switch(accounts.current->context, now - accounts.began,
+                                  to_timebase(accounts.began));
 }
 
 void switch_to_context(ContextTimes* next, u64 now, bool count) {
@@ -75,7 +76,7 @@ void update_activity() {
 // need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.unassigned && traces_masking())
-    state.ring.add_masking(masked, now - accounts.began, to_timebase(accounts.began));
+    state.ring.add_masking_change(masked, now - accounts.began, to_timebase(accounts.began));
 }
 }  // namespace
 
@@ -95,7 +96,7 @@ void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
     trace_end_of_current_context(now);
-    state.ring.add_switch(kExceptionContext, 0, to_timebase(now));
+    state.ring.add_context_switch(kExceptionContext, 0, to_timebase(now));
   }
   accounts.end_masked_period(now);
   accounts.begin_thread_period(next, now);

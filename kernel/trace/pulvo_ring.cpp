@@ -57,7 +57,7 @@ void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
 }
 
 // Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
-void PulvoRing::add_switch(u32 context_left, u64 time, u64 previous) {
+void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;
   word.context_left = context_left;
@@ -68,7 +68,7 @@ void PulvoRing::add_switch(u32 context_left, u64 time, u64 previous) {
   append(word.word);
 }
 
-void PulvoRing::add_masking(bool masked, u64 time, u64 previous) {
+void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
   word.mask_time = static_cast<u32>(time);

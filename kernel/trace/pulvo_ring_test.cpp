@@ -20,10 +20,10 @@ TEST_F(PulvoRingTest, StoresLongDurationsInSeveralWords) {
     u32 words;
   } cases[] = {{0, 1}, {(1 << 21) - 1, 1}, {1 << 21, 2}, {(u64{1} << 52) - 1, 2}, {u64{1} << 52, 3}};
   start(64);
-  ring.add_switch(1, 0, 0);  // the first event also needs a word for the absolute time
+  ring.add_context_switch(1, 0, 0);  // the first event also needs a word for the absolute time
   for (const auto& [time, words] : cases) {
     const u32 before = ring.count();
-    ring.add_switch(1, time, 0);
+    ring.add_context_switch(1, time, 0);
     EXPECT_EQ(ring.count() - before, words) << time;
 
     u64 read = PulvoWord{ring[before]}.switch_time;
@@ -36,8 +36,9 @@ TEST_F(PulvoRingTest, StoresLongDurationsInSeveralWords) {
 TEST_F(PulvoRingTest, RecordsTheAbsoluteTimeAgainWhenTheBufferWraps) {
   start(4);
   for (u32 i = 0; i < 3; ++i)
-    ring.add_switch(i, 10, 100 + i);  // the first entry is preceded by the absolute time, so the ring is full
-  ring.add_switch(3, 10, 777);
+    ring.add_context_switch(
+        i, 10, 100 + i);  // the first entry is preceded by the absolute time, so the ring is full
+  ring.add_context_switch(3, 10, 777);
   EXPECT_EQ(ring.count(), 4u);
   EXPECT_EQ(PulvoWord{ring[2]}.sync_mark, PulvoWord::kSync);
   EXPECT_EQ(PulvoWord{ring[2]}.sync_time, 777u);
@@ -47,7 +48,8 @@ TEST_F(PulvoRingTest, RecordsTheAbsoluteTimeAgainWhenTheBufferWraps) {
 
 TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   start(8);
-  for (u32 i = 0; i < 10; ++i) ring.add_switch(i, 1, 0);  // the ring adds two words with absolute times
+  for (u32 i = 0; i < 10; ++i)
+    ring.add_context_switch(i, 1, 0);  // the ring adds two words with absolute times
   EXPECT_TRUE(ring.is_full());
   std::vector<u32> contexts;
   u32 words[3];
@@ -57,7 +59,7 @@ TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
       EXPECT_FALSE(ring.is_full());
     }
   EXPECT_EQ(contexts, (std::vector<u32>{3, 4, 5, 6, 7, 8, 9}));
-  ring.add_switch(1, 1, 0);
+  ring.add_context_switch(1, 1, 0);
   EXPECT_EQ(ring.remove(words), 1u);
 }
 }  // namespace

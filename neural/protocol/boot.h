@@ -4,13 +4,13 @@
 //   firmware                                          host
 //     kScratchChannels: number of channels
 //     kScratchTableSize, ...: sizes
-//     kScratchStep: kHandshake                    -->
+//     kScratchStep: kHandshakeValue                    -->
 //                                                      kScratchChannels: address of a BootRecord
-//                                                 <--  kScratchStep: ~kHandshake
+//                                                 <--  kScratchStep: ~kHandshakeValue
 //     kScratchChannels: address of the ChannelRows
-//     kScratchStep: kHandshake                    -->
+//     kScratchStep: kHandshakeValue                    -->
 //                                                      initialises its rings (ring.h)
-//                                                 <--  kScratchGo: kHandshake
+//                                                 <--  kScratchGo: kHandshakeValue
 //     kScratchGo: 0                               -->
 //
 // Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
@@ -19,7 +19,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kHandshake = 0x4E65'7572;
+constexpr u32 kHandshakeValue = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
   // Registers during the start-up.
@@ -32,7 +32,7 @@ enum ScratchRegister : u32 {
   kScratchStep = 7,
   // Uses of the same registers after the start command.
   kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
-  // Contains kHandshake when the core can be powered off; kScratchStep contains it when the core is running again. The
+  // Contains kHandshakeValue when the core can be powered off; kScratchStep contains it when the core is running again. The
   // firmware does not clear these registers, so the host has to clear them before each sleep.
   kScratchAsleep = 0,
 };

@@ -164,7 +164,7 @@ struct ResourceInfo {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;
 };
 struct StatisticsSize {
-  static constexpr u32 kOlderSize = 8;  // size of the older record, which ends after `size`
+  static constexpr u32 kLegacySize = 8;  // size of the older record, which ends after `size`
   u32 program;
   u32 size;  // size of the statistics buffer, set in the reply
   u64 log_events, debug_events;
@@ -197,4 +197,4 @@ struct InterfaceVersion {
   u32 major;
   u32 flags;
 };
-constexpr u32 kCompatible = 1;  // flag in the reply: the firmware supports the host's version
+constexpr u32 kCompatibleFlag = 1;  // flag in the reply: the firmware supports the host's version

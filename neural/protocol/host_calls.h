@@ -33,11 +33,11 @@ struct PowerNotification : HostCallHeader {
 static_assert(sizeof(PowerNotification) == 16);
 
 struct ResetNotification : HostCallHeader {
-  static constexpr u32 kMax = 16;
+  static constexpr u32 kMaxPrograms = 16;
   u32 unused;
   u32 flags;  // bit 0: the reset begins, bit 1: it has ended
   u16 count;
-  u16 programs[kMax];
+  u16 programs[kMaxPrograms];
   u16 unused2;
 };
 static_assert(sizeof(ResetNotification) == 52);
@@ -74,10 +74,10 @@ struct TracePoint {
 };
 static_assert(sizeof(TracePoint) == 48);
 struct TraceGroup : HostCallHeader {
-  static constexpr u32 kMax = 64;
+  static constexpr u32 kMaxPoints = 64;
   u32 unused;
   u32 count;
-  TracePoint points[kMax];
+  TracePoint points[kMaxPoints];
 };
 static_assert(sizeof(TraceGroup) == 3088);
 

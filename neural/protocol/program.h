@@ -68,7 +68,7 @@ static_assert(sizeof(ProcedureCall) == 3160);
 
 // The sections of a program. Each begins with a head that contains the number of entries.
 struct GenericSection {
-  static constexpr u32 kMax = 512;
+  static constexpr u32 kMaxBuffers = 512;
   u32 engines;
   u32 cores[128];  // number of cores of each engine
   u32 count;       // number of ProgramBuffer entries; each contains the minimum size of a call's buffer
@@ -76,11 +76,11 @@ struct GenericSection {
 static_assert(sizeof(GenericSection) == 520);
 
 struct OperationSection {
-  static constexpr u32 kMax = 32;
+  static constexpr u32 kMaxOperations = 32;
   u32 count;
 };
 struct Operation {
-  static constexpr u32 kMaxBars = 8, kLastType = 3;
+  static constexpr u32 kMaxBars = 8, kMaxType = 3;
   u32 type;  // 0: runs on the engine; other types are only allowed with ProcedureContent::kActions
   u16 first_descriptor;
   u16 first_size;  // not used
@@ -95,7 +95,7 @@ struct Operation {
 static_assert(sizeof(Operation) == 272);
 
 struct ProcedureSection {
-  static constexpr u32 kMax = 32;
+  static constexpr u32 kMaxProcedures = 32;
   u32 count;
   u32 unused;
 };
@@ -111,11 +111,11 @@ struct ProcedureContent {
   u64 event_mask;  // offset of the first EventMask from the content's start
 };
 struct EventMask {
-  static constexpr u32 kMax = 16, kStartOperation = 0;
+  static constexpr u32 kMaxActions = 16, kStartOperation = 0;
   u32 count;
   struct Action {
     u32 type, unused, operation;
-  } actions[kMax];
+  } actions[kMaxActions];
   u32 unused[3];
 };
 static_assert(sizeof(EventMask) == 208);

@@ -20,7 +20,7 @@ class Ring {
   Ring(std::span<ChannelEntry> entries, u32 direction, Side side)
       : entries_(entries),
         own_((direction == kHostRequests) == (side == kHost)),
-        one_way_(direction == kFirmwareNotifies ? kOneWay : 0),
+        one_way_(direction == kFirmwareNotifies ? kOneWayFlag : 0),
         free_(own_ ? static_cast<u32>(entries.size()) : 0) {
     if (own_)
       for (ChannelEntry& entry : entries_) entry = {own_ | one_way_, 0, 0, {}};
@@ -46,16 +46,16 @@ class Ring {
     return true;
   }
 
-  bool has_message() const { return free_ < entries_.size() && (next_address() & kOwner) == own_; }
+  bool has_message() const { return free_ < entries_.size() && (next_address() & kOwnerFlag) == own_; }
 
   std::optional<Message> receive() {
     if (free_ == entries_.size()) return {};
     const ChannelEntry& entry = entries_[next_received_];
     const u64 address = next_address();
-    if ((address & kOwner) != own_) return {};
+    if ((address & kOwnerFlag) != own_) return {};
     ++free_;
     advance_index(next_received_);
-    return Message{address & ~(kOwner | kOneWay), entry.length, entry.argument};
+    return Message{address & ~(kOwnerFlag | kOneWayFlag), entry.length, entry.argument};
   }
 
   // Return the index of the next entry to send or receive, for reports; -1: none is available.
@@ -65,14 +65,14 @@ class Ring {
   }
 
  private:
-  static constexpr u64 kOwner = 1, kOneWay = 2;  // flags in an entry's address
+  static constexpr u64 kOwnerFlag = 1, kOneWayFlag = 2;  // flags in an entry's address
 
   bool is_one_way_sender() const { return one_way_ && own_; }
   u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
   void advance_index(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;
-  // Value of the flag kOwner in the entries that this side holds: 0 or 1. The flag has the opposite value in the
+  // Value of the flag kOwnerFlag in the entries that this side holds: 0 or 1. The flag has the opposite value in the
   // entries that the other side holds.
   u64 own_ = 0;
   u64 one_way_ = 0;

@@ -4,5 +4,5 @@
 #pragma once
 #include "common/types.h"
 
-enum TextKind : u32 { kPrinted = 0, kDebugText = 1, kErrorText = 2, kAssertionText = 3, kLogged = 4 };
+enum TextKind : u32 { kPrintText = 0, kDebugText = 1, kErrorText = 2, kAssertionText = 3, kLogText = 4 };
 constexpr u32 kTextSize = 128;  // longer texts are cut

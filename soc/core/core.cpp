@@ -17,7 +17,7 @@ thread_local SimulationCounters spent;
 SimulationCounters simulation_counters() { return spent; }
 
 Core::Core(Options options)
-    : emulator_(lease_emulator()),
+    : emulator_(acquire_emulator()),
       monitor_(emulator_->memory.monitor_page()),
       memory_(emulator_->memory, options.data_cache != 0),
       cache_(options.data_cache
@@ -114,7 +114,7 @@ Time Core::next_event_time(Time end) const {
 
 void Core::run_firmware(Time until) {
   if (state_ == State::power_gated) start(monitor_.entry, monitor_.argument);
-  if (!has_run_) emulator_->begin_core();
+  if (!has_run_) emulator_->prepare_for_core();
   has_run_ = true;
   state_ = State::running;
   if (now_ >= waited_ + busy_limit)
@@ -144,7 +144,7 @@ void Core::run_emulator() {
   if (cache_) cache_->clean_random_lines();
 }
 
-void Core::check_clean(u64 address, u64 size) const {
+void Core::check_cache_clean(u64 address, u64 size) const {
   if (cache_ && cache_->is_dirty(address, size))
     report_conflict("a device reads what the core has not cleaned", address);
 }
@@ -153,7 +153,7 @@ void Core::report_conflict(const char* what, u64 address) const {
   thread_local std::set<std::pair<const char*, u64>> reported;
   if (!reported.emplace(what, address).second) return;
   std::string callers;
-  for (const u64 caller : const_cast<Inspector&>(inspector).call_chain())
+  for (const u64 caller : const_cast<Inspector&>(inspector).backtrace())
     callers += " < " + (inspector.name_of ? inspector.name_of(caller) : hex(caller));
   std::fprintf(stderr, "cache: %s, at %s%s\n", what, hex(address).c_str(), callers.c_str());
 }
@@ -164,11 +164,11 @@ void Core::handle_exit() {
     case ExitKind::started:
     case ExitKind::deadline: return;
     case ExitKind::wait: handle_wait(); return;
-    case ExitKind::system_register: access_system_register(); return;
+    case ExitKind::system_register: handle_system_register_access(); return;
     case ExitKind::fault: report_fault();
     case ExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
     case ExitKind::read:
-    case ExitKind::write: access_device(); return;
+    case ExitKind::write: handle_device_access(); return;
     case ExitKind::page:
     case ExitKind::cache: return;
   }
@@ -184,7 +184,7 @@ void Core::handle_wait() {
   spent.wake_ups += is_asleep();
 }
 
-void Core::access_device() {
+void Core::handle_device_access() {
   ++(monitor_.kind == ExitKind::read ? spent.reads : spent.writes);
   u64 offset;
   Device& device = device_at(monitor_.address, offset);
@@ -208,7 +208,7 @@ Device& Core::device_at(u64 address, u64& offset) {
   throw_failure("no device at " + hex(address));
 }
 
-void Core::access_system_register() {
+void Core::handle_system_register_access() {
   const u64 reg = monitor_.address;
   if (monitor_.width == 0) {
     if (!timer_.read(reg, now_, monitor_.result)) monitor_.result = system_registers_[reg];

@@ -33,7 +33,7 @@ enum class SleepMode {
 
 class Core {
   SlotUser slots_;
-  EmulatorLease emulator_;
+  PooledEmulator emulator_;
   MonitorPage& monitor_;
   Memory memory_;
   std::unique_ptr<DataCache> cache_;
@@ -62,7 +62,7 @@ class Core {
     return cache_ ? cache_->bytes_seen_by_core(address, size) : memory(address, size);
   }
   // Call this when a device reads memory: reports lines that the core has not cleaned.
-  void check_clean(u64 address, u64 size) const;
+  void check_cache_clean(u64 address, u64 size) const;
   void add_device(u64 address, u64 size, Device& device);  // if windows are nested, the inner one responds
 
   // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
@@ -122,9 +122,9 @@ class Core {
   void handle_wait();
   bool is_asleep() const;
   bool is_interrupted() const { return monitor_.irq || monitor_.fiq || monitor_.serror; }
-  void access_device();
+  void handle_device_access();
   Device& device_at(u64 address, u64& offset);
-  void access_system_register();
+  void handle_system_register_access();
   void update_timer();
   Time next_event_time(Time end) const;
 

@@ -72,12 +72,12 @@ u64 DataCache::seed_from_environment() {
 DataCache::DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& monitor, u64 seed)
     : memory_(memory), shared_(shared), monitor_(monitor), random_(seed) {
   void* const base =
-      mmap(nullptr, kOwnOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+      mmap(nullptr, kCacheOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (base == MAP_FAILED) throw std::runtime_error("no memory for a cache");
   clean_copy_ = static_cast<std::byte*>(base);
 }
 
-DataCache::~DataCache() { munmap(clean_copy_, kOwnOffset); }
+DataCache::~DataCache() { munmap(clean_copy_, kCacheOffset); }
 
 // Translates an address with the firmware's own page tables, like the core.
 std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
@@ -141,8 +141,8 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
     if (!page.is_cached) cached_.push_back(offset);
     page.is_cached = true;
   }
-  page.view = is_cacheable ? CoreView::own : CoreView::shared;
-  *page.entry = (kMemoryAddress + offset + (is_cacheable ? kOwnOffset : 0)) | kPageAttributes;
+  page.backing = is_cacheable ? PageBacking::cached : PageBacking::shared;
+  *page.entry = (kMemoryAddress + offset + (is_cacheable ? kCacheOffset : 0)) | kPageAttributes;
   if (virtual_address) mapped_at_.emplace(key(virtual_address), MappedAddress{offset, virtual_address});
 }
 
@@ -169,23 +169,23 @@ void DataCache::load_page(u64 page, bool is_new) {
   };
   for (u64 at = page; at < page + kPageSize; at += kLineSize) {
     if (!is_new && is_line_dirty(at)) continue;
-    if (std::memcmp(own_bytes(at), shared_bytes(at), kLineSize) != 0)
-      std::memcpy(own_bytes(at), shared_bytes(at), kLineSize);
+    if (std::memcmp(cached_bytes(at), shared_bytes(at), kLineSize) != 0)
+      std::memcpy(cached_bytes(at), shared_bytes(at), kLineSize);
     std::memcpy(last_clean_bytes(at), shared_bytes(at), kLineSize);
     if (is_new && is_filled(at)) std::memcpy(last_clean_bytes(at), kUnwrittenZeroPattern.data(), kLineSize);
   }
 }
 
 void DataCache::unmap(Page& page) {
-  if (page.view == CoreView::none) return;
-  page.view = CoreView::none;
+  if (page.backing == PageBacking::none) return;
+  page.backing = PageBacking::none;
   *page.entry = 0;
   monitor_.translation_is_stale = 1;
 }
 
-void DataCache::unmap_all_pages(bool with_tables) {
+void DataCache::unmap_all_pages(bool includes_tables) {
   for (auto& [offset, page] : pages_)
-    if (with_tables || !page.holds_tables) unmap(page);
+    if (includes_tables || !page.holds_tables) unmap(page);
   mapped_at_.clear();
   monitor_.translation_is_stale = 1;
 }
@@ -199,7 +199,7 @@ void DataCache::reset(bool keeps_lines) {
 }
 
 bool DataCache::is_line_dirty(u64 offset) const {
-  return std::memcmp(own_bytes(offset), last_clean_bytes(offset), kLineSize) != 0;
+  return std::memcmp(cached_bytes(offset), last_clean_bytes(offset), kLineSize) != 0;
 }
 
 void DataCache::maintain_line(Operation operation, u64 offset) {
@@ -209,11 +209,11 @@ void DataCache::maintain_line(Operation operation, u64 offset) {
                     kLineSize) != 0)
       on_conflict("the core's line replaces what others wrote",
                   pages_[offset & -kPageSize].address + offset % kPageSize);
-    std::memcpy(shared_bytes(offset), own_bytes(offset), kLineSize);
-    std::memcpy(last_clean_bytes(offset), own_bytes(offset), kLineSize);
+    std::memcpy(shared_bytes(offset), cached_bytes(offset), kLineSize);
+    std::memcpy(last_clean_bytes(offset), cached_bytes(offset), kLineSize);
   }
   if (operation != Operation::clean) {
-    std::memcpy(own_bytes(offset), shared_bytes(offset), kLineSize);
+    std::memcpy(cached_bytes(offset), shared_bytes(offset), kLineSize);
     std::memcpy(last_clean_bytes(offset), shared_bytes(offset), kLineSize);
   }
 }
@@ -246,7 +246,7 @@ void DataCache::execute_maintenance() {
       Page& page = pages_[at->second.offset];
       const auto mapping = translate(at->second.virtual_address);
       const bool is_same = mapping && mapping->address / kPageSize == page.address / kPageSize &&
-                           mapping->is_cacheable == (page.view == CoreView::own);
+                           mapping->is_cacheable == (page.backing == PageBacking::cached);
       if (is_same) {
         ++at;
         continue;
@@ -298,8 +298,9 @@ std::span<std::byte> DataCache::bytes_seen_by_core(u64 address, u64 size) const 
   if (bytes.empty()) return {};
   const u64 offset = memory_.offset(address);
   const auto page = pages_.find(offset & -kPageSize);
-  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.view != CoreView::shared;
-  return is_own ? std::span(own_bytes(offset), size) : bytes;
+  const bool is_cached =
+      page != pages_.end() && page->second.is_cached && page->second.backing != PageBacking::shared;
+  return is_cached ? std::span(cached_bytes(offset), size) : bytes;
 }
 
 bool DataCache::is_dirty(u64 address, u64 size) const {
@@ -308,7 +309,7 @@ bool DataCache::is_dirty(u64 address, u64 size) const {
     end = std::min(start + size, (at & -kPageSize) + kPageSize);
     const auto page = pages_.find(at & -kPageSize);
     if (page != pages_.end() && page->second.is_cached &&
-        std::memcmp(own_bytes(at), last_clean_bytes(at), end - at) != 0)
+        std::memcmp(cached_bytes(at), last_clean_bytes(at), end - at) != 0)
       return true;
   }
   return false;

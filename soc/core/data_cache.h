@@ -58,12 +58,12 @@ class DataCache {
   static u64 key(u64 address) { return address << 8 >> 29; }
 
   enum class Operation { clean, invalidate, clean_and_invalidate };
-  // The memory that the core sees in a page: none (until the next access), the shared memory, or its own copy.
-  enum class CoreView : u8 { none, shared, own };
+  // The memory that the core sees in a page: none (until the next access), the shared memory, or the core's cached copy.
+  enum class PageBacking : u8 { none, shared, cached };
   struct Page {
     u64* entry = nullptr;  // the page's entry in the emulated core's page tables
     u64 address = 0;
-    CoreView view = CoreView::none;
+    PageBacking backing = PageBacking::none;
     bool is_cached = false, holds_tables = false;
     bool is_mixed = false;  // mapped both cached and uncached, so it bypasses the cache
   };
@@ -79,19 +79,19 @@ class DataCache {
   void map(u64 page, bool is_cacheable, u64 virtual_address);
   void bypass_page(u64 page);
   void unmap(Page& page);
-  void unmap_all_pages(bool with_tables);
+  void unmap_all_pages(bool includes_tables);
   void load_page(u64 page, bool is_new);
   void maintain_line(Operation operation, u64 offset);
   void maintain_all_lines(Operation operation);
   bool is_line_dirty(u64 offset) const;
 
   std::byte* shared_bytes(u64 offset) const { return shared_.at(offset); }
-  std::byte* own_bytes(u64 offset) const { return shared_.at(offset + kOwnOffset); }
-  // The line's content when shared_bytes() and own_bytes() were last equal. The line is dirty if own_bytes() differs
+  std::byte* cached_bytes(u64 offset) const { return shared_.at(offset + kCacheOffset); }
+  // The line's content when shared_bytes() and cached_bytes() were last equal. The line is dirty if cached_bytes() differs
   // from it.
   std::byte* last_clean_bytes(u64 offset) const { return clean_copy_ + offset; }
 
-  static constexpr u64 kOwnOffset = u64{3} << 30;
+  static constexpr u64 kCacheOffset = u64{3} << 30;
 
   const Memory& memory_;
   const SharedMemory& shared_;

@@ -85,8 +85,8 @@ bool Emulator::has_process_ended() {
   return has_ended_;
 }
 
-void Emulator::begin_core() {
-  const std::vector<u64> stale = translations_.begin_core();
+void Emulator::prepare_for_core() {
+  const std::vector<u64> stale = translations_.find_stale_pages();
   monitor_.request = Request::discard_translations;
   for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(monitor_.page_count)) {
     monitor_.page_count = std::min(rest.size(), kMaxStalePages);
@@ -94,12 +94,12 @@ void Emulator::begin_core() {
     run();
   }
   monitor_.request = Request::none;
-  has_begun_ = true;
+  is_in_use_ = true;
 }
 
-void Emulator::end_core() {
-  if (has_begun_) translations_.end_core();
-  has_begun_ = false;
+void Emulator::release_core() {
+  if (is_in_use_) translations_.record_changed_pages();
+  is_in_use_ = false;
   memory.clear(kTablesOffset);
   monitor_.irq = monitor_.fiq = monitor_.serror = monitor_.restart = 0;
 }
@@ -173,19 +173,19 @@ thread_local struct Idle {
 
 }  // namespace
 
-EmulatorLease lease_emulator() {
+PooledEmulator acquire_emulator() {
   while (!idle.emulators.empty()) {
-    EmulatorLease emulator(idle.emulators.back().release());
+    PooledEmulator emulator(idle.emulators.back().release());
     idle.emulators.pop_back();
     if (!emulator->has_process_ended()) return emulator;
   }
-  return EmulatorLease(new Emulator);
+  return PooledEmulator(new Emulator);
 }
 
 void ReturnToPool::operator()(Emulator* emulator) const {
   std::unique_ptr<Emulator> owned(emulator);
   if (thread_ends || owned->has_process_ended()) return;
-  owned->end_core();
+  owned->release_core();
   idle.emulators.push_back(std::move(owned));
 }
 

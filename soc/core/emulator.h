@@ -16,8 +16,8 @@ class Emulator {
 
   SharedMemory memory;
 
-  void begin_core();  // call before the first start of the firmware
-  void end_core();    // clears the memory
+  void prepare_for_core();  // call before the first start of the firmware
+  void release_core();      // clears the memory
 
   bool has_process_ended();  // also works in a process forked from the one that started the emulator
 
@@ -37,14 +37,14 @@ class Emulator {
   Translations translations_{memory};
   int doorbell_, process_;
   u64 exits_ = 0;
-  bool has_begun_ = false, has_ended_ = false;
+  bool is_in_use_ = false, has_ended_ = false;
 };
 
 // An emulator for one core: reused from an earlier core of this thread if possible, and returned for the next one.
 struct ReturnToPool {
   void operator()(Emulator* emulator) const;
 };
-using EmulatorLease = std::unique_ptr<Emulator, ReturnToPool>;
-EmulatorLease lease_emulator();
+using PooledEmulator = std::unique_ptr<Emulator, ReturnToPool>;
+PooledEmulator acquire_emulator();
 
 }  // namespace soc

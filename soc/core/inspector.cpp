@@ -41,7 +41,7 @@ std::span<std::byte> Inspector::at(u64 address) {
                 : memory_.find(physical, kPageSize - offset);
 }
 
-std::vector<u64> Inspector::call_chain() {
+std::vector<u64> Inspector::backtrace() {
   std::vector<u64> chain = {pc()};
   u64 frame[2] = {monitor_.registers[29], 0};  // address of the caller's frame, and return address
   while (chain.size() < kMaxChainLength && frame[0] % 8 == 0) {
@@ -57,7 +57,7 @@ std::vector<u64> Inspector::call_chain() {
 
 std::string Inspector::describe() {
   std::string text;
-  for (const u64 address : call_chain())
+  for (const u64 address : backtrace())
     text += "  " + hex(address) + (name_of ? " " + name_of(address) : "") + "\n";
   return text + "  lr " + hex(monitor_.registers[30]) + ", status " + hex(monitor_.status) + ", ESR " +
          hex(monitor_.esr) + ", ELR " + hex(monitor_.elr) + ", FAR " + hex(monitor_.far);

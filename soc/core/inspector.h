@@ -19,8 +19,8 @@ class Inspector {
   std::function<std::string(u64 address)> name_of;
 
   u64 pc();
-  std::vector<u64> call_chain();  // the program counter, then the addresses of the calls that led to it
-  std::string describe();         // describes the state for error messages
+  std::vector<u64> backtrace();  // the program counter, then the addresses of the calls that led to it
+  std::string describe();        // describes the state for error messages
 
   // Returns the memory from a virtual address to the end of its page, or nothing if it is not mapped.
   std::span<std::byte> at(u64 address);

@@ -46,7 +46,7 @@ int lock_free_slot() {
   return file;
 }
 
-int take_idle_slot() {
+int acquire_idle_slot() {
   const std::lock_guard guard(process().mutex);
   std::vector<int>& idle = process().idle;
   if (idle.empty()) return -1;
@@ -62,7 +62,7 @@ thread_local int slots_held = 0;  // number of slots that this thread holds
 // Waits for a free slot, which permits the caller to run a core. Of all waiting processes, only the one that has locked
 // the file "next" checks every millisecond whether a slot is free. The others only check every 20 ms whether they can
 // lock this file, or whether another thread of their own process has left a slot idle.
-Slot::Slot() : file_(slots_held++ ? -1 : take_idle_slot()) {
+Slot::Slot() : file_(slots_held++ ? -1 : acquire_idle_slot()) {
   if (slots_held > 1) return;
   int turn = -1;
   while (file_ < 0) {
@@ -70,7 +70,7 @@ Slot::Slot() : file_(slots_held++ ? -1 : take_idle_slot()) {
     if (turn >= 0) file_ = lock_free_slot();
     if (file_ >= 0) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(turn < 0 ? 20 : 1));
-    file_ = take_idle_slot();
+    file_ = acquire_idle_slot();
   }
   if (turn >= 0) close(turn);
 }

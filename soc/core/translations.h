@@ -15,16 +15,16 @@ class Translations {
 
   // Returns the offsets of the pages whose code the emulator must translate again. Call this before the first start of
   // the firmware.
-  std::vector<u64> begin_core();
-  void end_core();  // call it before the memory is cleared
+  std::vector<u64> find_stale_pages();
+  void record_changed_pages();  // call it before the memory is cleared
 
  private:
-  using PageDigests = std::vector<u64>;  // a digest for each page; 0 if it only contains zeros
+  using PageHashes = std::vector<u64>;  // the hash of each page; 0 if it only contains zeros
 
-  PageDigests read_page_digests() const;
+  PageHashes hash_pages() const;
 
   const SharedMemory& memory_;
-  PageDigests digests_at_start_, digests_at_end_;
+  PageHashes hashes_at_start_, hashes_at_end_;
 };
 
 }  // namespace soc

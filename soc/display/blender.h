@@ -14,7 +14,7 @@ struct PositionedLayer {
 
 class Blender {
  public:
-  static constexpr u32 kInputs = 2;
+  static constexpr u32 kInputCount = 2;
 
   explicit Blender(const Storage& registers);
 
@@ -22,18 +22,18 @@ class Blender {
   // Returns whether the blender converts colours to linear light.
   bool outputs_linear_light() const { return decodes_; }
   // Blends the layers. Those without an image are skipped.
-  Image<Light> blend(u32 width, u32 height, std::span<const PositionedLayer, kInputs> layers) const;
+  Image<Light> blend(u32 width, u32 height, std::span<const PositionedLayer, kInputCount> layers) const;
 
  private:
-  // How an input is blended: kWeighted: the colours are already multiplied by alpha; kPlain: they are not; kOpaque:
+  // How an input is blended: kPremultipliedAlpha: the colours are already multiplied by alpha; kStraightAlpha: they are not; kOpaque:
   // alpha is ignored.
-  enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
+  enum Mode : u32 { kOff = 0, kPremultipliedAlpha = 1, kStraightAlpha = 2, kOpaque = 3 };
 
-  Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
+  Light to_linear_light(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
   void blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& onto) const;
 
   bool is_bypassed_, decodes_;
-  Mode modes_[kInputs];
+  Mode modes_[kInputCount];
   Light background_;
   CurveTables decoding_;
 };

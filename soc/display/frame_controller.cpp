@@ -11,7 +11,7 @@ namespace {
 enum Register : u64 {
   kStopRequest = 0x8E18,
   kSlots = 0x80F4,
-  kTexts = 0x82F4,
+  kLogTexts = 0x82F4,
   kShownTimeHigh = 0x84FC,
   kShownTimeLow = 0x857C,
   kShownFrames = 0x85FC,
@@ -19,9 +19,9 @@ enum Register : u64 {
   kEventTimeLow = 0x8704,
   kEventKinds = 0x8784,
   kEventValues = 0x8884,
-  kInfoTimeHigh = 0x8E1C,
-  kInfoTimeLow = 0x8E9C,
-  kInfoFrames = 0x8F1C,
+  kFrameInfoTimesHigh = 0x8E1C,
+  kFrameInfoTimesLow = 0x8E9C,
+  kFrameInfoNumbers = 0x8F1C,
   kVersion = 0x1'0000,
   kRunControl = 0x1'0008,
   kInterruptEnable = 0x1'0028,
@@ -31,8 +31,8 @@ enum Register : u64 {
   kOutbox = 0x1'003C,
   kEngineVersion = 0x4'00B4,
   kEngineWindows = 0x4'0024,
-  kDueLow = 0x4'4814,
-  kDueHigh = 0x4'4818,
+  kDueTimeLow = 0x4'4814,
+  kDueTimeHigh = 0x4'4818,
   kCommandLow = 0x4'481C,
   kCommandHigh = 0x4'4820,
   kPushWord = 0x4'4824,
@@ -133,7 +133,7 @@ void FrameController::write(u64 offset, u32 value) {
 
 void FrameController::schedule_frame(u32 entry) {
   if (std::exchange(drops_next_frame, false)) return;
-  const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
+  const u64 due = u64{word(kDueTimeHigh)} << 32 | word(kDueTimeLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
   const u32 words = word(kPushWord) >> 8;
   const u32 frame = entry >> 16 & 0xF, is_counted = entry >> 22 & 1;
@@ -185,9 +185,9 @@ void FrameController::on_frame_shown(u32 frame) {
     send_event(kBurnInEvent, kWearCountedCode, frame);
   }
   if (!reports_frame_info) return;
-  registers_.set(kInfoTimeHigh + 4 * entry, now() >> 32);
-  registers_.set(kInfoTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
-  registers_.set(kInfoFrames + 4 * entry, frame << 16);
+  registers_.set(kFrameInfoTimesHigh + 4 * entry, now() >> 32);
+  registers_.set(kFrameInfoTimesLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kFrameInfoNumbers + 4 * entry, frame << 16);
   send_command(kFrameInfoMessage | entry << 8);
 }
 
@@ -203,7 +203,7 @@ void FrameController::send_event(u32 kind, u32 code, u32 value) {
 void FrameController::send_log_line(std::string_view text, bool is_fatal, u32 offset) {
   const u32 words = static_cast<u32>(text.size() / 4 + 1);
   for (u32 i = 0; i < 4 * words; ++i)
-    registers_.set(kTexts + 4 * offset + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
+    registers_.set(kLogTexts + 4 * offset + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
   send_command((is_fatal ? kFatalMessage : kLogLineMessage) | offset << 8 | words << 15);
 }
 

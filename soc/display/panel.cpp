@@ -16,7 +16,7 @@ enum PanelCommand : u8 {
   kSetRows = 0x2B,
   kSetBrightness = 0x51,
   kSetControl = 0x53,
-  kSetAccess = 0xB0,  // from here on, the panel's manufacturer has defined the commands
+  kUnlockCommands = 0xB0,  // from here on, the panel's manufacturer has defined the commands
   kReadIdentity = 0xB1,
   kSetLowVoltage = 0xC4,
   kSetMiddleVoltage = 0xC5,
@@ -40,17 +40,17 @@ void MipiPanel::set(Line line, bool on) {
     reset_ended_ = chip_.now();
   }
   if (is_powered() && !was_powered) powered_ = chip_.now();
-  if (is_awake() && !is_listening())
+  if (is_awake() && !accepts_commands())
     protocol_errors.push_back("the panel lost its power or clock, or was reset, while it was awake");
-  if (sent_to_sleep_ && !is_listening())
+  if (sent_to_sleep_ && !accepts_commands())
     check_delay(sent_to_sleep_, 80 * kMillisecond,
                 "the panel lost its power or clock, or was reset, before it was asleep");
-  if (!is_listening()) reset_state();
+  if (!accepts_commands()) reset_state();
 }
 
 void MipiPanel::reset_state() {
   state_ = State::asleep;
-  is_controlled_ = is_open_ = is_measurable_ = false;
+  is_controlled_ = is_open_ = is_supply_measurable_ = false;
   level_ = 0;
   supply_voltage_ = kDefaultVoltage;
   sent_to_sleep_ = 0;
@@ -62,7 +62,7 @@ void MipiPanel::check_delay(Time event, Time delay, const char* error) {
 }
 
 void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
-  if (!is_listening()) {
+  if (!accepts_commands()) {
     protocol_errors.push_back("a packet was sent while the panel had no power or clock, or was reset");
     return;
   }
@@ -94,7 +94,7 @@ void MipiPanel::execute(const Command& command) {
       if (is_on()) state_ = State::awake;
       return;
     default:
-      if (command.code >= kSetAccess || parameters.size() >= 2) return change_register(command);
+      if (command.code >= kUnlockCommands || parameters.size() >= 2) return change_register(command);
       if (command.code == kSetControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
   }
 }
@@ -103,10 +103,10 @@ void MipiPanel::change_register(const Command& command) {
   const auto& [code, parameters] = command;
   if (code == kSetBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
   if (code == kSetControl) is_controlled_ = parameters[0] & 0x20;
-  if (code == kSetAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
-  if (code > kSetAccess && !is_open_)
+  if (code == kUnlockCommands && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
+  if (code > kUnlockCommands && !is_open_)
     protocol_errors.push_back("the manufacturer's registers were written while they were locked");
-  if (code == kSetMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
+  if (code == kSetMeasurement && !parameters.empty()) is_supply_measurable_ = parameters[0] == 8;
   if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;
   if (code == kSetColumns) {
@@ -120,7 +120,7 @@ void MipiPanel::change_register(const Command& command) {
 }
 
 std::vector<u8> MipiPanel::answer(u8 address) const {
-  if (!is_listening() || is_silent) return {};
+  if (!accepts_commands() || is_silent) return {};
   const std::vector<u8> nothing(1);
   const std::vector<u8>* value = &nothing;
   if (address == kReadIdentity) value = &identity;

@@ -36,7 +36,9 @@ class MipiPanel {
   // Returns the 10-bit level that the panel uses.
   u32 brightness() const { return is_controlled_ ? level_ : 0; }
   u32 supply_voltage() const { return supply_voltage_; }  // returns the supply voltage in steps of the panel
-  bool is_measurable() const { return is_measurable_; }   // whether the supply voltage can be measured
+  bool is_supply_measurable() const {
+    return is_supply_measurable_;
+  }  // whether the supply voltage can be measured
   struct Window {
     u32 first_column, last_column, first_row, last_row;
     bool operator==(const Window&) const = default;
@@ -68,7 +70,7 @@ class MipiPanel {
     std::span<const u8> parameters;
   };
 
-  bool is_listening() const { return is_powered() && lines_[clock] && !lines_[reset]; }
+  bool accepts_commands() const { return is_powered() && lines_[clock] && !lines_[reset]; }
   void reset_state();
   // Records an error if less than `delay` has passed since `event`.
   void check_delay(Time event, Time delay, const char* error);
@@ -79,7 +81,7 @@ class MipiPanel {
   std::array<bool, 5> lines_ = {false, false, false, false, true};
   enum class State : u8 { asleep, awake, on } state_ = State::asleep;
   bool is_controlled_ = false, is_open_ = false;
-  bool is_measurable_ = false;
+  bool is_supply_measurable_ = false;
   u32 level_ = 0, max_answer_size_ = 1, supply_voltage_ = kDefaultVoltage;
   Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // times of the last events
 };

@@ -9,7 +9,7 @@ namespace soc {
 
 class PanelGrid {
  public:
-  static constexpr u32 kPoints = 18;
+  static constexpr u32 kPointCount = 18;
 
   // `columns` and `rows` are the offsets of the registers with the positions of the points, except for the first point,
   // which is at 0. `values` is the offset of the registers with the values, row by row.

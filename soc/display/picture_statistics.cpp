@@ -52,8 +52,8 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
     const u64 word = registers_.get(offset);
     return std::pair(static_cast<u32>(word & 0xFFFF), static_cast<u32>(word >> 16));
   };
-  std::array<u64, kChannels> sums{};
-  for (u32 window = 0; window < kWindows; ++window) {
+  std::array<u64, kChannelCount> sums{};
+  for (u32 window = 0; window < kWindowCount; ++window) {
     if (registers_.get(kWindowEnabledRegisters + 4 * window)) {
       const auto [left, top] = pair(kWindowStartRegisters + 4 * window);
       const auto [width, height] = pair(kWindowSizeRegisters + 4 * window);
@@ -66,7 +66,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
         sums[1 + i] += light[i];
       }
     }
-    for (u32 i = 0; i < kChannels; ++i) sums_[i][window] = sums[i];
+    for (u32 i = 0; i < kChannelCount; ++i) sums_[i][window] = sums[i];
   }
   ++frames_;
 }
@@ -74,8 +74,8 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
 void PictureStatistics::on_register_written(u64 offset) {
   const u64 control = registers_.get(kLightControlRegister);
   if (offset != kLightControlRegister || !(control & kLatchBit)) return;
-  for (u32 i = 0; i < kChannels; ++i)
-    for (u32 window = 0; window < kWindows; ++window) {
+  for (u32 i = 0; i < kChannelCount; ++i)
+    for (u32 window = 0; window < kWindowCount; ++window) {
       registers_.set(kLowSumRegisters + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
       registers_.set(kHighSumRegisters + 0x40 * i + 4 * window, sums_[i][window] >> 32);
     }

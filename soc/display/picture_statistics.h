@@ -15,14 +15,14 @@ class PictureStatistics {
   void on_register_written(u64 offset);  // must be called after a register was written
 
  private:
-  static constexpr u32 kWindows = 16, kChannels = 4;
+  static constexpr u32 kWindowCount = 16, kChannelCount = 4;
 
   void count_colours(const Image<u32>& picture);
   void measure_light(const Image<u32>& picture);
 
   Storage& registers_;
   // The sums for the last picture. They are copied to the registers when the firmware requests this.
-  std::array<std::array<u64, kWindows>, kChannels> sums_{};
+  std::array<std::array<u64, kWindowCount>, kChannelCount> sums_{};
   u32 frames_ = 0;
 };
 

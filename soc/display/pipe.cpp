@@ -40,13 +40,13 @@ void DisplayPipe::check_power(u64 offset) const {
 }
 
 u64 DisplayPipe::read(u64 offset, int width) {
-  offset %= kRegisters;
+  offset %= kRegistersSize;
   check_power(offset);
   return controller.counts(offset) ? controller.read(offset) : Storage::read(offset, width);
 }
 
 void DisplayPipe::write(u64 offset, int width, u64 value) {
-  offset %= kRegisters;
+  offset %= kRegistersSize;
   check_power(offset);
   if (controller.has_register(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterruptRegister) value = get(kInterruptRegister) & ~value;
@@ -69,7 +69,8 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
 
 void DisplayPipe::power_off() {
   ++power_losses_;
-  const u64 mask = get(kInterruptMaskRegister) & kWakeUp, raised = get(kInterruptRegister) & kWakeUp;
+  const u64 mask = get(kInterruptMaskRegister) & kWakeUpInterrupt,
+            raised = get(kInterruptRegister) & kWakeUpInterrupt;
   clear();
   set(kInterruptMaskRegister, mask);
   set(kInterruptRegister, raised);
@@ -121,8 +122,8 @@ void DisplayPipe::update_checksum(u64 block, const Image<Value>& image) {
 }
 
 void DisplayPipe::show(const Frame& frame) {
-  PositionedLayer layers[Blender::kInputs];
-  for (u32 i = 0; i < Blender::kInputs; ++i)
+  PositionedLayer layers[Blender::kInputCount];
+  for (u32 i = 0; i < Blender::kInputCount; ++i)
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has_input(i))
       layers[i] = {layer.left(), layer.top(), layer.read_image(chip_.core)};
   const auto& [is_partial, processed, shown, blender, colours, pipes] = frame;
@@ -148,7 +149,7 @@ void DisplayPipe::show(const Frame& frame) {
       picture.at(x, y) = subpixels ? subpixels->correct_pixel(pixel, x, y) : pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
-  for (u32 i = 0; i < Blender::kInputs; ++i) update_checksum(kLayerChecksumRegisters[i], layers[i].image);
+  for (u32 i = 0; i < Blender::kInputCount; ++i) update_checksum(kLayerChecksumRegisters[i], layers[i].image);
   update_checksum(kBlenderChecksumRegister, blended);
   for (const u64 block : kLaterChecksumRegisters) update_checksum(block, picture);
 }
@@ -183,8 +184,8 @@ void DisplayPipe::raise(u32 interrupts) {
 
 void DisplayPipe::update_interrupt_lines() {
   const u64 raised = get(kInterruptRegister) & get(kInterruptMaskRegister);
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUp});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUpInterrupt});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUpInterrupt});
 }
 
 }  // namespace soc

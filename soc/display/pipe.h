@@ -42,12 +42,13 @@ class DisplayPipe : public Storage {
   PixelCompensation compensation{*this};
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
-  static constexpr u32 kWakeUp = 1 << 28;
+  static constexpr u32 kWakeUpInterrupt = 1 << 28;
   // Raises interrupts, also those for faults, which never occur in the model otherwise.
   void raise(u32 interrupts);
 
  private:
-  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // the window contains all registers twice
+  static constexpr u64 kRegistersSize =
+      chip::kDisplayPipeSize / 2;  // the window contains all registers twice
 
   struct Frame {
     bool is_partial;
@@ -55,7 +56,7 @@ class DisplayPipe : public Storage {
     PanelRegion processed, shown;
     Blender blender;
     ColourStages colours;
-    LayerPipe layers[Blender::kInputs];
+    LayerPipe layers[Blender::kInputCount];
   };
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }

@@ -10,7 +10,7 @@ enum Register : u64 {
   kStatus = 0xB0008,
   kDimming = 0xB001C,
   kGain = 0xB0020,
-  kMaxSaved = 0xB0024,
+  kMaxGain = 0xB0024,
   kAppliedDimming = 0xB0030,
   kTransition = 0xB0034,
   kReset = 0xB0118,
@@ -37,7 +37,7 @@ void PixelCompensation::apply(Image<Light>& picture, bool is_partial) {
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
 void PixelCompensation::dim_backlight(Image<Light>& picture, bool is_partial) {
-  const float max = static_cast<float>(registers_.get(kMaxSaved)) / kGainUnit;
+  const float max = static_cast<float>(registers_.get(kMaxGain)) / kGainUnit;
   if (max <= 1) {
     saved_ = 1;
     return;

@@ -17,7 +17,7 @@ constexpr PanelMap::RegisterOffsets kMapRegisters{.format = 0x98068,
 
 float SubpixelCorrection::Curve::operator()(float input) const {
   constexpr float kOne = 0x1p28f;
-  u32 i = kNodes - 2;
+  u32 i = kNodeCount - 2;
   while (i > 0 && inputs[i] > input) --i;
   return outputs[i] + (outputs[i + 1] - outputs[i]) * std::min((input - inputs[i]) * slopes[i] / kOne, 1.0f);
 }
@@ -30,16 +30,18 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
       offset += 4;
     }
   };
-  const auto inner = [](std::array<float, kNodes>& nodes) { return std::span(nodes).subspan(1, kNodes - 2); };
+  const auto inner = [](std::array<float, kNodeCount>& nodes) {
+    return std::span(nodes).subspan(1, kNodeCount - 2);
+  };
   Curve drive{}, grey{};
   drive.inputs.back() = grey.inputs.back() = kMaxLevel;  // the first input of both curves is 0
   read(inner(drive.inputs), 0x9A000 + 60 * table);
   read(drive.slopes, 0x9B080 + 64 * table);
-  read(std::span(drive.outputs).first(kNodes - 1), 0x9A7BC + 64 * table);
+  read(std::span(drive.outputs).first(kNodeCount - 1), 0x9A7BC + 64 * table);
   read(std::span(drive.outputs).last(1), 0x9AFFC + 4 * table);
   read(inner(grey.inputs), 0x9B8C0 + 60 * table);
   read(grey.slopes, 0x9C940 + 64 * table);
-  read(std::span(grey.outputs).first(kNodes - 1), 0x9C07C + 64 * table);
+  read(std::span(grey.outputs).first(kNodeCount - 1), 0x9C07C + 64 * table);
   read(std::span(grey.outputs).last(1), 0x9C8BC + 4 * table);
   Colour colour{.drive = {}, .grey = grey};
   for (u32 i = 0; i < colour.drive.size(); ++i)

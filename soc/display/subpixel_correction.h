@@ -17,10 +17,10 @@ class SubpixelCorrection {
   u32 correct_pixel(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
 
  private:
-  static constexpr u32 kNodes = 17;
+  static constexpr u32 kNodeCount = 17;
   struct Curve {
-    std::array<float, kNodes> inputs, outputs;
-    std::array<float, kNodes - 1> slopes;
+    std::array<float, kNodeCount> inputs, outputs;
+    std::array<float, kNodeCount - 1> slopes;
     float operator()(float input) const;
   };
   struct Colour {

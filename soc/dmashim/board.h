@@ -9,21 +9,23 @@ struct ShimBoard {
   static constexpr u32 kShimCount = 5;
 
   // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
-  static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
+  static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kWindowSize; }
   static constexpr Shim::InterruptLines lines(u32 shim) {
     const u32 first = InterruptController::specifier(InterruptController::LineType::external, 3 * shim);
     return {first, first + 1, first + 2};
   }
-  static constexpr u64 kFabric = 0x2'3100'0000, kAlwaysOnPower = 0x2'3200'0000, kPlainSize = 0x1000;
+  static constexpr u64 kFabricAddress = 0x2'3100'0000, kAlwaysOnPowerAddress = 0x2'3200'0000,
+                       kBlockSize = 0x1000;
   static constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 
   explicit ShimBoard(Chip& chip) {
     for (u32 i = 0; i < kShimCount; ++i) {
-      Shim& shim = shims.emplace_back(chip, lines(i), is_always_on(i) ? Shim::kAlwaysOnGroup : Shim::kGroup);
-      chip.core.add_device(address(i), Shim::kSize, shim);
+      Shim& shim = shims.emplace_back(chip, lines(i),
+                                      is_always_on(i) ? Shim::kAlwaysOnGroupOffset : Shim::kGroupOffset);
+      chip.core.add_device(address(i), Shim::kWindowSize, shim);
     }
-    chip.core.add_device(kFabric, kPlainSize, fabric);
-    chip.core.add_device(kAlwaysOnPower, kPlainSize, power);
+    chip.core.add_device(kFabricAddress, kBlockSize, fabric);
+    chip.core.add_device(kAlwaysOnPowerAddress, kBlockSize, power);
     chip.on_power_down = [this] { power_off(); };
   }
 

@@ -42,12 +42,12 @@ u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
   if (offset == kReadPortValueRegister) return read_selected_register();
   if (offset == kComputeBusyRegister) return jobs.at({kComputeDataMaster, 0})->consume_busy_time();
-  return offset == kInterruptStatusRegister ? status_ : GpuHandshakes::read(offset, width);
+  return offset == kInterruptStatusRegister ? status_ : GpuRequestRegisters::read(offset, width);
 }
 
 void Gpu::write(u64 offset, int width, u64 value) {
   check_power(offset);
-  GpuHandshakes::write(offset, width, value);
+  GpuRequestRegisters::write(offset, width, value);
   if (offset == kInterruptClearRegister) status_ &= ~static_cast<u32>(value);
   if (offset == kHoldBufferRegister) buffers.hold(static_cast<u32>(value >> 8), value & 1);
   vertex.on_register_written(offset, value);

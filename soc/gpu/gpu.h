@@ -6,13 +6,13 @@
 
 #include "soc/gpu/buffer_manager.h"
 #include "soc/gpu/compute.h"
-#include "soc/gpu/handshakes.h"
 #include "soc/gpu/pixel.h"
+#include "soc/gpu/request_registers.h"
 #include "soc/gpu/vertex.h"
 
 namespace soc {
 
-class Gpu : public GpuHandshakes {
+class Gpu : public GpuRequestRegisters {
  public:
   explicit Gpu(ChipInterface& chip);
 

@@ -21,7 +21,7 @@ void GpuJob::end(const std::function<void()>& on_end) {
     gpu_.fault(data_master_, instance_);
     return;
   }
-  record_run(false);
+  record_finished_run(false);
   on_end();
 }
 
@@ -48,14 +48,14 @@ Time GpuJob::remaining() const { return ends_ - gpu_.chip.now(); }
 Time GpuJob::halt() {
   end_.cancel();
   hangs_ = false;
-  record_run(true);
+  record_finished_run(true);
   return remaining();
 }
 
 u64 GpuJob::consume_busy_time() {
   if (is_running()) count_busy_time();
-  const u64 units = busy_cycles_ / kBusyUnit;
-  busy_cycles_ %= kBusyUnit;
+  const u64 units = busy_cycles_ / kBusyUnitCycles;
+  busy_cycles_ %= kBusyUnitCycles;
   return units;
 }
 
@@ -65,7 +65,7 @@ void GpuJob::count_busy_time() {
   busy_since_ = now;
 }
 
-void GpuJob::record_run(bool was_stopped) {
+void GpuJob::record_finished_run(bool was_stopped) {
   count_busy_time();
   gpu_.store_work_times(data_master_, begun_, gpu_.chip.now());
   gpu_.runs.push_back({data_master_, instance_, identifier_, begun_, gpu_.chip.now(), was_stopped});

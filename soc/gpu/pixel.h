@@ -3,9 +3,9 @@
 #pragma once
 #include <memory>
 
-#include "soc/gpu/bank.h"
+#include "soc/gpu/banked_registers.h"
+#include "soc/gpu/delayed_start.h"
 #include "soc/gpu/job.h"
-#include "soc/gpu/start.h"
 
 namespace soc {
 
@@ -23,7 +23,7 @@ class GpuPixel {
   struct Instance {
     Instance(GpuPixel& pixel, u32 number);
 
-    GpuWorkStart begin;
+    GpuDelayedStart begin;
     Alarm retry;  // retries to return the pages
     GpuJob job;
     u64 identifier = 0;
@@ -37,7 +37,7 @@ class GpuPixel {
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;
-  GpuInstanceBank bank_;
+  GpuBankedRegisters bank_;
   std::unique_ptr<Instance> instances_[3];
 };
 

@@ -18,7 +18,7 @@ void GpuPowerController::apply_requested_state() {
   changes.push_back({gpu_.chip.now(), next_});
   set(kControlRegister, next_);
   gpu_.set_power(next_);
-  gpu_.megahertz = kMegahertz * next_;
+  gpu_.megahertz = kFrequencyStepMegahertz * next_;
 }
 
 }  // namespace soc

@@ -6,7 +6,8 @@ namespace soc {
 
 class GpuPowerController : public Storage {
  public:
-  static constexpr u32 kMegahertz = 200;  // frequency of the first state, and step to each further state
+  static constexpr u32 kFrequencyStepMegahertz =
+      200;  // frequency of the first state, and step to each further state
 
   explicit GpuPowerController(Gpu& gpu) : gpu_(gpu), change_(gpu.chip, [this] { apply_requested_state(); }) {}
 

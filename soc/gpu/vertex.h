@@ -4,9 +4,9 @@
 #pragma once
 #include <memory>
 
-#include "soc/gpu/bank.h"
+#include "soc/gpu/banked_registers.h"
+#include "soc/gpu/delayed_start.h"
 #include "soc/gpu/job.h"
-#include "soc/gpu/start.h"
 
 namespace soc {
 
@@ -25,7 +25,7 @@ class GpuVertex {
   struct Instance {
     Instance(GpuVertex& vertex, u32 number);
 
-    GpuWorkStart begin;
+    GpuDelayedStart begin;
     Alarm page;
     GpuJob job;
     // kRestored: the next kick resumes stopped work. kStopping: the work stops when its pause ends.
@@ -44,7 +44,7 @@ class GpuVertex {
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;
-  GpuInstanceBank bank_;
+  GpuBankedRegisters bank_;
   std::unique_ptr<Instance> instances_[2];
 };
 

@@ -23,7 +23,7 @@ u64 status_register(AudioProcessor::Source source, u32 number) {
   return kEventRegisters[static_cast<u8>(source)].status + 4 * number;
 }
 constexpr u64 kClockRegister = 0x35004, kPowerDomains[] = {0x88090, 0x880A8};
-u32 no_clearing_bits(u64) { return 0; }
+u32 no_self_clearing_bits(u64) { return 0; }
 u32 fifo_reset_bits(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
 u32 unit_reset_bits(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
 
@@ -34,8 +34,8 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
     : chip_(chip),
       shim_(shim),
       serial_ports_(serial_ports),
-      memory_(*this, no_clearing_bits),
-      wrapper_(*this, no_clearing_bits),
+      memory_(*this, no_self_clearing_bits),
+      wrapper_(*this, no_self_clearing_bits),
       fifos_(*this, fifo_reset_bits),
       serial_(*this, unit_reset_bits) {
   serial_ports.changed = [this] { update_output(); };
@@ -60,13 +60,13 @@ bool AudioProcessor::is_playing() const {
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
   wrapper_.set(status_register(source, number), this->events(source, number) | events);
-  update_line();
+  update_interrupt_line();
 }
 u32 AudioProcessor::events(Source source, u32 number) const {
   return static_cast<u32>(wrapper_.get(status_register(source, number)));
 }
 
-void AudioProcessor::update_line() {
+void AudioProcessor::update_interrupt_line() {
   bool level = false;
   for (u64 source = 0; source < std::size(kEventRegisters); ++source) {
     if (!(wrapper_.get(kFirmwareInterrupts) >> source & 1)) continue;
@@ -93,7 +93,7 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const bool is_stuck = (&to == &serial_ && has_stuck_units) || (&to == &fifos_ && has_stuck_fifos);
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
-  if (&to == &wrapper_) update_line();
+  if (&to == &wrapper_) update_interrupt_line();
   // The path on which the processor plays haptic samples is only open while many registers have the right values (see
   // is_playing()). The only one of them in the processor's memory is kDetentPort.
   if (&to != &memory_ || offset == kDetentPort) update_output();

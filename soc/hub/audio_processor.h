@@ -40,7 +40,7 @@ class AudioProcessor {
     SelfClearingBits& clearing;
   };
 
-  void update_line();
+  void update_interrupt_line();
   void update_output();
   void output_frame(std::span<const u8> frame, Time time);
   u64 read(Registers& from, u64 offset, int width);

@@ -45,12 +45,12 @@ u32 Bap482::read_register(u32 number) {
 
 void Bap482::write_register(u32 number, u32 value) {
   const bool runs = registers_[kMeasurement] & kRunningBit;
-  if (number == kMeasurement && runs && !(value & kRunningBit) && !stop_.is_set()) stop_.set(kConversion);
+  if (number == kMeasurement && runs && !(value & kRunningBit) && !stop_.is_set()) stop_.set(kConversionTime);
   if (number == kMeasurement && runs) return;
   if (number > kRevision) registers_[number % registers_.size()] = static_cast<u8>(value);
   switch (number) {
     case kInterruptPin:
-    case kInterruptSource: return update_pin();
+    case kInterruptSource: return update_interrupt_pin();
     case kFifoControl:
       flush();
       set_watermark(registers_[kInterruptSource] ? value % kFifoOn * kSampleSize : 0);
@@ -66,7 +66,7 @@ void Bap482::write_register(u32 number, u32 value) {
 }
 
 // While the sample interrupt is off, a register sets the level of the pin.
-void Bap482::update_pin() {
+void Bap482::update_interrupt_pin() {
   const bool by_hand = !registers_[kInterruptSource];
   if (data_ready) data_ready(by_hand && registers_[kInterruptPin] == kIdlePinHigh);
 }

@@ -10,7 +10,7 @@ namespace soc {
 class Bap482 : public FifoChip {
  public:
   // Duration of a conversion. The chip stops only after the current conversion.
-  static constexpr Time kConversion = kMillisecond;
+  static constexpr Time kConversionTime = kMillisecond;
 
   Bap482(ChipInterface& chip, const Wrist& wrist);
 
@@ -27,7 +27,7 @@ class Bap482 : public FifoChip {
   void write_register(u32 number, u32 value) override;
   u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
-  void update_pin();
+  void update_interrupt_pin();
 
   const Wrist& wrist_;
   Alarm stop_;

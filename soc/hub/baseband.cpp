@@ -26,9 +26,9 @@ Baseband::Baseband(ChipInterface& chip, Pins& pins, Uart& uart)
                 answers_.pop_front();
                 send_frame(kBasebandLinkCommand, {command});
                 if (!answers_.empty()) answer_.set(answer_delay);
-                if (is_awake_) send_waiting();
+                if (is_awake_) send_queued();
               }),
-      retry_(chip, [this] { send_waiting(); }) {
+      retry_(chip, [this] { send_queued(); }) {
   pins.names[chip::kBasebandReceivePin] = "baseband_receive";
   pins.names[chip::kBasebandTransmitPin] = "baseband_transmit";
   pins.names[chip::kBasebandLinePin] = "baseband_line";
@@ -48,12 +48,12 @@ void Baseband::switch_on(bool on) {
 
 void Baseband::send_packet(u8 type, const Payload& payload, u8 flags) {
   waiting_.push_back({type, payload, flags});
-  send_waiting();
+  send_queued();
 }
 
 // Sends the waiting frames when the other side is awake. A sleeping receiver does not receive data, but the change of
 // the line wakes it.
-void Baseband::send_waiting() {
+void Baseband::send_queued() {
   if (!is_on_ || waiting_.empty()) return;
   if (!is_awake_) {
     send({0});

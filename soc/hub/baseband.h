@@ -44,7 +44,7 @@ class Baseband {
   void handle_command(u8 command);
   void send(const Payload& bytes);
   void send_frame(u8 type, const Payload& payload, u8 flags = 0);
-  void send_waiting();
+  void send_queued();
 
   ChipInterface& chip_;
   Pins& pins_;

@@ -13,7 +13,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       pins(chip, chip::kFirstPinLine),
       command_bus(chip, command_bus_wires, chip::kCommandBusLine),
       shim(chip, {chip::kAlwaysOnShimLine + 2, chip::kAlwaysOnShimLine + 1, chip::kAlwaysOnShimLine},
-           Shim::kAlwaysOnGroup),
+           Shim::kAlwaysOnGroupOffset),
       baseband_uart(chip, chip::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
@@ -26,10 +26,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi262(chip, wrist),
       environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
-  chip.core.add_device(chip::kPins, Pins::kSize, pins);
+  chip.core.add_device(chip::kPins, Pins::kWindowSize, pins);
   for (u32 number = 0; number < chip::kSequencerCount; ++number) add_sequencer(number);
   chip.core.add_device(chip::kCommandBus, chip::kCommandBusSize, command_bus);
-  chip.core.add_device(chip::kAlwaysOnShim, Shim::kSize, shim);
+  chip.core.add_device(chip::kAlwaysOnShim, Shim::kWindowSize, shim);
   chip.core.add_device(chip::kBasebandUart, 0x1000, baseband_uart);
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
@@ -106,8 +106,8 @@ void HubBoard::add_sequencer(u32 number) {
     interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_line(number));
     sequencer.connect(bus_interfaces.back());
   }
-  chip_.core.add_device(chip::sequencer(number), Sequencer::kSize, sequencer);
-  chip_.core.add_device(chip::serial_interface(number), CommandBus::kSize, *interface);
+  chip_.core.add_device(chip::sequencer(number), Sequencer::kWindowSize, sequencer);
+  chip_.core.add_device(chip::serial_interface(number), CommandBus::kWindowSize, *interface);
 }
 
 }  // namespace soc

@@ -16,7 +16,7 @@ std::array<s16, 3> counts(Vector vector, double range) {
 
 InertialChip::InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
-    : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {
+    : FifoChip(chip, layout, kFifoCapacity * entry_words), entry_words_(entry_words), wrist_(wrist) {
   enable_fifo(false);
 }
 

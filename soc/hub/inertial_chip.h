@@ -35,7 +35,7 @@ class InertialChip : public FifoChip {
   const u32 entry_words_;
 
  private:
-  static constexpr u32 kEntries = 64;
+  static constexpr u32 kFifoCapacity = 64;
 
   const Wrist& wrist_;
   u32 periods_ = 0;

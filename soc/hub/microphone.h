@@ -24,7 +24,7 @@ class Microphone {
   Sound sound;                        // empty: silence
   std::function<s16()> samples;       // if set, replaces `sound`: exact samples, which are not filtered
   std::vector<s16> recorded_samples;  // all samples that were recorded so far
-  u64 lost() const { return output_.lost; }  // number of bytes that were not read in time
+  u64 lost_bytes() const { return output_.lost; }  // number of bytes that were not read in time
 
   bool is_stuck = false;                      // the interface cannot be started anymore
   Device& interface() { return interface_; }  // for tests that intercept accesses to it

@@ -22,7 +22,7 @@ double fade_factor(double time, double seconds) {
   return smooth_step(time / kFadeTime) * smooth_step((seconds - time) / kFadeTime);
 }
 // Returns the distance covered until `time` at a speed of 1, including the gradual start and end.
-double distance_until(double time, double seconds) {
+double distance_covered(double time, double seconds) {
   const auto after_start = [](double t) {
     const double u = std::min(t / kFadeTime, 1.0);
     return kFadeTime * u * u * u * u * (2.5 - 3 * u + u * u) + std::max(t - kFadeTime, 0.0);
@@ -32,8 +32,9 @@ double distance_until(double time, double seconds) {
 
 Pose interpolate_pose(const Pose& from, const Pose& to, double part) {
   const double done = smooth_step(part);
-  return {from.position + done * (to.position - from.position),
-          from.orientation * turn(done * rotation_vector(inverse(from.orientation) * to.orientation))};
+  return {
+      from.position + done * (to.position - from.position),
+      from.orientation * to_quaternion(done * rotation_vector(inverse(from.orientation) * to.orientation))};
 }
 
 Pose fall(const Pose& from, double time) {
@@ -41,7 +42,7 @@ Pose fall(const Pose& from, double time) {
   const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
   const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
   return {from.position - Vector{0, 0, depth},
-          from.orientation * turn({smooth_step(time / (kFall + kStop)), 0, 0})};
+          from.orientation * to_quaternion({smooth_step(time / (kFall + kStop)), 0, 0})};
 }
 
 // Returns the pose of a falling wrist. The ground acts as a hard spring.
@@ -53,7 +54,8 @@ Pose pose_while_falling(const Pose& from, double time) {
   const double turned = 1.6 * smooth_step(time / kFall) - 0.8 * smooth_step(lies / 0.5);
   const double breath = 0.01 * std::sin(kBreath * lies);
   return {from.position + (falls * falls / 2 + kFall * bounces) * kPull,
-          from.orientation * turn({0.3 * turned, 0, -turned}) * turn({breath, 8 * bounces, 5 * bounces})};
+          from.orientation * to_quaternion({0.3 * turned, 0, -turned}) *
+              to_quaternion({breath, 8 * bounces, 5 * bounces})};
 }
 
 // Parameters of a movement on foot: the body moves up and down with each step, and the arm swings once in two steps.
@@ -84,9 +86,9 @@ Pose pose_while_walking(const Gait& gait, const Phase& phase, const Pose& from, 
   const double step = 2 * kPi * rate * time;
   const double swing = strength * gait.swing * std::sin(step / 2);
   const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
-                        gait.rise * rate * distance_until(time, phase.seconds);
+                        gait.rise * rate * distance_covered(time, phase.seconds);
   const Vector arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
-  const Quaternion swung = from.orientation * turn({0, 0, swing});
+  const Quaternion swung = from.orientation * to_quaternion({0, 0, swing});
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Vector{0, 0, height}, swung};
 }
 
@@ -117,7 +119,8 @@ Pose handle(const ArmMovement& handling, const Phase& phase, const Pose& from, d
     moved = moved +
             Vector{swing(hz, 0.6 * g, start), swing(hz * 1.03, 0.5 * g, 2 * start), swing(hz, g, 3 * start)};
   }
-  return {from.position + moved, from.orientation * turn({0, strength * 0.02 * std::sin(0.9 * time), 0})};
+  return {from.position + moved,
+          from.orientation * to_quaternion({0, strength * 0.02 * std::sin(0.9 * time), 0})};
 }
 }  // namespace
 
@@ -126,23 +129,25 @@ Pose pose_during(const Phase& phase, const Pose& from, double time) {
   const Vector raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
   // The device is worn on the right arm with the crown on the left. While the arm hangs down, the display faces right;
   // while it is raised, the hand points forward and to the left.
-  const Quaternion arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
-  const Quaternion face_up = turn({0, 0, 1.1}) * turn({-kTilt, 0, 0}),
-                   on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
+  const Quaternion arm_down = to_quaternion({0, 0, -kPi / 2}) * to_quaternion({0, kPi / 2, 0});
+  const Quaternion face_up = to_quaternion({0, 0, 1.1}) * to_quaternion({-kTilt, 0, 0}),
+                   on_bar = to_quaternion({0, 0.5, 0}) * to_quaternion({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return pose_while_walking(*gait, phase, from, time);
   switch (phase.movement) {
     case Wrist::raised: {
       const auto [position, q] = interpolate_pose(from, {raised, face_up}, time / phase.seconds);
-      return {position, q * turn({kTilt * (1 - phase.strength) * smooth_step(time / phase.seconds), 0, 0})};
+      return {position,
+              q * to_quaternion({kTilt * (1 - phase.strength) * smooth_step(time / phase.seconds), 0, 0})};
     }
     case Wrist::lowered: {
       // If the display of a raised wrist was tilted, the forearm turns back. Without this, it would take the shorter
       // way and turn on, which an arm cannot do.
       const Vector turned = rotation_vector(inverse(face_up) * from.orientation);
       const double tilt = std::hypot(turned.y, turned.z) < 1e-6 ? turned.x : 0;
-      const auto [position, q] = interpolate_pose({from.position, from.orientation * turn({-tilt, 0, 0})},
-                                                  {hanging, arm_down}, time / phase.seconds);
-      return {position, q * turn({tilt * (1 - smooth_step(time / phase.seconds)), 0, 0})};
+      const auto [position, q] =
+          interpolate_pose({from.position, from.orientation * to_quaternion({-tilt, 0, 0})},
+                           {hanging, arm_down}, time / phase.seconds);
+      return {position, q * to_quaternion({tilt * (1 - smooth_step(time / phase.seconds)), 0, 0})};
     }
     case Wrist::forward: return interpolate_pose(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);

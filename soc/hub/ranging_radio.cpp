@@ -213,10 +213,10 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
 
 void RangingRadio::answer(Fault fault, Message message, u16 sequence) {
   if (fault == Fault::lost) return;
-  if (fault == Fault::damaged) ++damages;
+  if (fault == Fault::corrupted) ++damages;
   if (fault != Fault::late) {
     send_packet(RadioPacketType::response, message, sequence);
-    if (fault == Fault::doubled) send_packet(RadioPacketType::response, message, sequence);
+    if (fault == Fault::duplicated) send_packet(RadioPacketType::response, message, sequence);
     return;
   }
   chip_.schedule_after(

@@ -31,7 +31,7 @@ class RangingRadio {
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
 
   // Simulated faults of the answer to a command. A refused command has no effect.
-  enum class Fault { none, late, lost, damaged, refused, doubled };
+  enum class Fault { none, late, lost, corrupted, refused, duplicated };
   std::function<Fault(u32 command)> fault;
   Time lateness = 520 * kMillisecond;
   bool may_sleep = true;  // whether the radio may sleep between its sessions

@@ -11,7 +11,7 @@ enum PortRegister : u64 {
   kFrameGenerator = 0x100,
   kPhases = 0x108,
   kReceivers = 0x200,
-  kSenders = 0x300,
+  kTransmitters = 0x300,
   kPins = 0x600,
   kPinClocks = 0x604,
   kOutputs = 0x608,
@@ -19,7 +19,13 @@ enum PortRegister : u64 {
 };
 constexpr u32 kEnabledBit = 1, kResetBit = 2, kDataPinBit = 1 << 3, kClockPinBits = 3 << 1;
 constexpr u32 kMasterClockSource = 0;  // the other clock sources are pins that are not driven on this board
-enum FifoRegister : u64 { kConfiguration = 0, kResets = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
+enum FifoRegister : u64 {
+  kConfiguration = 0,
+  kResetControl = 4,
+  kFillLevels = 8,
+  kTransmitData = 0xC,
+  kReceiveData = 0x10
+};
 
 constexpr u64 kMasterClockRegisters = 0x35008;
 constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
@@ -75,18 +81,18 @@ void SerialPorts::transfer_until_now() {
     FrameGenerator& frames = frames_[generator];
     const u64 due = (chip_.now() - frames.started) * frames.rate / kSecond;
     for (; frames.count < due; ++frames.count)
-      for (u32 unit = 0; unit < kUnits; ++unit) {
-        if (unit_format(unit_register(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
+      for (u32 unit = 0; unit < kUnitCount; ++unit) {
+        if (unit_format(unit_register(unit, kTransmitters + 4)).frames == generator + 1) send_frame(unit);
         if (unit_format(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
       }
   }
 }
 
 void SerialPorts::send_frame(u32 number) {
-  if (!(unit_register(number, kSenders) & kEnabledBit)) return;
+  if (!(unit_register(number, kTransmitters) & kEnabledBit)) return;
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kRegisterStride * number) & 0x1F;
-  const auto [channels, bits, _] = unit_format(unit_register(number, kSenders + 4));
+  const auto [channels, bits, _] = unit_format(unit_register(number, kTransmitters + 4));
   const auto reaches_port = [&](u32 port) {
     return ports_.get(kRegisterStride * port + kOutputs) >> number & 1 &&
            ports_.get(kRegisterStride * port + kPins) & kDataPinBit;
@@ -107,7 +113,7 @@ void SerialPorts::receive_frame(u32 number) {
   const u32 shift = fifos_.get(kRegisterStride * number) >> 8 & 0x1F;
   const bool is_connected = unit_register(number, kReceivers + 4);
   const auto [channels, bits, _] = unit_format(unit_register(number, kReceivers + 8));
-  for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i) {
+  for (u32 i = 0; i < channels && unit.received.size() < kFifoDepth; ++i) {
     const u32 sample = is_connected ? input(number, unit.received_samples++) : 0;
     unit.received.push_back(sample << (32 - bits) >> shift);
   }
@@ -127,9 +133,9 @@ u64 SerialPorts::FifoRegisters::read(u64 offset, int width) {
   all.transfer_until_now();
   Unit& unit = all.units_[offset / kRegisterStride];
   switch (offset % kRegisterStride) {
-    case kConfiguration: return get(offset, width) | kDepth << 24;
-    case kLevels: return unit.to_send.size() | unit.received.size() << 16;
-    case kReceived: {
+    case kConfiguration: return get(offset, width) | kFifoDepth << 24;
+    case kFillLevels: return unit.to_send.size() | unit.received.size() << 16;
+    case kReceiveData: {
       if (unit.received.empty()) return 0;
       const u32 word = unit.received.front();
       unit.received.pop_front();
@@ -143,12 +149,12 @@ void SerialPorts::FifoRegisters::write(u64 offset, int width, u64 value) {
   all.transfer_until_now();
   Unit& unit = all.units_[offset / kRegisterStride];
   switch (offset % kRegisterStride) {
-    case kResets:
+    case kResetControl:
       if (value & 1) unit.to_send.clear();
       if (value & 2) unit.received.clear();
       return;
-    case kSent:
-      if (unit.to_send.size() < kDepth) unit.to_send.push_back(static_cast<u32>(value));
+    case kTransmitData:
+      if (unit.to_send.size() < kFifoDepth) unit.to_send.push_back(static_cast<u32>(value));
       return;
     default: set(offset, value, width);
   }

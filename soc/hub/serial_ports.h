@@ -30,7 +30,7 @@ class SerialPorts {
   std::function<void()> changed;  // called when one of these values may have changed
 
  private:
-  static constexpr u32 kUnits = 4, kDepth = 64;
+  static constexpr u32 kUnitCount = 4, kFifoDepth = 64;
 
   struct PortRegisters : Storage {
     explicit PortRegisters(SerialPorts& all) : all(all) {}
@@ -61,7 +61,7 @@ class SerialPorts {
   Chip& chip_;
   PortRegisters ports_{*this};
   FifoRegisters fifos_{*this};
-  std::array<Unit, kUnits> units_;
+  std::array<Unit, kUnitCount> units_;
   std::array<FrameGenerator, 2> frames_;
 };
 

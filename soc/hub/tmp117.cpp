@@ -31,7 +31,7 @@ void Tmp117::reset() {
 
 void Tmp117::start_conversion() {
   if (configuration_.mode == kShutdown) return conversion_.cancel();
-  const Time time = kConversion * kAveragedConversions[configuration_.averaging];
+  const Time time = kConversionTime * kAveragedConversions[configuration_.averaging];
   conversion_.set(configuration_.mode == kOneShot ? time
                                                   : std::max(time, kCyclePeriods[configuration_.cycle]));
 }

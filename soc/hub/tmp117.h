@@ -7,7 +7,7 @@ namespace soc {
 
 class Tmp117 : public RegisterChip {
  public:
-  static constexpr Time kConversion = 15'500 * kMicrosecond;
+  static constexpr Time kConversionTime = 15'500 * kMicrosecond;
 
   explicit Tmp117(ChipInterface& chip)
       : RegisterChip({.value_bytes = 2}),

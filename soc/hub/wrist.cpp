@@ -17,7 +17,7 @@ Quaternion operator*(Quaternion a, Quaternion b) {
           a.w * b.z + a.x * b.y - a.y * b.x + a.z * b.w, a.w * b.w - a.x * b.x - a.y * b.y - a.z * b.z};
 }
 Quaternion inverse(Quaternion q) { return {-q.x, -q.y, -q.z, q.w}; }
-Quaternion turn(Vector rotation) {
+Quaternion to_quaternion(Vector rotation) {
   const double angle = norm(rotation), s = angle > 0 ? std::sin(angle / 2) / angle : 0.5;
   return {s * rotation.x, s * rotation.y, s * rotation.z, std::cos(angle / 2)};
 }

@@ -80,8 +80,8 @@ double norm(Vector v);
 Quaternion operator*(Quaternion a, Quaternion b);
 Quaternion inverse(Quaternion q);
 // Returns the rotation around the vector's direction; its length is the angle in radians.
-Quaternion turn(Vector rotation);
-Vector rotation_vector(Quaternion q);  // inverse of `turn`
+Quaternion to_quaternion(Vector rotation);
+Vector rotation_vector(Quaternion q);  // inverse of `to_quaternion`
 Vector rotate(Quaternion q, Vector v);
 
 }  // namespace soc

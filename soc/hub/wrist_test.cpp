@@ -21,11 +21,11 @@ TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
   soc::Vector speed;
   for (int i = 0; i < 120'000; ++i) {
     const Wrist::Readings readings = wrist.readings_at((i + 0.5) * kStep);
-    const soc::Quaternion middle = reckoned.orientation * soc::turn(kStep / 2 * readings.rotation);
+    const soc::Quaternion middle = reckoned.orientation * soc::to_quaternion(kStep / 2 * readings.rotation);
     const soc::Vector pull = soc::rotate(middle, readings.acceleration);
     speed = speed + kStep * kGravity * (soc::Vector{0, 0, -1} - pull);
     reckoned.position = reckoned.position + kStep * speed;
-    reckoned.orientation = reckoned.orientation * soc::turn(kStep * readings.rotation);
+    reckoned.orientation = reckoned.orientation * soc::to_quaternion(kStep * readings.rotation);
   }
   const Wrist::Pose end = wrist.pose(12);
   EXPECT_LT(norm(reckoned.position - end.position), 0.01);

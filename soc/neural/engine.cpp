@@ -116,16 +116,16 @@ void NeuralEngine::abort(u32 queue) {
     aborted += static_cast<u32>(queues_[queue].size());
     queues_[queue].clear();
     accept_time_[queue] = 0;
-    if (current_ == queue) current_ = kQueues;
+    if (current_ == queue) current_ = kQueueCount;
   });
 }
 
 u32 NeuralEngine::highest_priority_queue() const {
-  u32 found = kQueues;
+  u32 found = kQueueCount;
   u64 priority = 0;
-  for (u32 queue = 0; queue < kQueues; ++queue) {
+  for (u32 queue = 0; queue < kQueueCount; ++queue) {
     const u64 own = get(kQueueRegisters + queue * kQueueRegistersSize + kPriorityOffset);
-    if (queues_[queue].empty() || (found < kQueues && own <= priority)) continue;
+    if (queues_[queue].empty() || (found < kQueueCount && own <= priority)) continue;
     found = queue;
     priority = own;
   }
@@ -137,12 +137,12 @@ void NeuralEngine::run_next_task() {
     const bool is_enabled = get(kControlRegister) & kEnabledBit;
     const u32 previous = current_;
     const Network* const last =
-        previous < kQueues && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
+        previous < kQueueCount && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
     const bool has_begun = last && last->tasks;
     if (!is_enabled && !(ends_networks && has_begun)) return;
     const bool must_continue = has_begun && (!last->task.flags.may_switch || !is_enabled);
     if (!must_continue) current_ = highest_priority_queue();
-    if (current_ == kQueues) return;
+    if (current_ == kQueueCount) return;
     Network& network = queues_[current_].front();
     if (!begin_task(network)) {
       end_network(current_);
@@ -153,7 +153,7 @@ void NeuralEngine::run_next_task() {
     if (network.tasks == 1)
       network.run.started = chip_.now();
     else if (current_ != previous && is_requested(kSwitched))
-      push_debug_event(kSwitched, network.run.network, task, previous % kQueues);
+      push_debug_event(kSwitched, network.run.network, task, previous % kQueueCount);
     if (is_requested(kStarted)) push_debug_event(kStarted, network.run.network, task);
     is_running_ = true;
     if (!hangs || !hangs(network.run)) task_ends_.set(task_time);
@@ -200,7 +200,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
     const RegisterGroup group{words.front()};
     words = words.subspan(1);
     for (u32 i = 0; i <= group.others && !words.empty(); ++i, words = words.subspan(1)) {
-      for (u32 number = 0; number < EngineTransfer::kMax; ++number) {
+      for (u32 number = 0; number < EngineTransfer::kCount; ++number) {
         EngineTransfer& to = network.transfers[number];
         u32* const values[] = {&to.control, &to.offset, &to.size};
         const u32 word = group.first + i - EngineTransfer::register_offset(number) / 4;
@@ -213,7 +213,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
 // Executes the memory transfers of a task. A transfer without a base address stays inside the engine.
 bool NeuralEngine::transfer(Network& network) {
   const auto& engine = network.task.engine;
-  for (u32 number = 0; number < EngineTransfer::kMax; ++number) {
+  for (u32 number = 0; number < EngineTransfer::kCount; ++number) {
     const auto& [control, offset, size] = network.transfers[number];
     const bool writes = number == EngineTransfer::kTileDestination;
     u32 selector = engine.kernel;

@@ -56,13 +56,13 @@ class NeuralEngine : public Storage {
   bool has_power() const { return has_power_; }
 
  private:
-  static constexpr u32 kQueues = 8, kSlots = 2, kMaxEvents = 64;
+  static constexpr u32 kQueueCount = 8, kSlotCount = 2, kMaxEvents = 64;
   struct Network {
     EngineRun run;
     u32 next, next_size;  // address and size of the next descriptor
     u32 tasks = 0;        // number of tasks started
     DescriptorHeader task{};
-    std::array<EngineTransfer, EngineTransfer::kMax> transfers{};
+    std::array<EngineTransfer, EngineTransfer::kCount> transfers{};
   };
   struct DebugEvent {
     u32 word;
@@ -87,11 +87,11 @@ class NeuralEngine : public Storage {
   ChipInterface& chip_;
   Storage core_;
   bool has_power_ = true;
-  std::deque<Network> queues_[kQueues];
+  std::deque<Network> queues_[kQueueCount];
   // The time when the engine takes over the network that was enqueued last. Until then, the register at kPendingOffset
   // contains the size of this network.
-  Time accept_time_[kQueues] = {};
-  u32 current_ = kQueues;  // the queue whose task is running or ran last
+  Time accept_time_[kQueueCount] = {};
+  u32 current_ = kQueueCount;  // the queue whose task is running or ran last
   bool is_running_ = false, is_aborting_ = false;
   std::deque<u32> events_;
   std::deque<DebugEvent> debug_events_;

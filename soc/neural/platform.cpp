@@ -15,7 +15,7 @@ u64 NeuralPlatform::read(u64 offset, int width) {
 void NeuralPlatform::write(u64 offset, int width, u64 value) {
   const auto word = static_cast<u32>(value);
   if (offset == kInboundDoorbellRegister) {
-    set_inbound(inbound_ & ~word);
+    set_inbound_doorbells(inbound_ & ~word);
     return;
   }
   if (offset == kOutboundDoorbellRegister) {
@@ -26,16 +26,16 @@ void NeuralPlatform::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
   if (offset == kCoreResetRegister && word && on_core_reset) on_core_reset();
   const u64 index = (offset - kScratchRegistersOffset) / 4;
-  if (index < kScratchRegisters && on_scratch) on_scratch(static_cast<u32>(index), word);
+  if (index < kScratchRegisterCount && on_scratch) on_scratch(static_cast<u32>(index), word);
 }
 
 u32 NeuralPlatform::scratch(u32 index) const {
   return static_cast<u32>(get(kScratchRegistersOffset + 4 * index));
 }
 void NeuralPlatform::set_scratch(u32 index, u32 value) { set(kScratchRegistersOffset + 4 * index, value); }
-void NeuralPlatform::ring(u32 doorbell) { set_inbound(inbound_ | 1u << doorbell); }
+void NeuralPlatform::ring(u32 doorbell) { set_inbound_doorbells(inbound_ | 1u << doorbell); }
 
-void NeuralPlatform::set_inbound(u32 doorbells) {
+void NeuralPlatform::set_inbound_doorbells(u32 doorbells) {
   inbound_ = doorbells;
   interrupts_.set_line(chip::kNeuralDoorbellLine, inbound_ != 0);
 }

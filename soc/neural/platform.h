@@ -10,7 +10,7 @@ namespace soc {
 
 class NeuralPlatform : public Storage {
  public:
-  static constexpr u32 kScratchRegisters = 8;
+  static constexpr u32 kScratchRegisterCount = 8;
 
   static constexpr u32 kIdentification = 0x000B'0010;  // identifies the engine in the first register
 
@@ -30,7 +30,7 @@ class NeuralPlatform : public Storage {
   std::function<void()> on_core_reset;  // called when the core of the engine is reset
 
  private:
-  void set_inbound(u32 doorbells);
+  void set_inbound_doorbells(u32 doorbells);
 
   InterruptController& interrupts_;
   u32 inbound_ = 0;

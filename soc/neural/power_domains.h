@@ -12,7 +12,7 @@ class NeuralPowerDomains : public Storage {
   static constexpr Time kSwitchTime = 3 * kMicrosecond;
 
   NeuralPowerDomains(ChipInterface& chip, NeuralEngine& engine) : chip_(chip), engine_(engine) {
-    for (u32 domain = 0; domain < kDomains; ++domain) set_status(domain, true);
+    for (u32 domain = 0; domain < kDomainCount; ++domain) set_status(domain, true);
   }
 
   void write(u64 offset, int, u64 value) override {
@@ -30,7 +30,7 @@ class NeuralPowerDomains : public Storage {
   // core has lost its registers.
   void reset() {
     engine_.set_power(false);
-    for (u32 domain = 0; domain < kDomains; ++domain) {
+    for (u32 domain = 0; domain < kDomainCount; ++domain) {
       is_on_[domain] = true;
       set_status(domain, true);
     }
@@ -40,13 +40,13 @@ class NeuralPowerDomains : public Storage {
   u32 switches = 0;
 
  private:
-  static constexpr u32 kDomains = 4;
+  static constexpr u32 kDomainCount = 4;
   static constexpr u64 kStride = 16;
   void set_status(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
 
   ChipInterface& chip_;
   NeuralEngine& engine_;
-  bool is_on_[kDomains] = {true, true, true, true};
+  bool is_on_[kDomainCount] = {true, true, true, true};
 };
 
 }  // namespace soc

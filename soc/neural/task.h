@@ -10,7 +10,7 @@ namespace soc {
 
 struct EngineTransfer {
   // The first eight transfers read kernels.
-  static constexpr u32 kTileSource = 8, kTileDestination = 9, kMax = 10;
+  static constexpr u32 kTileSource = 8, kTileDestination = 9, kCount = 10;
   static constexpr u32 register_offset(u32 number) {
     switch (number) {
       case kTileSource: return 0xC800;

@@ -29,7 +29,7 @@ constexpr u16 kStartStepsBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
 constexpr u32 kPeriodUnitsPerSecond = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
 constexpr s64 kMaxValue = 0x7F'FFFF;
-constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
+constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of its LEDs. It then measures only this share of the light.
 constexpr double kModulatedShare = 0.25;
@@ -39,7 +39,7 @@ u32 Bexite::sample_port() const { return 0xFD; }
 u32 Bexite::status_register() const { return kStatus; }
 FrontEndChip::Registers Bexite::reset_values() { return {{kStatus, kBexiteReady}}; }
 
-void Bexite::confirm_start(u16 step) {
+void Bexite::complete_start_step(u16 step) {
   registers_[kStart] |= step;
   signal_firmware_after(kStepTime);
 }
@@ -51,12 +51,12 @@ void Bexite::write(u16& stored, u32 number, u16 value) {
   }
   const u32 changed = stored ^ value;
   stored = value;
-  if (number == kStartSteps && changed & value & kStartStepsBit) confirm_start(1 << 2);
+  if (number == kStartSteps && changed & value & kStartStepsBit) complete_start_step(1 << 2);
   // The firmware clears kStartStepsBit when it has completed the chip's set-up. From then on, the monitor register has
   // its final value.
   if (number == kStartSteps && changed & ~value & kStartStepsBit) registers_[kMonitor] = 100 << 4;
   if (number == kNextStep && changed & kNextStepBit && get(0, kStartSteps) & kStartStepsBit)
-    confirm_start(value & kNextStepBit ? 1 << 3 : 1 << 4);
+    complete_start_step(value & kNextStepBit ? 1 << 3 : 1 << 4);
 }
 
 bool Bexite::applies_to_next_frame(u32 number) const { return number > kErrors; }
@@ -93,7 +93,7 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
     const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,
                              light.dark};
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
-      const s64 value = std::llround(shares[i] * kFullLight * gain);
+      const s64 value = std::llround(shares[i] * kFullScaleCounts * gain);
       BexiteSampleWord word;
       word.value = static_cast<u64>(std::min(value, kMaxValue));
       word.resource = resource;

@@ -21,7 +21,7 @@ class Bexite : public FrontEndChip {
   std::vector<u16> measure(bool is_configured) override;
   bool accepts_commands_while_answering() const override { return false; }
 
-  void confirm_start(u16 step);
+  void complete_start_step(u16 step);
   bool is_measured_now(u32 resource) const;
   void measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples);
   u32 frames_ = 0;  // number of frames since the last change of the settings

@@ -9,8 +9,8 @@ namespace soc {
 namespace {
 class CleanTouchController : public TouchController {
  public:
-  CleanTouchController(ChipInterface& chip, SignalCallback calls)
-      : TouchController(chip, std::move(calls), kCleanRows, 1) {}
+  CleanTouchController(ChipInterface& chip, SignalCallback on_signal)
+      : TouchController(chip, std::move(on_signal), kCleanRows, 1) {}
 
   Bytes description() const override {
     const GlassLength length{static_cast<s32>(glass.pitch * 100), 100};
@@ -86,7 +86,7 @@ class CleanTouchController : public TouchController {
                       .length = 0,
                       .sequence = is_frame ? sequence_++ : report_sequence_++};
     event.set_content(payload);
-    signal_after_pause();
+    schedule_signal();
     return event;
   }
 
@@ -96,8 +96,8 @@ class CleanTouchController : public TouchController {
 }  // namespace
 
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
-                                                             TouchController::SignalCallback calls) {
-  return std::make_unique<CleanTouchController>(chip, std::move(calls));
+                                                             TouchController::SignalCallback on_signal) {
+  return std::make_unique<CleanTouchController>(chip, std::move(on_signal));
 }
 
 }  // namespace soc

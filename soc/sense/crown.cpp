@@ -16,7 +16,7 @@ Crown::Crown(Chip& chip, Pins& pins)
                 &serial_interface_),
       pins_(pins) {
   chip.core.add_device(chip::kCrownSerialInterface, 0x100, serial_interface_);
-  chip.core.add_device(chip::kCrownSequencer, Sequencer::kSize, sequencer);
+  chip.core.add_device(chip::kCrownSequencer, Sequencer::kWindowSize, sequencer);
   chip.core.add_device(chip::kDisplaySync, chip::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sequencer.timer_rate = 32768;
@@ -25,7 +25,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   pins.names[kReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";
   // The reset pin is already an output when the firmware starts, so the firmware only sets its level.
-  pins.set(sizeof(u32) * kResetPin, Pins::kDriven);
+  pins.set(sizeof(u32) * kResetPin, Pins::kDrivenLow);
   pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
   set_power(true);
   hold(false);

@@ -11,9 +11,9 @@ enum Register : u64 {
   kNotifications = 0xC,
   kResetTransmitter = 0x10,
   kTransmit = 0x4000,  // followed by a register for each access size
-  kFreeSpace = 0x4014,
+  kFreeBytes = 0x4014,
   kReceive = 0x4018,
-  kAvailable = 0x402C,
+  kAvailableBytes = 0x402C,
   kResetReceiver = 0x8010,
 };
 constexpr u32 kNotificationsEnabled = 1 << 8;
@@ -28,16 +28,16 @@ enum BlockRegister : u64 {
 constexpr u32 kThreeInstancesWithOneChannel = 0x13;
 constexpr u32 kSpaceEvent = 1, kDataEvent = 2, kNotifiedEvent = 1;
 
-u64 bytes_moved(u64 offset, u64 first) {
+u64 transfer_size(u64 offset, u64 first) {
   const u64 count = (offset - first) / sizeof(u32);
   return offset > first && count <= sizeof(u32) ? count : 0;
 }
 }  // namespace
 
 u64 Dock::read(u64 offset, int width) {
-  if (offset == kFreeSpace) return free_space();
-  if (offset == kAvailable) return from_host_.size();
-  const u64 count = bytes_moved(offset, kReceive);
+  if (offset == kFreeBytes) return free_space();
+  if (offset == kAvailableBytes) return from_host_.size();
+  const u64 count = transfer_size(offset, kReceive);
   if (!count) return Storage::read(offset, width);
   if (from_host_.size() < count)
     throw std::runtime_error("more is read from the dock FIFO than the host has sent");
@@ -54,7 +54,7 @@ u64 Dock::read(u64 offset, int width) {
 void Dock::write(u64 offset, int width, u64 value) {
   if (offset == kResetTransmitter) to_host_.clear();
   if (offset == kResetReceiver) from_host_.clear();
-  if (const u64 count = bytes_moved(offset, kTransmit)) {
+  if (const u64 count = transfer_size(offset, kTransmit)) {
     if (free_space() < count) throw std::runtime_error("the dock FIFO overflows");
     const bool was_empty = to_host_.empty();
     for (u64 i = 0; i < count; ++i) to_host_.push_back(static_cast<u8>(value >> 8 * i));

@@ -6,7 +6,7 @@
 namespace soc {
 namespace {
 constexpr u32 kStatusRegister = 0x00, kRunRegister = 0x02, kRateRegister = 0x03;
-constexpr double kFullLight = 1 << 30;
+constexpr double kFullScaleCounts = 1 << 30;
 }  // namespace
 
 FrontEndChip::Registers Kelsund::reset_values() {
@@ -35,7 +35,7 @@ std::vector<u16> Kelsund::measure(bool) {
   if (is_run_requested()) {
     for (u64& word : samples) {
       KelsundSample sample;
-      sample.word = static_cast<u32>(light(1).lit * kFullLight);
+      sample.word = static_cast<u32>(light(1).lit * kFullScaleCounts);
       sample.level = static_cast<u16>(level());
       sample.is_valid = 1;
       word = sample.word;

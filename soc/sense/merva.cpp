@@ -46,7 +46,7 @@ void Merva::measure() {
 }
 
 void Merva::write(u32 address, u16 value) {
-  if (address >= kRegisters) return;
+  if (address >= kRegisterCount) return;
   registers_[address] = value;
   if (address != kRate) return;
   if (value > kSlowestRate)

@@ -23,7 +23,7 @@ class Merva : public SpiChip {
   std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_reset(bool level);  // low: resets the chip
 
-  u16 get(u32 address) const { return registers_[address % kRegisters]; }
+  u16 get(u32 address) const { return registers_[address % kRegisterCount]; }
   u64 frames = 0;  // number of frames that were read
 
   void select() override;
@@ -31,7 +31,7 @@ class Merva : public SpiChip {
   void deselect() override;
 
  private:
-  static constexpr u32 kRegisters = 16;
+  static constexpr u32 kRegisterCount = 16;
 
   u16 exchange_halfword(u16 sent);
   void receive_word(u16 sent);
@@ -41,7 +41,7 @@ class Merva : public SpiChip {
 
   ChipInterface& chip_;
   Alarm frame_;
-  std::array<u16, kRegisters> registers_{};
+  std::array<u16, kRegisterCount> registers_{};
 
   // State of the current transfer
   std::vector<u16> answers_;

@@ -28,17 +28,17 @@ enum Register : u32 {
   kSlotModulation = 2,
   kSlotPhotodiodes = 4,
 };
-constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
+constexpr u32 kSlotSize = 12, kSubMeasurementCount = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectDoneResult = 4, kHealthyValue = 1, kRoomTemperatureValue = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxValue = 0x7F'FFFF;
-constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
+constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
 constexpr double kModulatedShare = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
-  return static_cast<u64>(std::min<s64>(std::llround(share * kFullLight * gain), kMaxValue));
+  return static_cast<u64>(std::min<s64>(std::llround(share * kFullScaleCounts * gain), kMaxValue));
 }
 }  // namespace
 
@@ -85,7 +85,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
     const bool is_driven = get(1, kSlotSize * slot) & 15,
                is_modulated = get(1, kSlotSize * slot + kSlotModulation) & 1;
     const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0;
-    for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSampleCount; ++sub) {
+    for (u32 sub = 0; sub < kSubMeasurementCount && count < kOrvaneSampleCount; ++sub) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);

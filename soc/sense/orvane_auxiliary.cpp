@@ -9,12 +9,12 @@ namespace soc {
 namespace {
 constexpr u32 kStatusRegister = 0x00, kSecondStatusRegister = 0x01, kPeriodRegister = 0x12,
               kTailPortNumber = 0xF1;
-constexpr double kFullLight = 1 << 22;
+constexpr double kFullScaleCounts = 1 << 22;
 constexpr u64 kLevelMask = 0xFF'FFFF;
 
 // Returns a sample, which contains the measurements with the chip's LEDs on and off.
 u64 sample_word(double lit, double dark) {
-  const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
+  const auto counts = [](double share) { return static_cast<u64>(share * kFullScaleCounts) & kLevelMask; };
   return counts(lit) | counts(dark) << 24;
 }
 }  // namespace

@@ -13,8 +13,8 @@ namespace {
 // The node at which each channel measures noise
 constexpr u8 kNoiseNodes[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
 constexpr u8 kFirstLineNumber = 100;  // the line number that the controller reports for node 0
-// Types of packets: kPlainPacket for frames, kAcknowledgedPacket for reports.
-constexpr u8 kPlainPacket = 1, kAcknowledgedPacket = 3;
+// Types of packets: kUnconfirmedPacket for frames, kConfirmedPacket for reports.
+constexpr u8 kUnconfirmedPacket = 1, kConfirmedPacket = 3;
 
 ZemblaTransfer transfer_of(std::span<const u8> bytes) {
   ZemblaTransfer transfer;
@@ -24,8 +24,8 @@ ZemblaTransfer transfer_of(std::span<const u8> bytes) {
 
 class RawTouchController : public TouchController {
  public:
-  RawTouchController(ChipInterface& chip, SignalCallback calls)
-      : TouchController(chip, std::move(calls), 8, sizeof(ZemblaTransfer) / sizeof(u32)) {}
+  RawTouchController(ChipInterface& chip, SignalCallback on_signal)
+      : TouchController(chip, std::move(on_signal), 8, sizeof(ZemblaTransfer) / sizeof(u32)) {}
 
   Bytes description() const override {
     const auto micrometres = [this](double pitches) {
@@ -66,8 +66,8 @@ class RawTouchController : public TouchController {
   }
 
   std::optional<Bytes> answer(u8 report) override {
-    enum : u8 { kDataMode = 0x4F, kLineNumbers = 0x46, kNodeNumbers = 0x4C, kGlass = 0xDE };
-    if (report == kGlass) return description();
+    enum : u8 { kDataMode = 0x4F, kLineNumbers = 0x46, kNodeNumbers = 0x4C, kGlassDescription = 0xDE };
+    if (report == kGlassDescription) return description();
     if (report != kLineNumbers && report != kNodeNumbers) return std::nullopt;
     const bool is_for_channels = !set[kDataMode].empty() && set[kDataMode][0] == 2;
     Bytes bytes;
@@ -93,7 +93,7 @@ class RawTouchController : public TouchController {
     ZemblaPacket packet;
     std::memcpy(&packet, message.data(), sizeof packet);
     if (packet.status & kAcknowledgement) {
-      acknowledged += packet.type == kAcknowledgedPacket;
+      acknowledged += packet.type == kConfirmedPacket;
       return;
     }
     const auto report = message.subspan(sizeof packet, packet.length);
@@ -127,7 +127,7 @@ class RawTouchController : public TouchController {
       const bool is_frame = payload[0] == kRawFramePacket;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
       write_packet(packet,
-                   {.type = is_frame ? kPlainPacket : kAcknowledgedPacket,
+                   {.type = is_frame ? kUnconfirmedPacket : kConfirmedPacket,
                     .length = static_cast<u16>(payload.size()),
                     .sequence = is_frame ? u8{0} : report_number_++},
                    payload);
@@ -145,8 +145,8 @@ class RawTouchController : public TouchController {
 }  // namespace
 
 std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip,
-                                                           TouchController::SignalCallback calls) {
-  return std::make_unique<RawTouchController>(chip, std::move(calls));
+                                                           TouchController::SignalCallback on_signal) {
+  return std::make_unique<RawTouchController>(chip, std::move(on_signal));
 }
 
 }  // namespace soc

@@ -7,9 +7,9 @@
 
 namespace soc {
 namespace {
-constexpr u32 kPhotodiodes = 4;
+constexpr u32 kPhotodiodeCount = 4;
 // How strongly a movement along each axis shifts the tissue in front of each photodiode.
-constexpr Skin::Acceleration kShifts[kPhotodiodes] = {
+constexpr Skin::Acceleration kShifts[kPhotodiodeCount] = {
     {0.8, 0.3, 0.5}, {0.4, 0.8, -0.4}, {0.6, -0.5, 0.6}, {-0.3, 0.7, 0.6}};
 }  // namespace
 
@@ -33,7 +33,7 @@ void Skin::advance(double seconds) {
 
 double Skin::measure_reflected_share(double seconds, u32 photodiode) {
   advance(seconds);
-  const u32 place = photodiode % kPhotodiodes;
+  const u32 place = photodiode % kPhotodiodeCount;
   // The pulse reaches the photodiodes one after the other.
   const double pulse = 2 * pulse_wave(phase_ - 0.02 * place) - 1;
   double shift = 0;

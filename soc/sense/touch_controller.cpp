@@ -2,10 +2,10 @@
 
 namespace soc {
 
-TouchController::TouchController(ChipInterface& chip, SignalCallback calls, u32 rows, u32 header_words)
+TouchController::TouchController(ChipInterface& chip, SignalCallback on_signal, u32 rows, u32 header_words)
     : glass{.rows = rows, .columns = 6},
       chip_(chip),
-      calls_(std::move(calls)),
+      on_signal_(std::move(on_signal)),
       header_words_(header_words),
       alarm_(chip, [this] { scan_glass(); }),
       signal_(chip, [this] { signal(); }) {
@@ -36,11 +36,11 @@ void TouchController::scan_glass() {
 
 // Signals with a new edge that data waits. Each scan repeats this until the data is read.
 void TouchController::signal() {
-  calls_(false);
-  calls_(!waiting_.empty());
+  on_signal_(false);
+  on_signal_(!waiting_.empty());
 }
 
-void TouchController::signal_after_pause() {
+void TouchController::schedule_signal() {
   constexpr Time kPause = 2 * kMillisecond;
   if (has_data()) signal_.set(kPause);
 }

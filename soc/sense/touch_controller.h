@@ -42,7 +42,7 @@ class TouchController : public SequencerLink {
 
  protected:
   // The first `header_words` words of a transfer describe it.
-  TouchController(ChipInterface& chip, SignalCallback calls, u32 rows, u32 header_words);
+  TouchController(ChipInterface& chip, SignalCallback on_signal, u32 rows, u32 header_words);
 
   // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
@@ -57,7 +57,7 @@ class TouchController : public SequencerLink {
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
   Bytes next();  // removes the next payload; empty if there is none
   // If more data waits, signals it after a pause, in which the firmware processes what it has just read.
-  void signal_after_pause();
+  void schedule_signal();
   u8 next_sequence_number() { return number_++; }
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
@@ -67,7 +67,7 @@ class TouchController : public SequencerLink {
   void restart_sleep_timer() { sleep_time_ = chip_.now() + kSleepDelay; }
 
   ChipInterface& chip_;
-  const SignalCallback calls_;
+  const SignalCallback on_signal_;
   const u32 header_words_;
   Alarm alarm_, signal_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
@@ -81,9 +81,9 @@ class TouchController : public SequencerLink {
 
 // A controller whose frames include the values of the untouched glass
 std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip,
-                                                           TouchController::SignalCallback calls);
+                                                           TouchController::SignalCallback on_signal);
 // A controller whose frames contain only the effect of touches
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
-                                                             TouchController::SignalCallback calls);
+                                                             TouchController::SignalCallback on_signal);
 
 }  // namespace soc

@@ -17,7 +17,8 @@ void add_interference(TouchGlass& glass, std::vector<s16>& values) {
   for (u32 column = 0; column < glass.columns; ++column) {
     shifts.push_back(noise(lines));
     for (u32 row = 0; row < glass.rows; ++row)
-      touched[column] = std::max(touched[column], values[row * glass.columns + column] / TouchGlass::kCounts);
+      touched[column] =
+          std::max(touched[column], values[row * glass.columns + column] / TouchGlass::kCountsPerNewton);
   }
   const double shift = noise(drift);
   for (u32 row = 0; row < glass.rows; ++row) {
@@ -44,7 +45,7 @@ std::vector<s16> TouchGlass::measure(const std::vector<Finger>& fingers, double 
         const double size = std::cbrt(finger.force);
         const double distance =
             std::hypot(column * pitch - finger.x, row * pitch - finger.y) / (size * kRadius);
-        value += gain * kCounts * size * std::exp(-distance * distance / 2);
+        value += gain * kCountsPerNewton * size * std::exp(-distance * distance / 2);
       }
       values.push_back(static_cast<s16>(std::lround(value)));
     }

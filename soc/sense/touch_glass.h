@@ -23,8 +23,8 @@ struct Interference {
 };
 
 struct TouchGlass {
-  static constexpr double kPitch = 4.52;   // distance of the nodes on the smaller glass, in millimetres
-  static constexpr double kCounts = 1000;  // highest value that a touch with a force of 1 N causes
+  static constexpr double kPitch = 4.52;  // distance of the nodes on the smaller glass, in millimetres
+  static constexpr double kCountsPerNewton = 1000;  // highest value that a touch with a force of 1 N causes
 
   // Returns the counts of all nodes, row by row. Untouched nodes only have noise.
   std::vector<s16> measure(const std::vector<Finger>& fingers, double gain = 1);

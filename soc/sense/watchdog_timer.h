@@ -13,17 +13,17 @@ class WatchdogTimer : public Storage {
   void write(u64 offset, int width, u64 value) override {
     Storage::write(offset, width, value);
     if (offset == kAcknowledge) chip_.set_line(line_, false);
-    if (offset == kControl && value & kRuns && !tick_.is_set()) tick_.set(kPeriod);
+    if (offset == kControl && value & kEnabledBit && !tick_.is_set()) tick_.set(kPeriod);
   }
 
  private:
-  static constexpr u64 kControl = 0, kAcknowledge = 4, kRuns = 1 << 16;
+  static constexpr u64 kControl = 0, kAcknowledge = 4, kEnabledBit = 1 << 16;
   static constexpr Time kPeriod = 100 * kMillisecond;
 
   ChipInterface& chip_;
   const u32 line_;
   Alarm tick_{chip_, [this] {
-                if (!(get(kControl) & kRuns)) return;
+                if (!(get(kControl) & kEnabledBit)) return;
                 chip_.set_line(line_, true);
                 tick_.set(kPeriod);
               }};

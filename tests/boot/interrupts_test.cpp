@@ -54,7 +54,7 @@ TEST(Interrupts, CanSwitchThreadsAtAnyInstruction) {
   Interrupted machine;
   for (soc::Time delay = 0; delay < kInstructions; ++delay) {
     machine.disturb(delay, [&] { machine.interrupter.raise(); });
-    EXPECT_EQ(machine.reported(kWoken), std::vector<u64>{1}) << "the higher thread runs first";
+    EXPECT_EQ(machine.reported(kWokenByRead), std::vector<u64>{1}) << "the higher thread runs first";
   }
 }
 

@@ -25,7 +25,7 @@ constexpr s64 kLimit = 50'000, kPeriod = 500'000;  // microseconds
 TwoWireInterface bus{{serial_interface(kSequencer), 0x1000}, serial_interface_line(kSequencer)};
 Sequencer scm{{sequencer(kSequencer), 0x1000},
               {.parent = &bus,
-               .mode = Sequencer::kRecovering,
+               .mode = Sequencer::kNotifiesParent,
                .done_line = sequencer_line(kSequencer),
                .threshold_line = sequencer_line(kSequencer) + 1,
                .error_line = sequencer_line(kSequencer) + 2}};

@@ -239,7 +239,7 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
 TEST(Brightness, HostCanReadTheStateOfBrightnessControl) {
   Display display;
   const auto state =
-      host::read_property(display.root().command_with_large_answer(kLTQCommandDump, {}, 64 << 10).data);
+      host::read_property(display.root().send_command_with_large_answer(kLTQCommandDump, {}, 64 << 10).data);
   EXPECT_EQ(state["BrightnessUtil"]["class"].text, "BrightnessOLED");
   EXPECT_EQ(state["LTQServices"].members.size(), 6u);
 }

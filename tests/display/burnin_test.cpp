@@ -196,7 +196,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
     lived = age;
   };
   const auto set_host_power = [&](u32 state) {
-    host::Management& management = run.machine.session.management;
+    host::ManagementProtocol& management = run.machine.session.management;
     management.set_host_power(state);
     EXPECT_TRUE(run.machine.session.run_until([&] { return management.host_power() == state; }));
   };

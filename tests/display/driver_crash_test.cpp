@@ -58,7 +58,7 @@ TEST(DisplayDriverCrash, NextDriverShowsPictures) {
     EXPECT_THROW(run_until_crash(), Crash);
     link.stop_answering();
     machine.session.run_for(20 * soc::kMillisecond);
-    driver.replace_crashed();
+    driver.take_over_after_crash();
     ++colour;
     EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), colour);

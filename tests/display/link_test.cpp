@@ -63,13 +63,13 @@ TEST(AVLink, InvalidRecordsAreRefused) {
     EXPECT_EQ(service.send(header).status, IoStatus::unknown);
   // The answer has space for 16 bytes, so a request for 17 bytes is refused.
   const auto read =
-      service.command_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
+      service.send_command_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
   service.command(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
     fields.set(0, u8{1});
     fields.set(1, u32{128});
   });
-  const auto description = service.command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+  const auto description = service.send_command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
     fields.set(0, u32{0x50});
     fields.set(2, u32{8});
   });
@@ -94,7 +94,7 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   EXPECT_EQ(service.copy(kCopyEdid).text.size(), 256u);
   const auto product = display.sessions(kService)["pyxav-service"].property("ProductAttributesEDID");
   EXPECT_EQ(product["ProductName"].text, "LG TV");
-  const auto bytes = service.command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+  const auto bytes = service.send_command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
     fields.set(0, u32{0x50});
     fields.set(1, u32{128});
     fields.set(2, u32{8});

@@ -263,14 +263,14 @@ TEST(Panel, HostReceivesUnreadLinkRatesAfterReconnecting) {
   rates.connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   const host::AvSession radio(rates, "pyxav-sac-zorc");
-  rates.link.set_reading(false);
+  rates.link.enable_reading(false);
   radio.begin({.index = kHasStarted, .size = 16});
   display.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(rates.link.stop());
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(is_requested);
   rates.link.start();
-  rates.link.set_reading(true);
+  rates.link.enable_reading(true);
   EXPECT_TRUE(display.session.run_until([&] { return is_requested; }));
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));

@@ -66,13 +66,13 @@ TEST(PowerLog, KeepsTheFirstEventsUntilTheHostConnects) {
 TEST(PowerLog, SendsAllEventsToAHostThatReadsSlowly) {
   Display display;
   display.system["powerlog-service"];
-  display.system.link.set_reading(false);
+  display.system.link.enable_reading(false);
   display.brighten(2);
   EXPECT_TRUE(display.events().empty());
   const soc::Time busy = display.chip.core.busy();
   display.session.run_for(soc::kSecond);
   EXPECT_LT(display.chip.core.busy() - busy, soc::kSecond / 10);
-  display.system.link.set_reading(true);
+  display.system.link.enable_reading(true);
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_EQ(display.events().size(), 88u);  // 84 were in the ring, and 4 in the service's buffer
 }

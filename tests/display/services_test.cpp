@@ -54,7 +54,7 @@ TEST(Services, ReturnCompleteAnswersEvenIfTheHostExpectsFewerBytes) {
     EXPECT_EQ(echo.data.size(), 100u) << expected;
     EXPECT_EQ(echo.data[0], std::byte{7});
   }
-  EXPECT_EQ(service.command_with_large_answer(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
+  EXPECT_EQ(service.send_command_with_large_answer(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
       << "which is all the room that the host's buffer has";
 }
 
@@ -82,7 +82,7 @@ TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
   for (int answers = 240; answers < 256; answers += 3) {
     Display display("ZLQS_enable=1");
     const u32 service = display.system["test-service"].interface;
-    display.system.link.set_reading(false);
+    display.system.link.enable_reading(false);
     display.system.on_answer = [](const Packet&) {};
     for (int i = 0; i < answers; ++i)
       display.system.send(service,
@@ -93,7 +93,7 @@ TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
         service,
         {.category = PacketCategory::command, .type = kTestCreate, .payload = display_bytes(request)});
     display.session.run_for(20 * soc::kMillisecond);
-    display.system.link.set_reading(true);
+    display.system.link.enable_reading(true);
     EXPECT_TRUE(display.session.run_until([&] { return display.system.has_session("late"); })) << answers;
   }
 }

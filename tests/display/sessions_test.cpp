@@ -32,9 +32,11 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
   // If an answer does not fit into the host's buffer, kGetNamedProperty cuts it off, and kGetServices returns an error.
-  EXPECT_EQ(host::text_of(system.command_with_large_answer(kGetNamedProperty, display_bytes("name"), 3).data),
-            "sys");
-  EXPECT_EQ(static_cast<u32>(system.command_with_large_answer(kGetServices, {}, 1000).status), 0xE000'02BC);
+  EXPECT_EQ(
+      host::text_of(system.send_command_with_large_answer(kGetNamedProperty, display_bytes("name"), 3).data),
+      "sys");
+  EXPECT_EQ(static_cast<u32>(system.send_command_with_large_answer(kGetServices, {}, 1000).status),
+            0xE000'02BC);
   const auto root = system.get_object(kGetServices);
   const auto& expert = root["children"].members.at(0);
   std::string names;
@@ -245,7 +247,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
     const u32 length = static_cast<u32>(name.size());
     return static_cast<u32>(
         system
-            .command_with_large_answer(
+            .send_command_with_large_answer(
                 type, display_bytes(std::string(reinterpret_cast<const char*>(&length), 4) + name + value),
                 64)
             .status);
@@ -277,7 +279,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForACommand) {
     display.sessions(endpoint).connect();
     ASSERT_TRUE(display.session.run_until([&] { return !display.sessions(endpoint).all().empty(); }));
     const DisplaySession& session = display.sessions(endpoint).all().begin()->second;
-    EXPECT_EQ(static_cast<u32>(session.command_with_large_answer(0xC0, display_bytes(data), 64).status),
+    EXPECT_EQ(static_cast<u32>(session.send_command_with_large_answer(0xC0, display_bytes(data), 64).status),
               0xE000'02BD);
     EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::ok) << endpoint;
   }
@@ -355,7 +357,7 @@ class SilentHost : public testing::Test {
     display.system["system"];
     display.sessions(33).connect();
     display.system.on_answer = [this](const Packet& packet) { answered.push_back(packet.sequence); };
-    display.system.link.set_reading(false);
+    display.system.link.enable_reading(false);
     constexpr u32 kNothing = 0;
     const Packet command{.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)};
     try {
@@ -374,7 +376,7 @@ class SilentHost : public testing::Test {
 
 TEST_F(SilentHost, ReceivesEveryAnswerWhenItReadsAgain) {
   display.sessions(33).disconnect();  // works although the rings of endpoint 32 are full
-  display.system.link.set_reading(true);
+  display.system.link.enable_reading(true);
   display.session.run_until([&] { return answered.size() == sent; });
   ASSERT_EQ(answered.size(), sent);
   for (u16 i = 0; i < sent; ++i) ASSERT_EQ(answered[i], i + 1);
@@ -383,18 +385,18 @@ TEST_F(SilentHost, ReceivesEveryAnswerWhenItReadsAgain) {
 void set_property(const DisplaySession& session, const std::string& name, std::size_t size) {
   const u32 length = static_cast<u32>(name.size());
   const std::string setting = std::string(reinterpret_cast<const char*>(&length), 4) + name;
-  EXPECT_EQ(
-      session
-          .command_with_large_answer(kSetNamedProperty, display_bytes(setting + std::string(size, 'x')), 64)
-          .status,
-      IoStatus::ok);
+  EXPECT_EQ(session
+                .send_command_with_large_answer(kSetNamedProperty,
+                                                display_bytes(setting + std::string(size, 'x')), 64)
+                .status,
+            IoStatus::ok);
 }
 
 TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
   Display display;
   const DisplaySession& system = display.system["system"];
   set_property(system, "endless", 20'000);
-  display.system.link.set_reading(false);
+  display.system.link.enable_reading(false);
   for (int i = 0; i < 200; ++i)
     display.system.send(system.interface,
                         {.category = PacketCategory::command, .type = 999, .payload = bytes_of(i)});
@@ -404,7 +406,7 @@ TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
       system.interface,
       {.category = PacketCategory::command, .type = kGetPropertyObject, .payload = display_bytes(request)});
   display.session.run_for(10 * soc::kMillisecond);
-  display.system.link.set_reading(true);
+  display.system.link.enable_reading(true);
   EXPECT_EQ(display.system.await_answer(number).status, IoStatus::no_space);
 }
 
@@ -425,7 +427,7 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
     set_property(connect(), "long", 9000);
     set_property(connect(), "longer", 12'000);
     const DisplaySession& session = connect();
-    sessions.link.set_reading(false);
+    sessions.link.enable_reading(false);
     std::vector<u16> numbers;
     for (const char* const name : {"long", "long", "longer"}) {
       const std::string payload = std::string(4, 0) + name;
@@ -434,7 +436,7 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
                                                           .payload = display_bytes(payload)}));
     }
     display.session.run_for(10 * soc::kMillisecond);
-    sessions.link.set_reading(true);
+    sessions.link.enable_reading(true);
     EXPECT_EQ(sessions.await_answer(numbers[0]).data.size(), 9000u);
     EXPECT_EQ(sessions.await_answer(numbers[1]).data.size(), 9000u);
     EXPECT_EQ(static_cast<u32>(sessions.await_answer(numbers[2]).status), 0xE000'02DB);
@@ -447,20 +449,20 @@ TEST(Sessions, DeliverAllAnswersAfterTheHostsMailboxWasFull) {
   const u32 system = display.system["system"].interface;
   std::vector<u16> answered;
   display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
-  display.session.mailbox.set_reading(false);
+  display.session.mailbox.enable_reading(false);
   constexpr u32 kNothing = 0;
   for (int i = 0; i < 100; ++i) {
     display.system.send(system,
                         {.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)});
     display.session.run_for(50 * soc::kMicrosecond);
   }
-  display.session.mailbox.set_reading(true);
+  display.session.mailbox.enable_reading(true);
   EXPECT_TRUE(display.session.run_until([&] { return answered.size() == 100; })) << answered.size();
 }
 
 TEST_F(SilentHost, CanReconnectWhileAnswersAreWaiting) {
   display.system.on_answer = nullptr;
-  display.system.link.set_reading(true);
+  display.system.link.enable_reading(true);
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 }

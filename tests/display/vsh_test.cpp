@@ -20,7 +20,7 @@ struct Display {
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     driver.connect();
     driver.link.answer(driver_calls::measure_vsh, [this](u64, u64, bool, bool, Out<u32> average) {
-      EXPECT_TRUE(machine.panel.is_measurable());
+      EXPECT_TRUE(machine.panel.is_supply_measurable());
       *average.to = read_supply();
       return HostCode();
     });
@@ -61,7 +61,7 @@ struct Display {
     EXPECT_EQ(enter(2), HostCode());
     machine.session.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(enter(3), HostCode());
-    EXPECT_FALSE(machine.panel.is_measurable());
+    EXPECT_FALSE(machine.panel.is_supply_measurable());
   }
   GXV::VshRecord record() {
     GXV::VSHProcessor::VshReport report{};
@@ -120,7 +120,7 @@ TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   EXPECT_EQ(display.enter(1), HostCode());
   EXPECT_NE(show(), white);
   display.driver.restart_display();
-  EXPECT_FALSE(display.machine.panel.is_measurable());
+  EXPECT_FALSE(display.machine.panel.is_supply_measurable());
   EXPECT_EQ(show(), white);
   EXPECT_EQ(display.enter(0), HostCode());
 }

@@ -35,7 +35,7 @@ void expect_parts(const std::string& text, std::initializer_list<std::string_vie
 }
 
 TEST_F(Crashes, LogRequestedByTheHostListsActiveEndpoints) {
-  host::CrashLogs& logs = machine.session.crash_logs;
+  host::CrashLogEndpoint& logs = machine.session.crash_logs;
   for (const std::string_view state : {"Active", "Paused"}) {
     const std::size_t count = logs.logs.size();
     logs.request();

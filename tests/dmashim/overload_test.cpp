@@ -48,7 +48,7 @@ TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
   }
   host::Mailbox& mailbox = machine.session.mailbox;
   const std::size_t start = mailbox.transcript.size();
-  mailbox.set_reading(false);
+  mailbox.enable_reading(false);
   for (u32 tag = 1; tag <= kPings; ++tag) {
     mailbox[kShimMailboxEndpoint].send(host_message(kMca0, tag, kPing).word);
     if (tag == kPings / 2) machine.session.run_for(soc::kMillisecond);
@@ -59,7 +59,7 @@ TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
   EXPECT_EQ(peripheral.gaps, 0u);
   EXPECT_LT(machine.chip.core.busy() - busy, 5 * soc::kMillisecond);
 
-  mailbox.set_reading(true);
+  mailbox.enable_reading(true);
   machine.session.run_for(soc::kMillisecond);
   u32 pings = 0, buffers = 0;
   for (std::size_t i = start; i < mailbox.transcript.size(); ++i) {
@@ -84,7 +84,7 @@ TEST_F(Overload, AHostThatStopsTheEndpointLosesNothing) {
     for (const u8 byte : memory.content()) sent.push_back(byte);
     tags.push_back(stream.enqueue(memory.buffer));
   }
-  host::Management& management = machine.session.management;
+  host::ManagementProtocol& management = machine.session.management;
   management.stop(kShimMailboxEndpoint);
   machine.session.run_for(40 * soc::kMillisecond);
   EXPECT_FALSE(stream.is_complete(tags[0]));
@@ -110,16 +110,17 @@ TEST(FullOutbox, LosesNoAnswersWhileTheCoreNaps) {
     machine.driver.share_memory();
     machine.session.mailbox.transcript.clear();
     host::Mailbox& mailbox = machine.session.mailbox;
-    mailbox.set_reading(false);
+    mailbox.enable_reading(false);
     for (u32 tag = 1; tag <= kPings; ++tag) {
       mailbox[kShimMailboxEndpoint].send(host_message(kMca0, tag, kPing).word);
       machine.session.run_for(20 * soc::kMicrosecond);
     }
-    for (const auto wake : {&host::Management::hold_power, &host::Management::release_power}) {
+    for (const auto wake :
+         {&host::ManagementProtocol::hold_power, &host::ManagementProtocol::release_power}) {
       (machine.session.management.*wake)();
       machine.session.run_for(soc::kMillisecond);
     }
-    mailbox.set_reading(true);
+    mailbox.enable_reading(true);
     machine.session.run_for(soc::kMillisecond);
     const auto answers = std::ranges::count_if(mailbox.transcript, [](const host::MailboxTransfer& word) {
       return !word.from_host && word.endpoint == kShimMailboxEndpoint;

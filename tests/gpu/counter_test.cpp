@@ -201,7 +201,7 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   u64 sum = 0;
   for (u32 turn = 0; turn <= kTurns; ++turn) sum += use_before_next_work();
   const u64 cycles = kTurns * kDuration / soc::kMicrosecond * machine.gpu.megahertz;
-  EXPECT_NEAR(static_cast<double>(sum), static_cast<double>(cycles) / soc::GpuJob::kBusyUnit / 2, 2);
+  EXPECT_NEAR(static_cast<double>(sum), static_cast<double>(cycles) / soc::GpuJob::kBusyUnitCycles / 2, 2);
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
   EXPECT_EQ(use_before_next_work(), 0u) << "the GPU was off";
 }

@@ -201,7 +201,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
   for (const bool host_sleeps : {false, true, false}) {
     SCOPED_TRACE(host_sleeps);
-    host::Management& management = session.management;
+    host::ManagementProtocol& management = session.management;
     const host::GpuStamp stamp = queue.submit({.duration = 10 * soc::kMillisecond});
     session.run_for(2 * soc::kMillisecond);
     EXPECT_FALSE(is_off());

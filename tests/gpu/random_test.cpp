@@ -16,7 +16,7 @@ struct RandomGpuWork : testing::Test {
   RandomGpuWork() {
     machine.shares_cacheable_memory = true;
     for (u32 i = 0; i < 8; ++i) {
-      const u32 level = i % kGpuPriorityLevels;
+      const u32 level = i % kGpuPriorityLevelCount;
       pictures.push_back(
           {&add_queue(kVertex, level), &add_queue(kPixel, level), &machine.driver.add_buffer(1)});
       others.push_back(&add_queue(kCompute, level));

@@ -176,7 +176,7 @@ class RandomFaults {
   }
 
   void sleep() {
-    host::Management& management = machine_.session.management;
+    host::ManagementProtocol& management = machine_.session.management;
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine_.session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }));
     EXPECT_EQ(machine_.power_controller.state(), 0u);

@@ -119,7 +119,7 @@ TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
     host::GpuMachine machine;
     machine.state_area.at<GpuStateArea>().second_idle[0] = !host_rings;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
-    const host::GpuStamp word{machine.pool.add<u32>(), 5, kGpuNoChannel};
+    const host::GpuStamp word{machine.pool.add<u32>(), 5, kNoGpuChannel};
     machine.session.boot();
     const host::GpuStamp stamp =
         queue.submit({.duration = soc::kMicrosecond, .after = {word}, .waits_unaccepted = waits_unaccepted});
@@ -143,7 +143,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   machine.session.boot();
   for (soc::Time delay = 0; delay < 3 * soc::kMicrosecond; delay += 100) {
     const host::GpuMachine::SharedBuffer memory = machine.allocate_shared_buffer(kGpuPageSize);
-    const host::GpuStamp reached{{&memory.at<u32>(), memory.firmware_address}, 0, kGpuNoChannel};
+    const host::GpuStamp reached{{&memory.at<u32>(), memory.firmware_address}, 0, kNoGpuChannel};
     host::GpuStamp last = busy.submit({.duration = 50 * soc::kMicrosecond});
     last.value += kShortWork * kGpuStampStep;
     const host::GpuStamp stamp = waiting.submit({.duration = soc::kMicrosecond, .after = {last, reached}});
@@ -159,7 +159,7 @@ TEST(GpuWork, ChannelCanBeReusedAfterTheHostRemovedItsQueue) {
   constexpr u64 kRange = 1 << 20;  // ends the range from which the pool allocates
   host::GpuMachine machine;
   machine.session.boot();
-  const host::GpuStamp never{machine.pool.add<u32>(), 1, kGpuNoChannel};
+  const host::GpuStamp never{machine.pool.add<u32>(), 1, kNoGpuChannel};
   machine.pool.add<u8>(kRange);
   const u64 begin = machine.next_address;
   host::GpuQueue& removed = machine.driver.add_queue(kCompute);
@@ -199,7 +199,7 @@ TEST(GpuWork, EventsLostInAFullRingAreCounted) {
   machine.session.boot();
   machine.driver.settings.event_classes = 1 << 5;  // reports only that the work was queued
   machine.driver.apply_settings();
-  machine.session.mailbox.set_reading(false);
+  machine.session.mailbox.enable_reading(false);
   u32 submitted = 0;
   u64 seen = 0, lost = 0;
   const auto submit = [&](u32 count) {
@@ -235,7 +235,7 @@ TEST(GpuWork, IsIgnoredIfItsEntryIsInvalid) {
                                   {.data_master = kCompute},
                                   {.data_master = kCompute, .context = {0x1000}},
                                   {.data_master = kCompute, .context = {~u64{7}}},
-                                  {.data_master = kCompute, .context = empty, .channel = kGpuChannels},
+                                  {.data_master = kCompute, .context = empty, .channel = kGpuChannelCount},
                                   {.data_master = kCompute, .context = empty, .write = 1},
                                   {.data_master = kCompute, .context = endless, .write = 1}};
   for (const GpuWorkEntry& entry : entries) {
@@ -297,7 +297,7 @@ TEST(GpuWork, WaitsForAnyNumberOfBarriers) {
   const auto barrier = machine.pool.add<GpuBarrier>();
   machine.session.boot();
   *barrier.record = {
-      .kind = kBarrier, .word = word, .value = 5, .channel = kGpuNoChannel, .stamp = kGpuStampStep};
+      .kind = kBarrier, .word = word, .value = 5, .channel = kNoGpuChannel, .stamp = kGpuStampStep};
   for (u32 i = 0; i < 256; ++i) queue.submit_command(barrier.address);
   const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
   machine.session.run_for(soc::kMillisecond);

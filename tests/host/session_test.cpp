@@ -130,7 +130,7 @@ TEST_F(Session, ReadsAThreadTrace) {
   u64 asleep = 0;
   for (const auto& record : records) {
     if (record.context == 1) beats.push_back(record.time / 24'000);
-    if (record.context == kLowPowerContext) asleep += record.ran;
+    if (record.context == kLowPowerContext) asleep += record.run_time;
   }
   ASSERT_GE(beats.size(), 9u);
   for (std::size_t i = 1; i < beats.size(); ++i)

@@ -47,7 +47,7 @@ const Greeting kOthers[] = {
     // heap, kScratchFlag, and the handshake word. After the host's answer, the firmware writes the table's address and
     // the handshake word again. Finally, it writes kTokenTaken, and the 0 that clears the host's start command.
     {"neuralfw",
-     {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, kTokenTaken, 0},
+     {7, 61248, 256, 8 << 20, 0, kHandshakeValue, 0x60'4000, kHandshakeValue, kTokenTaken, 0},
      host::NeuralHost::kScratchEndpoint,
      host::NeuralHost::kScratchEndpoint + kScratchStep},
 };
@@ -81,7 +81,7 @@ TEST_P(Images, SendTheExpectedStartMessagesAtAnyLoadAddress) {
 
 TEST_P(ImagesWithPowerManagement, AnswerTheHostAfterEachSleepOfTheCore) {
   const auto machine = host::make_machine(GetParam().image);
-  host::Management& management = machine->session.management;
+  host::ManagementProtocol& management = machine->session.management;
   machine->session.boot();
   for (const u32 round : {1, 2}) {
     management.set_host_power(KSQ_POWER_SLEEP);

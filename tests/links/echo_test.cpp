@@ -58,10 +58,10 @@ struct Links : testing::Test {
 
 TEST_F(Links, CarryRecordsInBothDirections) {
   for (int round = 0; round < 20; ++round) {
-    for (Link* const link : {&display, &hub}) link->end.set_reading(random() % 2);
+    for (Link* const link : {&display, &hub}) link->end.enable_reading(random() % 2);
     send(6);  // more than a ring can hold
     session.run_for(random() % soc::kMillisecond);
-    for (Link* const link : {&display, &hub}) link->end.set_reading(true);
+    for (Link* const link : {&display, &hub}) link->end.enable_reading(true);
     send(20);
     expect_all_back();
   }
@@ -86,11 +86,11 @@ TEST_F(Links, SurviveASleepOfTheImage) {
 
 TEST_F(Links, SurviveASleepOfTheHost) {
   session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
-  for (Link* const link : {&display, &hub}) link->end.set_reading(false);
+  for (Link* const link : {&display, &hub}) link->end.enable_reading(false);
   send(4);
   session.run_for(10 * soc::kMillisecond);
   session.management.set_host_power(KSQ_POWER_ON);
-  for (Link* const link : {&display, &hub}) link->end.set_reading(true);
+  for (Link* const link : {&display, &hub}) link->end.enable_reading(true);
   send(4);
   expect_all_back();
 }

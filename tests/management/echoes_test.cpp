@@ -18,7 +18,7 @@ struct Machine {
 
   soc::Chip chip;
   host::Session session;
-  host::Management& management = session.management;
+  host::ManagementProtocol& management = session.management;
 
   u64 request_echoes(const EchoRequest& request) {
     session.mailbox[32].send(request.word);

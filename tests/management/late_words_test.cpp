@@ -17,7 +17,7 @@ TEST(MessageToAStoppedEndpoint, DoesNotBlockTheRestartOfItsEndpoint) {
     soc::Chip chip;
     host::Session session("minimal", chip);
     session.boot();
-    host::Management& management = session.management;
+    host::ManagementProtocol& management = session.management;
     for (const u32 state : {KSQ_POWER_QUIESCED, KSQ_POWER_ON}) {
       management.request_power(state);
       session.mailbox[endpoint].send(word);
@@ -34,9 +34,10 @@ TEST(MessageToAStoppedEndpoint, DoesNotReachARestartedImage) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();
-  for (const auto say : {+[](host::Management& management) { management.request_power(KSQ_POWER_SLEEP); },
-                         +[](host::Management& management) { management.set_host_power(KSQ_POWER_SLEEP); },
-                         +[](host::Management& management) { management.echo(1); }}) {
+  for (const auto say :
+       {+[](host::ManagementProtocol& management) { management.request_power(KSQ_POWER_SLEEP); },
+        +[](host::ManagementProtocol& management) { management.set_host_power(KSQ_POWER_SLEEP); },
+        +[](host::ManagementProtocol& management) { management.echo(1); }}) {
     say(session.management);
     session.start();
     ASSERT_TRUE(session.run_until(session.is_up));
@@ -52,7 +53,7 @@ TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();
-  host::Management& management = session.management;
+  host::ManagementProtocol& management = session.management;
   management.switches_on = false;
   management.request_power(KSQ_POWER_SLEEP);
   ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));

@@ -23,7 +23,7 @@ void check(KSQ_status status) {
 }
 
 void power_changed(void*, const KSQ_power_change& change) {
-  check(_ksq_mbi_route_set_started(0, change.enters_on()));
+  check(_ksq_mbi_route_set_started(0, change.is_power_up()));
   if (change.to == KSQ_POWER_ON) {
     check(_ksq_mbi_route_set_enabled(0, false));
     check(_ksq_mbi_route_set_enabled(0, true));

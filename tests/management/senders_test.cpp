@@ -16,9 +16,9 @@ TEST(Senders, SendAllWordsWithoutLoss) {
   std::mt19937 random(1);
   u32 sent[kSenders]{};
   for (u32 round = 0; round < 100; ++round) {
-    session.mailbox.set_reading(false);
+    session.mailbox.enable_reading(false);
     session.run_for(random() % (1500 * soc::kMicrosecond));
-    session.mailbox.set_reading(true);
+    session.mailbox.enable_reading(true);
     session.run_for(300 * soc::kMicrosecond);
     const auto before = std::to_array(sent);
     while (const auto word = session.mailbox[32].receive()) {
@@ -38,11 +38,11 @@ TEST(Senders, WaitForTheBootHandshakeAfterDeepSleep) {
   std::mt19937 random(1);
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE})
     for (u32 round = 0; round < 12; ++round) {
-      session.mailbox.set_reading(false);
+      session.mailbox.enable_reading(false);
       session.run_for(500 * soc::kMicrosecond + random() % (200 * soc::kMicrosecond));
       session.management.request_power(state);
       session.run_for(random() % (20 * soc::kMicrosecond));
-      session.mailbox.set_reading(true);
+      session.mailbox.enable_reading(true);
       ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
       session.run_for(soc::kMillisecond);
       auto& transcript = session.mailbox.transcript;

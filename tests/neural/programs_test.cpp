@@ -95,7 +95,7 @@ TEST_F(NeuralPrograms, TracePointsAreSentAfter10MillisecondsAtTheLatest) {
   EXPECT_EQ(host.trace_points[1].values[0], 1u);
   for (int i = 0; i < 100; ++i) load_and_unload();
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_GE(host.trace_points.size(), expected - TraceGroup::kMax);
+  EXPECT_GE(host.trace_points.size(), expected - TraceGroup::kMaxPoints);
   machine.session.run_for(20 * soc::kMillisecond);
   EXPECT_EQ(host.trace_points.size(), expected);
 }

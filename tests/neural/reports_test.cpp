@@ -220,7 +220,7 @@ TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
   host.set_event_reading_suspended(false);
   machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMax);
+  EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMaxPoints);
 }
 
 // While the host reads no messages, it sends as many valid calls as the firmware accepts, and also invalid ones. The

@@ -49,7 +49,7 @@ class RandomPowerHost {
     if (machine_->chip.core.is_off()) machine_->chip.start(chip::kRam);
   }
   void read_in_bursts(bool reads) {
-    session_.mailbox.set_reading(reads);
+    session_.mailbox.enable_reading(reads);
     machine_->chip.core.schedule_after(random_() % (reads ? 300 : 1500) * soc::kMicrosecond,
                                        [=, this] { read_in_bursts(!reads); });
   }
@@ -63,7 +63,7 @@ class RandomPowerHost {
   std::mt19937 random_;
   std::unique_ptr<host::Machine> machine_;
   host::Session& session_ = machine_->session;
-  host::Management& management_ = session_.management;
+  host::ManagementProtocol& management_ = session_.management;
   u32 power_ = KSQ_POWER_ON, echoes_ = 0;
 };
 

@@ -100,7 +100,7 @@ using States = std::vector<u32>;  // visited one after the other; each sleep end
 class Sequences : public testing::TestWithParam<Image> {
  protected:
   host::Session& session() { return work->machine().session; }
-  host::Management& management() { return session().management; }
+  host::ManagementProtocol& management() { return session().management; }
   bool answers() {
     management().echo(++echoes_);
     return session().run_until([&] { return management().last_echo() == echoes_; });

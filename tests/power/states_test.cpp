@@ -43,7 +43,7 @@ struct Machine {
 
   soc::Chip chip;
   host::Session session{"tests/power/states", chip};
-  host::Management& management = session.management;
+  host::ManagementProtocol& management = session.management;
 };
 
 TEST(CoprocessorSleep, ThreadsContinueAfterwards) {

@@ -41,7 +41,7 @@ struct CrownTest : testing::Test {
     machine.session.boot();
     machine.session.run_until([&] { return host.devices.contains(kMerva); });
     host.on_report = [this](const host::SensingReport& report) {
-      if (const auto turn = host::parse_crown_turn(report)) {
+      if (const auto turn = host::parse_crown_rotation(report)) {
         steps += turn->steps;
         seconds += turn->seconds;
       }
@@ -79,7 +79,7 @@ struct CrownTest : testing::Test {
 };
 
 TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kDeadBand, {0});
   rest(0.2);
   for (const bool by_timer : {false, true}) {
@@ -98,12 +98,12 @@ TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
     }
     use(host::CrownMode::none);
     set(kTimerPacesSummaries, {!by_timer});
-    use(host::CrownMode::turns);
+    use(host::CrownMode::rotation);
   }
 }
 
 TEST_F(CrownTest, IgnoresSmallAndAccidentalTurns) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.1);
   turn_steps(50, 0.5);
   rest(0.1);
@@ -119,7 +119,7 @@ TEST_F(CrownTest, IgnoresSmallAndAccidentalTurns) {
 }
 
 TEST_F(CrownTest, SamplesFasterWhileItTurns) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.5);
   EXPECT_NEAR(frames_in(0.5), 512, 2);
   turn(360 * 10, 0.5);
@@ -133,7 +133,7 @@ TEST_F(CrownTest, SamplesFasterWhileItTurns) {
 }
 
 TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kDeadBand, {0});
   set(kDetents, {1});
   set(kDetentReports, {1});
@@ -181,7 +181,7 @@ TEST_F(CrownTest, ReportsTheWatchsOrientationWhenTheCrownIsTurned) {
 
 TEST_F(CrownTest, ReportsTheOrientationAfterARequestedDelay) {
   const Bytes kDelay{100, 0, 0, 0};  // in milliseconds
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kDelayedOrientation, kDelay);
   rest(0.05);
   EXPECT_EQ(orientations.size(), 0u);
@@ -190,7 +190,7 @@ TEST_F(CrownTest, ReportsTheOrientationAfterARequestedDelay) {
   set(kDelayedOrientation, kDelay);
   use(host::CrownMode::none);
   rest(0.2);
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.2);
   EXPECT_EQ(orientations.size(), 1u) << "switching the crown off cancels the report";
 }
@@ -208,7 +208,7 @@ TEST_F(CrownTest, OpticalSensorUsesTheExposureThatTheHostSets) {
     u16 limit, exposure, code;
   };
   const auto bytes = [](u16 value) { return Bytes{static_cast<u8>(value), static_cast<u8>(value >> 8)}; };
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kProfile, {2});
   for (const auto& [limit, exposure, code] : {Case{4095, 4095, 2046},
                                               {4095, 5000, 2046},
@@ -226,7 +226,7 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   const auto sleeps = [&] { return host::value_at<u32>(host.get(kMerva, kPowerStatistics).data, 5); };
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
   set(kRate, {5});  // the fastest rate, which keeps the processor awake while turns are followed
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.1);
   use(host::CrownMode::orientation);
   const u32 before = sleeps();
@@ -242,7 +242,7 @@ TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
   };
   constexpr u32 kTurnsAtSecondRate = 0, kWaitsAtTurningRate = 8;
   set(kRate, {1});
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.5);
   sensor.faults = 1 << 3;
   rest(0.5);
@@ -255,7 +255,7 @@ TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
 
 TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kProfile, {2});
   set(kExposure, {kExposureNow & 0xFF, kExposureNow >> 8});
   use(host::CrownMode::registers);
@@ -287,7 +287,7 @@ TEST_F(CrownTest, ReportNumbersBeginAtZeroAfterEachStart) {
   };
   for (const char* const start : {"first start", "second start"}) {
     numbers.clear();
-    use(host::CrownMode::turns);
+    use(host::CrownMode::rotation);
     turn(360, 0.3);
     use(host::CrownMode::none);
     for (const u8 type : {kMervaTurn, kMervaAngles, kMervaImages}) {
@@ -303,7 +303,7 @@ TEST_F(CrownTest, EnablingAngleReportsDiscardsOlderAngles) {
     if (report.interface == kMerva && report.bytes.size() == sizeof(MervaAngleReport))
       reports.push_back(host::value_at<MervaAngleReport>(report.bytes, 0));
   };
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   for (const u8 on : {1, 0, 1, 0}) {  // the last report is incomplete when the host disables them
     set(kAngles, {on});
     rest(0.1);
@@ -314,7 +314,7 @@ TEST_F(CrownTest, EnablingAngleReportsDiscardsOlderAngles) {
 }
 
 TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   for (const double reflectance : {0.5, 3.0, 0.3}) {
     sensor.reflectance = reflectance;
     rest(0.1);
@@ -325,13 +325,13 @@ TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
 
 // The sensor's register has the same value for the exposures 0 and 1.
 TEST_F(CrownTest, AdjustsTheExposureAgainAfterTheHostHasLimitedItToZero) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kExposureLimit, {0, 0});
   rest(0.1);
   EXPECT_EQ(sensor.get(6) & 0x7FF, 0);
   use(host::CrownMode::none);
   set(kExposureLimit, {0xFF, 0x0F});
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.2);
   turn_steps(100, 0.5);
   rest(0.1);
@@ -339,7 +339,7 @@ TEST_F(CrownTest, AdjustsTheExposureAgainAfterTheHostHasLimitedItToZero) {
 }
 
 TEST_F(CrownTest, ResumesAfterSensorFailures) {
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   set(kDeadBand, {0});
   const auto measures = [&](const char* what) {
     SCOPED_TRACE(what);
@@ -389,7 +389,7 @@ TEST_F(CrownTest, RestoresSettingsLostWhileTheSensorWasOff) {
   machine.crown->set_power(false);
   rest(0.1);
   machine.crown->set_power(true);
-  use(host::CrownMode::turns);
+  use(host::CrownMode::rotation);
   rest(0.1);
   EXPECT_EQ(sensor.get(kPixelOrder), order);
 }

@@ -309,7 +309,7 @@ inline void ObservedWatch::set_crown_mode() {
   if (!machine_.crown) return;
   int steps = 0;
   host_.on_report = [&](const host::SensingReport& report) {
-    if (const auto turn = host::parse_crown_turn(report)) steps += turn->steps;
+    if (const auto turn = host::parse_crown_rotation(report)) steps += turn->steps;
   };
   set(kMerva, 0, {kTurns});
   run_for(500 * soc::kMillisecond);

@@ -29,7 +29,7 @@ struct ActivityMachine {
 inline std::vector<Interval> contexts(const std::vector<host::TraceRecord>& trace) {
   std::vector<Interval> intervals;
   for (const auto& record : trace)
-    if (record.kind == host::TraceRecord::left_context)
-      intervals.push_back({record.time - record.ran, record.time, record.context});
+    if (record.kind == host::TraceRecord::context_ended)
+      intervals.push_back({record.time - record.run_time, record.time, record.context});
   return intervals;
 }

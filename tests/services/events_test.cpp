@@ -41,9 +41,9 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     Machine machine(own_ring);
     auto& [chip, session] = machine;
     for (u32 step = 0; step < 20; ++step) {
-      session.kdebug.set_reading(random() % 3);
+      session.kdebug.enable_reading(random() % 3);
       session.run_for(random() % (20 * soc::kMillisecond));
-      session.kdebug.set_reading(true);
+      session.kdebug.enable_reading(true);
       session.kdebug.request_new_events();
       if (random() % 2) continue;
       session.management.set_host_power(KSQ_POWER_SLEEP);
@@ -84,7 +84,7 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
     host::Session session("tests/services/events", chip);
     session.image.patches().set('TOwn', u32{own_ring});
     session.boot();
-    session.kdebug.set_reading(false);
+    session.kdebug.enable_reading(false);
     if (starts) session.kdebug.start();
     session.kdebug.request_new_events();
     session.run_for(50 * soc::kMillisecond);
@@ -94,7 +94,7 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
       ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == state; })) << state;
     }
     session.run_for(soc::kMillisecond);
-    session.kdebug.set_reading(true);
+    session.kdebug.enable_reading(true);
     if (own_ring || starts) {
       EXPECT_TRUE(session.run_until([&] { return !session.kdebug.events.empty(); }));
     }
@@ -142,7 +142,7 @@ TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
     session.kdebug.request_new_events();
     session.run_for(soc::kMillisecond);
   };
-  session.kdebug.set_reading(false);
+  session.kdebug.enable_reading(false);
   session.kdebug.request_new_events();
   session.run_for(soc::kMillisecond);
   const auto before = notices();

@@ -13,8 +13,8 @@ std::vector<Interval> masked(const std::vector<host::TraceRecord>& trace) {
   std::vector<Interval> intervals;
   u64 start = 0;
   for (const auto& record : trace) {
-    if (record.kind == host::TraceRecord::masked_interrupts) start = record.time;
-    if (record.kind == host::TraceRecord::unmasked_interrupts) intervals.push_back({start, record.time, 0});
+    if (record.kind == host::TraceRecord::interrupts_masked) start = record.time;
+    if (record.kind == host::TraceRecord::interrupts_unmasked) intervals.push_back({start, record.time, 0});
   }
   return intervals;
 }

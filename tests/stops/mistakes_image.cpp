@@ -163,7 +163,7 @@ constexpr Mistake kMistakes[] = {
      },
      "ThIntr:2,1,0,1", "ThIntr:2,1,0,1"},
     {[] {
-       const NoPreemption guard;
+       const PreemptionGuard guard;
        KSQ_scheduler_pause(10);
      },
      "ThIntr:2,0,1,1", "ThIntr:2,0,1,1"},

@@ -106,7 +106,7 @@ void lock_other() {
 }
 
 bool forbid_preemption() {
-  const NoPreemption guard;
+  const PreemptionGuard guard;
   const u32 runs = higher_runs;
   for (u32 i = 0; i < 20; ++i)
     if (higher_runs != runs) return false;

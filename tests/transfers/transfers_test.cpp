@@ -22,7 +22,7 @@ struct Machine : ProbedMachine {
     chip.core.add_device(kCommandBus, 0x1000, command_bus);
     chip.core.add_device(kUart, 0x1000, uart);
     chip.core.add_device(kDma, 0x1000, dma);
-    chip.core.add_device(kShim, soc::Shim::kSize, shim);
+    chip.core.add_device(kShim, soc::Shim::kWindowSize, shim);
     chip.core.add_device(kDockFifo, 0x1'0000, dock);
     chip.core.add_device(kDockChannel, 0x1'4000, dock.event_registers);
     load();
@@ -43,7 +43,7 @@ struct Machine : ProbedMachine {
   soc::CommandBus command_bus{chip, wires, kCommandBusLine};
   soc::Uart uart{chip, kUartLine};
   soc::DmaController dma{chip, kDmaLine};
-  soc::Shim shim{chip, {kShimUnavailableLine, kShimDoneLine, kShimRequestLine}, soc::Shim::kFirstBank};
+  soc::Shim shim{chip, {kShimUnavailableLine, kShimDoneLine, kShimRequestLine}, soc::Shim::kFirstBankOffset};
   soc::Dock dock{chip, kDockLine};
 };
 

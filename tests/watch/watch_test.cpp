@@ -213,7 +213,7 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
       expect_crown_detents();
       watch.set_crown_mode(host::CrownMode::none);  // the crown needs the most simulation time
       expect_brightness_is_right();
-      watch.set_crown_mode(host::CrownMode::turns);
+      watch.set_crown_mode(host::CrownMode::rotation);
     }
     watch.simulate_idle();
     expect_pulse_is_right();

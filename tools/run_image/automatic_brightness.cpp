@@ -48,7 +48,7 @@ struct DisplayWithLightSensor {
 
 void show_automatic_brightness() {
   DisplayWithLightSensor watch;
-  host::Rows rows{{"the light around the watch", "lux", "the panel's brightness", "its link", "awake"}};
+  host::TableRows rows{{"the light around the watch", "lux", "the panel's brightness", "its link", "awake"}};
   const auto set_light = [&](const char* where, u16 lux) {
     constexpr soc::Time kStay = 10 * soc::kSecond;
     const soc::Time busy = watch.machine.chip.core.busy();

@@ -74,7 +74,7 @@ void show_colours(host::DisplayMachine& machine) {
   for (u32 y = 0; y < kStripeWidth; ++y)
     for (u32 x = 0; x < kStripeWidth * std::size(kColours); ++x)
       stripes.pixel(x, y) = 0xFF00'0000 | kColours[x / kStripeWidth];
-  host::Rows rows;
+  host::TableRows rows;
   for (const auto& [name, change] : kSettings) {
     change(driver);
     driver.wait(driver.show({{stripes}}, static_cast<u32>(rows.size())));

@@ -40,16 +40,16 @@ void turn(host::SensingMachine& machine, const CrownMovement& turn, double from)
 void show_crown(host::SensingMachine& machine) {
   constexpr u8 kDetents = 9;
   host::SensingHost& driver = machine.host;
-  if (host::set_crown_mode(driver, host::CrownMode::turns) != IoStatus::ok) return;
+  if (host::set_crown_mode(driver, host::CrownMode::rotation) != IoStatus::ok) return;
   ignore(driver.set(kMerva, kDetents, {1}).status);
   machine.session.run_for(100 * soc::kMillisecond);
 
   int steps = 0;
   driver.on_report = [&](const host::SensingReport& report) {
-    if (const auto turn = host::parse_crown_turn(report)) steps += turn->steps;
+    if (const auto turn = host::parse_crown_rotation(report)) steps += turn->steps;
   };
   std::cout << "The crown is turned; 200 steps are a turn:\n";
-  host::Rows rows{{"", "the crown", "steps", "felt", "frames", "the core is busy"}};
+  host::TableRows rows{{"", "the crown", "steps", "felt", "frames", "the core is busy"}};
   double angle = 0;
   for (const CrownMovement& now : kMovements) {
     const auto& detents = machine.always_on.detents;

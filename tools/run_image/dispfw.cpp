@@ -33,7 +33,7 @@ std::string describe_value(const std::string& key, const host::Property& value, 
 }
 
 void show(const host::Property& service, const std::string& indent, const Endpoints& endpoints,
-          host::Rows& rows) {
+          host::TableRows& rows) {
   constexpr std::size_t kMaxLength = 120;
   const auto& properties = service["properties"];
   std::string others;
@@ -64,7 +64,7 @@ void show_start() {
   machine.system.connect();
   std::map<u64, std::string> names;
   add_names(machine.system["system"].get_object(kGetServices), names);
-  host::Rows rows;
+  host::TableRows rows;
   for (const host::LogLine& line : machine.session.syslog.lines)
     if (line.text.ends_with("] start"))
       rows.push_back({host::seconds(line.time),
@@ -90,14 +90,14 @@ void show_sessions(host::DisplayMachine& machine) {
 void show_services(host::DisplayMachine& machine) {
   if (!machine.system.is_connected()) machine.system.connect();
   const auto& system = machine.system["system"];
-  host::Rows services;
+  host::TableRows services;
   const host::Property root = system.get_object(kGetServices);
   Endpoints endpoints;
   add_endpoints(root, endpoints);
   show(root, "", endpoints, services);
   std::cout << "the services:\n" << host::table(services);
 
-  host::Rows classes;
+  host::TableRows classes;
   for (const auto& record : system.property("ZLKDiagnostics").members)
     if (record["totalAllocCount"].number)
       classes.push_back({record["name"].text, std::to_string(record["count"].number),

@@ -89,7 +89,7 @@ void show_day(host::HubMachine& machine) {
   machine.board.start_movements(phases);
 
   std::cout << "\nits wearer's day, and what the watch says about it at the end of each part:\n";
-  host::Rows rows{
+  host::TableRows rows{
       {"seconds", "the wearer", "activity", "gestures", "steps", "taken", "floors", "tilt", "really"}};
   LatestReports reported;
   host::MotionLogReader reader(machine.session.image);
@@ -120,7 +120,7 @@ void show_fall(host::HubMachine& machine) {
   std::cout << "\nthe wearer falls at " << host::seconds(start) << ", and lies there:\n";
   constexpr u8 kTold[] = {ImpactReport{}.code, FallStatusReport{}.code, EarlyEvaluationReport{}.code,
                           FallDistanceReport{}.code, MotionAlarmReport{}.code};
-  host::Rows rows;
+  host::TableRows rows;
   for (const auto& report : std::exchange(motion.reports, {}))
     if (std::ranges::count(kTold, std::to_integer<u8>(report.data.at(0))))
       rows.push_back({print("%.6f", 1e-6 * static_cast<double>(report.time)),

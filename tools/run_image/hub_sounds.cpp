@@ -41,7 +41,7 @@ void show_sounds(host::HubMachine& machine) {
       exposure.set(kExposureConfiguration, ExposureConfiguration{.period = kPeriod, .duration = kDuration}));
   ignore(audio.power('lpai', 'runn'));
   exposure.command(kStartMeasuring);
-  host::Rows rows{{"seconds", "loudness", "frequency (Hz)", "level (dBA)", ""}};
+  host::TableRows rows{{"seconds", "loudness", "frequency (Hz)", "level (dBA)", ""}};
   Samples heard;
   for (double loudness = 0.001; loudness < 1; loudness *= 5) {
     machine.board.microphone.sound = soc::tone(tone, loudness);
@@ -72,7 +72,7 @@ void show_taps(host::HubMachine& machine) {
   ignore(haptics.load_waveform(kShort, host::tap_waveform(150, 2)));
   ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
   ignore(haptics.power('pwrd'));
-  host::Rows rows{{"asked at", "waveform", "frames", "felt from", "to", "strength"}};
+  host::TableRows rows{{"asked at", "waveform", "frames", "felt from", "to", "strength"}};
   auto& frames = machine.board.audio_processor.played;
   for (const auto& [waveform, gain] : {std::pair(kLong, 0.5), {kShort, 0.25}, {kShort, 1.0}}) {
     const soc::Time asked = machine.chip.now();

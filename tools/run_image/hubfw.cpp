@@ -22,7 +22,7 @@ using soc::Wrist;
 void show_services(host::HubMachine& machine) {
   host::HubDriver& driver = machine.driver;
   std::cout << print("%u endpoints are open; these services are there:\n", driver.open_link_count());
-  host::Rows rows;
+  host::TableRows rows;
   for (const auto& [place, service] : driver.services())
     rows.push_back({service.name, print("endpoint %u", place.first), print("connection %#x", place.second)});
   std::cout << host::table(rows);
@@ -77,7 +77,7 @@ void switch_on(host::HubMachine& machine, host::HubService& sensor) {
 void show_motion(host::HubMachine& machine) {
   constexpr u32 kRows = 10;
   constexpr double kSeconds = 1;
-  host::Rows rows{{"seconds"}};
+  host::TableRows rows{{"seconds"}};
   std::cout << "\nits sensors, while their wearer's wrist moves:\n";
   for (const auto& [name, quantity, show] : kSensors) {
     if (!machine.driver.has_service(name)) continue;
@@ -111,7 +111,7 @@ void show_ranging(host::HubMachine& machine) {
   // Meanwhile the hub synchronises its clock with the radio's.
   machine.session.run_for(30 * soc::kMillisecond);
   ignore(ranging.start(kTicket, 0));
-  host::Rows rows{{"seconds", "metres"}};
+  host::TableRows rows{{"seconds", "metres"}};
   for (radio.distance = 3; rows.size() < 7; radio.distance -= 0.45) {
     machine.session.run_until([&] { return !ranging.ranges.empty(); });
     for (const auto& [ticket, time, metres] : std::exchange(ranging.ranges, {}))

@@ -41,7 +41,7 @@ void show_link_events(host::DisplayMachine& machine) {
                                    status == "0x00000000" ? describe_picture_format(what) : status});
     }
   }
-  host::Rows rows;
+  host::TableRows rows;
   for (auto& [microseconds, row] : events) {
     row.insert(row.begin(), host::print("%.3f s", static_cast<double>(microseconds) / 1e6));
     rows.push_back(row);

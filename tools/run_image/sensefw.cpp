@@ -18,7 +18,7 @@ using host::print;
 
 void show_devices(host::SensingMachine& machine) {
   std::cout << "These devices have announced themselves:\n";
-  host::Rows rows;
+  host::TableRows rows;
   for (const auto& [interface, device] : machine.host.devices)
     rows.push_back(
         {print("interface %u", interface), device.name, print("%zu properties", device.properties.size())});
@@ -115,7 +115,8 @@ void show_heart_rate(host::SensingMachine& machine) {
   ignore(driver.set(kTelurix, kDeviceMode, {kBeatMode}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
-  host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
+  host::TableRows rows{
+      {"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
   for (const HeartRatePhase& scene : kBeatsAtRest) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
@@ -150,7 +151,7 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuousMode}).status);
   std::cout << "The continuous algorithm also measures while the wearer moves. Rates with a low confidence "
                "are unreliable:\n";
-  host::Rows rows{{"the wearer", "the heart", "measured", "confidence"}};
+  host::TableRows rows{{"the wearer", "the heart", "measured", "confidence"}};
   const auto now = [&] { return static_cast<double>(machine.chip.now()) / soc::kSecond; };
   machine.skin.daylight = soc::Skin{}.daylight;
   machine.skin.pulse = [](double) { return kDayActivities[0].pulse; };

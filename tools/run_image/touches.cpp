@@ -50,7 +50,7 @@ void draw_finger(host::SensingMachine& machine) {
     return progress < 0 || progress > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(progress)};
   });
 
-  host::Rows rows{{"after", "the finger is at", "the host hears", ""}};
+  host::TableRows rows{{"after", "the finger is at", "the host hears", ""}};
   double last = -1, farthest = 0;
   ContactPhase last_class = ContactPhase::none;
   driver.on_report = [&](const host::SensingReport& report) {
@@ -120,7 +120,7 @@ const char* name_of(ContactStatus status) {
 
 // Shows the reports for each scene, and the number of instructions per frame.
 void show_scenes(host::SensingMachine& machine) {
-  host::Rows rows{{"on the glass", "the host hears of", "instructions for a frame"}};
+  host::TableRows rows{{"on the glass", "the host hears of", "instructions for a frame"}};
   for (const Scene& scene : kScenes) {
     machine.touch->scan([](double) { return Fingers{}; });
     machine.session.run_for(300 * soc::kMillisecond);
@@ -175,7 +175,7 @@ void measure_accuracy(host::SensingMachine& machine) {
       region.farthest = std::max(region.farthest, error);
     }
   machine.touch->scan([](double) { return Fingers{}; });
-  host::Rows rows{{"a finger", "becomes a contact", "which is away from it by at most"}};
+  host::TableRows rows{{"a finger", "becomes a contact", "which is away from it by at most"}};
   for (const Region& region : {inside, at_edge})
     rows.push_back({region.name, print("%u of %u times", region.accepted, region.tried),
                     print("%.1f mm", region.farthest)});

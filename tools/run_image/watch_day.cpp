@@ -28,7 +28,7 @@ constexpr DayPart kDay[] = {
     {"23:05", "takes it off", Wrist::still, 6, 64, 30, 0, 0, false},
 };
 
-void print_side_by_side(const std::vector<std::string>& left, const host::Rows& facts) {
+void print_side_by_side(const std::vector<std::string>& left, const host::TableRows& facts) {
   std::vector<std::string> right;
   std::string text = host::table(facts, "");
   for (std::size_t end; (end = text.find('\n')) != std::string::npos; text.erase(0, end + 1))
@@ -58,7 +58,7 @@ class Wearer {
 
   void show_face();
   void tap(u32 times);
-  host::Rows compare(const DayPart& part, u32 steps_before);
+  host::TableRows compare(const DayPart& part, u32 steps_before);
 
   host::Watch& watch_;
   const char* time_ = "00:00";
@@ -84,9 +84,9 @@ void Wearer::tap(u32 times) {
 }
 
 // Compares the wearer's activity with the images' measurements.
-host::Rows Wearer::compare(const DayPart& part, u32 steps_before) {
+host::TableRows Wearer::compare(const DayPart& part, u32 steps_before) {
   const auto& reported = watch_.reported;
-  host::Rows rows{{"", "he", "the watch"}};
+  host::TableRows rows{{"", "he", "the watch"}};
   if (const u32 steps = watch_.hub.board.wrist.step_count(now()))
     rows.push_back({"steps", print("takes %u", steps), print("counts %u", reported.steps - steps_before)});
   if (watch_.sensing) {
@@ -133,7 +133,7 @@ void Wearer::simulate_part(const DayPart& part) {
   watch_.simulate_use();
   watch_.run_for(soc::kSecond / 10);  // lets the hosts receive the last reports
   if (watch_.display) show_face();
-  const host::Rows rows = compare(part, steps_before);
+  const host::TableRows rows = compare(part, steps_before);
   std::cout << '\n' << part.time << "  he " << part.what << '\n';
   print_side_by_side(
       watch_.display ? WatchFace::picture_as_text(watch_.display->pipe.picture) : std::vector<std::string>(),

@@ -16,7 +16,7 @@ PanelCurves measured() {
 }
 
 TEST(PanelCalibration, ReadsThePackedCurves) {
-  for (const auto& codes : {std::span(host::kUnequalCodes), std::span(host::kEvenCodes)}) {
+  for (const auto& codes : {std::span(host::kVariableLengthCodes), std::span(host::kFixedLengthCodes)}) {
     const std::vector<u8> stream = host::pack_curves(measured(), codes);
     PanelCurves curves{};
     ASSERT_TRUE(HuffmanDecoder::decompress(stream, curves));
@@ -28,8 +28,8 @@ TEST(PanelCalibration, ReadsThePackedCurves) {
 
 TEST(PanelCalibration, RejectsInvalidCodeLengths) {
   host::HuffmanCode too_many[8], too_few[8];
-  std::ranges::copy(host::kEvenCodes, too_many);
-  std::ranges::copy(host::kEvenCodes, too_few);
+  std::ranges::copy(host::kFixedLengthCodes, too_many);
+  std::ranges::copy(host::kFixedLengthCodes, too_few);
   too_many[6].length = too_many[7].length = 2;
   too_few[0].length = 8;
   PanelCurves curves;

@@ -39,7 +39,7 @@ bool kpqComputeSliceStop() {
   kpqCompute.stop(0, kTimeSliceEnded);
   modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 1; });
   instance.stop_requested = 1;
-  report(GpuEvent::kComputeSliceOver, 0, 0, 0, instance.context);
+  report(GpuEvent::kComputeSliceExpired, 0, 0, 0, instance.context);
   return true;
 }
 

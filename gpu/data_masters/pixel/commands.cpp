@@ -33,7 +33,7 @@ bool restore_stopped_work(const Stream& stream, const Command& command) {
 void save_stopped_work(const Stream& stream, GpuPointer<GpuStoredPixelWork> pointer, u32 identifier,
                        u64 trace) {
   GpuStoredPixelWork& stored = *stream.record(pointer);
-  report(GpuEvent::kPixelLeft, identifier, 0, stream.instance, trace);
+  report(GpuEvent::kPixelLeftGpu, identifier, 0, stream.instance, trace);
   report(GpuEvent::kPixelContext, identifier, 0, 0, trace);
   stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
   stored.value_16308 = read<WordRegister<0x16308, u64>>(kpqGpu).word;
@@ -72,7 +72,7 @@ void end(Stream& stream, GpuPixelInstance& instance) {
 
 void reload_translation_if_required(const Entry& entry) {
   const u32 context = entry.at<u32>(entry.layout().translation_context);
-  if (kpqConfiguration.reloads_selector && context < kGpuTranslationContexts) reload_translation(context);
+  if (kpqConfiguration.reloads_selector && context < kGpuTranslationContextCount) reload_translation(context);
 }
 
 // Programs the GPU for the work, including a partial render if one is requested.
@@ -112,7 +112,7 @@ void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& ins
   }
   instance.is_stopping = 0;
   report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
-  report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelLeftGpu, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
   kpqVertex.on_memory_returned(read<PixelBufferInUse>(kpqGpu).slot);
   reload_translation_if_required(stream.entry);
@@ -172,7 +172,7 @@ Stream::Action end_pixel(Stream& stream) {
     const u32 stopped = kPixelStopped << stream.instance;
     if (!(kpqIrqPending & stopped)) {
       instance.is_stopping = 1;
-      return stream.wait_here(kPixelStopped);
+      return stream.repeat_after(kPixelStopped);
     }
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
@@ -210,7 +210,7 @@ Stream::Action end_plain_pixel(Stream& stream) {
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
   report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);
-  report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelLeftGpu, command.identifier, 0, stream.instance, command.trace);
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save_stopped_work(stream, command.stored, command.identifier, command.trace);

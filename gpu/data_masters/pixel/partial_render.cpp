@@ -53,7 +53,7 @@ bool must_load_picture(const GpuPixelWork& work, u32 done, bool is_part) {
 
 bool Pixel::request_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
   PartialRender& render = requested_[vertex_instance];
-  if (render.is_requested || work.partial_render_channel >= kGpuChannels) return false;
+  if (render.is_requested || work.partial_render_channel >= kGpuChannelCount) return false;
   const GpuCompletion completion = work.completion;
   render = {work.partial_render_channel, work.partial_render_entry, completion.channel, completion.stamp,
             true};
@@ -74,7 +74,7 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
       Entry& entry = channel.entries[i];
       const bool has_begun = entry.state != Entry::kAccepted;
       // An entry that waits for a barrier also blocks all later work of its channel.
-      if (!has_begun && kpqBarrierCheck(entry) != kNothingAwaited) break;
+      if (!has_begun && kpqBarrierCheck(entry) != kNoPendingBarrier) break;
       if (entry.kind == kPixelWork && entry.state != Entry::kFinished &&
           host_record(entry.work<GpuPixelWork>().buffer) == &buffer)
         return true;

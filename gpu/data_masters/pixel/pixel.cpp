@@ -110,7 +110,7 @@ bool Pixel::stop(u32 number, u32 reason) {
       write(kpqGpu, PixelBufferInUse{read<PixelBufferInUse>(kpqGpu).word & 0xFF});
       poll([] { return read<PixelBufferInUse>(kpqGpu).is_done; });
     }
-    report(GpuEvent::kPixelWithdrawn, number, 0, 0, instance.context);
+    report(GpuEvent::kPixelCancelled, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.context = 0;
     instance.kind = GpuPixelInstance::kIdle;

@@ -120,7 +120,7 @@ bool Vertex::stop(u32 number, u32 reason) {
   if (!read<VertexKick>(kpqGpu).busy) {
     write(kpqGpu, VertexBufferInUse{read<VertexBufferInUse>(kpqGpu).word & 0xFF});
     poll([] { return read<VertexBufferInUse>(kpqGpu).is_done; });
-    report(GpuEvent::kVertexWithdrawn, number, 0, 0, instance.context);
+    report(GpuEvent::kVertexCancelled, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.state = GpuVertexInstance::kIdle;
     instance.context = 0;

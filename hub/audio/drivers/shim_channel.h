@@ -19,7 +19,7 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
         channel_(channel) {}
 
   // Returns the number of bytes that can be read, or written to a transmitting channel.
-  u32 getBytesAvailable() const { return channel_.available(); }
+  u32 getBytesAvailable() const { return channel_.available_bytes(); }
   u32 getFifoSize() const { return channel_.fifo_size; }
   u32 held() const { return transmits_ ? getFifoSize() - getBytesAvailable() : getBytesAvailable(); }
 

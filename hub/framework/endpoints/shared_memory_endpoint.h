@@ -11,7 +11,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) override;
   void send_stored_reports() override;
   void send_reports_to_reader() override;
-  void setNotifyCoalescing(u16 count) override { coalesce(count); }
+  void setNotifyCoalescing(u16 count) override { set_records_per_doorbell(count); }
   void flushNotify() override { flush(); }
   void resume_reading() override { retry_reading(); }
   void setQueueSizes(const EndpointSizes& sizes) override;

@@ -43,11 +43,11 @@ void ResumeOnHostWake::resume() {
 }
 
 void on_host_power_changed(void*, const KSQ_power_change& change) {
-  if (!change.enters_on() && !change.leaves_on()) return;
+  if (!change.is_power_up() && !change.is_power_down()) return;
   u8 level;
   {
     const LockGuard guard(lock);
-    is_host_awake = change.enters_on();
+    is_host_awake = change.is_power_up();
     level = apply_levels();
   }
   HMX_os_log(4, "BEV log power transition %s, new level = %d", is_host_awake ? "awake" : "sleep", level);

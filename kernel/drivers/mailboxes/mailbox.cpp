@@ -11,16 +11,16 @@
 
 // The number in the comment behind each method is its index in the table.
 KSQ_METHODS kMailboxMethods[10] = {
-    method<&Mailbox::control>,          // 0
-    method<&Mailbox::transfer>,         // 1
-    _ksq_dev_bad_method,                //
-    method<&Mailbox::set_callback>,     // 3
-    method<&Mailbox::send>,             // 4
-    _ksq_dev_bad_method,                //
-    _ksq_dev_bad_method,                //
-    _ksq_dev_bad_method,                //
-    method<&Mailbox::receive>,          // 8
-    method<&Mailbox::receive_several>,  // 9
+    method<&Mailbox::control>,           // 0
+    method<&Mailbox::transfer>,          // 1
+    _ksq_dev_bad_method,                 //
+    method<&Mailbox::set_callback>,      // 3
+    method<&Mailbox::send>,              // 4
+    _ksq_dev_bad_method,                 //
+    _ksq_dev_bad_method,                 //
+    _ksq_dev_bad_method,                 //
+    method<&Mailbox::receive>,           // 8
+    method<&Mailbox::receive_messages>,  // 9
 };
 
 namespace {
@@ -234,11 +234,11 @@ void Mailbox::wake_senders() {
 KSQ_status Mailbox::receive(MailboxMessage* message) {
   u32 count = 1;
   *message = {};
-  const u32 result = receive_several(message, &count);
+  const u32 result = receive_messages(message, &count);
   return count ? KSQ_ST_OK : static_cast<KSQ_status>(result);
 }
 
-u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
+u32 Mailbox::receive_messages(MailboxMessage* messages, u32* count) {
   KSQ_ASSERT(!xmt_only, "!instance->xmt_only");
   const u32 room = std::exchange(*count, 0);
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;

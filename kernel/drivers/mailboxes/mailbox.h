@@ -36,7 +36,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   // Waits for room up to `timeout` microseconds. KSQ_ST_NOT_READY: `is_enabled` has become false.
   KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* is_enabled);
   KSQ_status receive(MailboxMessage* message);
-  u32 receive_several(MailboxMessage* messages, u32* count);  // returns 1 if more messages are waiting
+  u32 receive_messages(MailboxMessage* messages, u32* count);  // returns 1 if more messages are waiting
 
   // Returns whether a message can be sent now. If not, `on_space_available` is called when there may be room, mostly in
   // interrupt context.

@@ -39,7 +39,7 @@ void sleep() {
   if (irq_level)
     handle_interrupts();
   else if (native_has_timer_call())
-    native_expire_next_call();
+    native_expire_next_timer_call();
 }
 }  // namespace
 

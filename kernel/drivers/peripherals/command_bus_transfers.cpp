@@ -24,14 +24,14 @@ class CommandBus::Program {
     flush();
   }
   void flush() {
-    if (held_ != kNothing) write(registers_, Commands{held_});
-    held_ = kNothing;
+    if (held_ != kNoCommand) write(registers_, Commands{held_});
+    held_ = kNoCommand;
   }
 
   Crc8 check;
 
  private:
-  static constexpr u32 kNothing = 1u << 31;
+  static constexpr u32 kNoCommand = 1u << 31;
 
   void push(u32 command, u32 byte) {
     check.add(static_cast<u8>(byte));
@@ -43,13 +43,14 @@ class CommandBus::Program {
   }
 
   const Registers registers_;
-  u32 held_ = kNothing;
+  u32 held_ = kNoCommand;
 };
 
 // Returns whether a transfer fits into the FIFOs. The write FIFO must hold the chip's address, a command byte,
 // `write_size` bytes and the check code. The read FIFO must hold `read_size` bytes and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
-  return write_size + check_size() + 2 <= max_write_size && read_size + check_size() <= max_read_size;
+  return write_size + check_code_size() + 2 <= max_write_size &&
+         read_size + check_code_size() <= max_read_size;
 }
 
 KSQ_status CommandBus::receiveBytes(u32 address, u8* buffer, u32 size) {
@@ -102,9 +103,9 @@ KSQ_status CommandBus::write_and_read(u32 address, std::span<const u8> first, st
     return complete(0);
   }
   program.address(address, true);
-  program.receive(static_cast<u32>(reply.size()) + check_size());
+  program.receive(static_cast<u32>(reply.size()) + check_code_size());
   program.stop();
-  const KSQ_status status = complete(static_cast<u32>(reply.size()) + check_size());
+  const KSQ_status status = complete(static_cast<u32>(reply.size()) + check_code_size());
   return status ? status : read_reply(reply, program);
 }
 
@@ -159,7 +160,7 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
     return KSQ_ST_TOO_SMALL;
   }
   // Discards the byte after an empty block.
-  if (remaining_block_bytes() > block_size_ + check_size()) receive();
+  if (remaining_block_bytes() > block_size_ + check_code_size()) receive();
   program.check.add(static_cast<u8>(block_size_));
   return read_reply({buffer, block_size_}, program);
 }

@@ -176,7 +176,9 @@ void CommandBus::reset_fifos() {
 
 // Returns the number of bytes to read after the length of a block. Even an empty block needs one more byte: the chip
 // has already prepared the byte after the length, and only releases the bus when this byte was read.
-u32 CommandBus::remaining_block_bytes() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
+u32 CommandBus::remaining_block_bytes() const {
+  return std::clamp(block_size_ + check_code_size(), 1u, 0xFFu);
+}
 
 void CommandBus::request_block_data() {
   block_size_ = receive();

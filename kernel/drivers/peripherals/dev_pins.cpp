@@ -74,7 +74,7 @@ Pin configured_pin(Pin before, KSQ_pin_configuration wanted, u32 group) {
 }  // namespace
 
 KSQ_status PinController::start() {
-  constexpr u32 kAllGroups = (1 << kGroups) - 1;
+  constexpr u32 kAllGroups = (1 << kGroupCount) - 1;
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if ((reserved_groups & kAllGroups) == kAllGroups) return KSQ_ST_INVALID;
   for (Group& group : groups_) group = {this, 0};
@@ -172,7 +172,7 @@ PinController::Interrupt* PinController::allocate_interrupt(u32 pin, u8 pin_mode
 }
 
 void PinController::release(u32 pin, u32 group) {
-  if (group < kGroups) write(*this, Pending{1u << pin % kPinsPerBank}, at(group, pin / kPinsPerBank));
+  if (group < kGroupCount) write(*this, Pending{1u << pin % kPinsPerBank}, at(group, pin / kPinsPerBank));
   Interrupt* const interrupt = find(pin);
   if (!interrupt) return;
   KSQ_timer_cancel(&interrupt->settled);
@@ -182,7 +182,7 @@ void PinController::release(u32 pin, u32 group) {
 // Returns the interrupt group that already serves the bank, otherwise the group with the fewest banks.
 u32 PinController::choose_group(u32 bank) const {
   u32 chosen = kNoGroup;
-  for (u32 group = 0; group < kGroups; ++group) {
+  for (u32 group = 0; group < kGroupCount; ++group) {
     if (groups_[group].banks >> bank & 1) return group;
     if (reserved_groups >> group & 1) continue;
     if (chosen == kNoGroup || std::popcount(groups_[group].banks) < std::popcount(groups_[chosen].banks))

@@ -48,7 +48,7 @@ struct KSQ_pin_interrupt {
 };
 
 struct PinSettings {
-  static constexpr u32 kGroups = 7;
+  static constexpr u32 kGroupCount = 7;
 
   u32 first_line = 0x1'002D;  // line of the first group
   u32 reserved_groups = 0;    // a bit for each group that another processor uses
@@ -69,7 +69,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status set_interrupt_mode(u32 pin, u32 is_off);
 
  private:
-  static constexpr u32 kInterrupts = 10, kNoGroup = 7;
+  static constexpr u32 kMaxInterrupts = 10, kNoGroup = 7;
 
   struct Interrupt : KSQ_pin_interrupt {
     PinController* controller;
@@ -93,8 +93,8 @@ struct PinController : KSQ_dev_handle, PinSettings {
   void start_debounce(Interrupt& interrupt);
   void set_mode(u32 pin, u32 mode);
 
-  Group groups_[kGroups]{};
-  Interrupt interrupts_[kInterrupts]{};
+  Group groups_[kGroupCount]{};
+  Interrupt interrupts_[kMaxInterrupts]{};
 };
 
 extern const KSQ_dev_method kPinMethods[7];

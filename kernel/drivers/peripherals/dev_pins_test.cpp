@@ -29,8 +29,8 @@ struct PinTest : testing::Test {
 
   NativeChip board;
   soc::Pins model{board, kFirstLine};
-  NativeWindow window{kWindow, soc::Pins::kSize, model};
-  PinController pins{{kWindow, soc::Pins::kSize}, {.reserved_groups = 0x77}};
+  NativeWindow window{kWindow, soc::Pins::kWindowSize, model};
+  PinController pins{{kWindow, soc::Pins::kWindowSize}, {.reserved_groups = 0x77}};
   int calls = 0;
 };
 

@@ -96,7 +96,7 @@ KSQ_status DmaShimChannel::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_IDLE:
     case KSQ_DEV_WAKE: break;  // the DmaShim halts and restarts its channels
     case KSQ_SHIM_ENABLE: enable(reinterpret_cast<Callback>(argument), result); break;
-    case KSQ_SHIM_AVAILABLE: *reinterpret_cast<u32*>(argument) = available(); break;
+    case KSQ_SHIM_AVAILABLE: *reinterpret_cast<u32*>(argument) = available_bytes(); break;
     default: return _ksq_dev_common_control(kShimChannelMethods, selector, argument, result);
   }
   return KSQ_ST_OK;
@@ -189,24 +189,24 @@ void DmaShimChannel::unmask_interrupt() {
 u64 DmaShimChannel::registers() const { return kChannelRegistersOffset[index()]; }
 u64 DmaShimChannel::data() const { return base + kChannelDataOffset[index()]; }
 
-u32 DmaShimChannel::available() const { return ::read<FifoLevel>(*this, registers()).bytes; }
+u32 DmaShimChannel::available_bytes() const { return ::read<FifoLevel>(*this, registers()).bytes; }
 
 u32 DmaShimChannel::read(std::span<u8> bytes) {
-  const u32 size = std::min(static_cast<u32>(bytes.size()), available());
+  const u32 size = std::min(static_cast<u32>(bytes.size()), available_bytes());
   fifo::read(data(), bytes.data(), size);
   unmask_interrupt();
   return size;
 }
 
 u32 DmaShimChannel::write(std::span<const u8> bytes) {
-  const u32 size = std::min(static_cast<u32>(bytes.size()), available());
+  const u32 size = std::min(static_cast<u32>(bytes.size()), available_bytes());
   fifo::write(data(), bytes.data(), size);
   unmask_interrupt();
   return size;
 }
 
 u32 DmaShimChannel::fill(u8 byte, u32 count) {
-  const u32 size = std::min(count, available());
+  const u32 size = std::min(count, available_bytes());
   for (u32 i = 0; i < size; ++i) write_register8(data(), byte);
   unmask_interrupt();
   return size;

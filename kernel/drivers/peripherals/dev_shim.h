@@ -68,8 +68,8 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   void disable();
   // Sets the transfer sizes of the peripheral: 2^width bytes per unit, and 2^burst units per burst.
   void set_transfer(u32 width, u32 burst);
-  void reset();           // empties the FIFO
-  u32 available() const;  // returns the number of waiting bytes, or of free bytes for transmit channels
+  void reset();                 // empties the FIFO
+  u32 available_bytes() const;  // returns the number of waiting bytes, or of free bytes for transmit channels
 
   // Transfer as many bytes as the FIFO allows, and return their number.
   u32 read(std::span<u8> bytes);
@@ -107,7 +107,8 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
 enum KSQ_shim_selector : u32 {
   KSQ_SHIM_ENABLE = 20,  // parameters: callback and its context
   KSQ_SHIM_DISABLE = 21,
-  KSQ_SHIM_AVAILABLE = 25,  // writes the number of available bytes, a u32, to the address in the argument
+  KSQ_SHIM_AVAILABLE =
+      25,  // writes the number of available_bytes bytes, a u32, to the address in the argument
 };
 constexpr u32 KSQ_XFER_FILL_DEV = 4;  // sends the buffer's first byte repeatedly
 

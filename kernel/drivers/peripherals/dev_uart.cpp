@@ -90,14 +90,14 @@ u32 divider_for(u32 clock, u32 samples) {
 }  // namespace
 
 KSQ_status Uart::setBaudRate(u32 rate) {
-  constexpr u32 kSpecialRate = 1'250'000, kSpecialAdjustment = 209'100, kFast = 1'000'000;
+  constexpr u32 kSpecialRate = 1'250'000, kSpecialAdjustment = 209'100, kFiq = 1'000'000;
   if (!rate) return KSQ_ST_INVALID;
   rate_ = rate;
   const bool is_special = samples_per_bit == 13 && rate == kSpecialRate;
   u32 oversampling = samples_per_bit;
   if (is_special)
     oversampling = 10;
-  else if (rate >= kFast)
+  else if (rate >= kFiq)
     oversampling = 4;
   const u32 samples = static_cast<u32>(std::min<u64>(u64{rate} * oversampling, ~0u));
   BaudRate baud_rate;

@@ -23,7 +23,16 @@ class Uart : public KSQ_dev_handle, public UartSettings {
       if (function) function(context);
     }
   };
-  enum Event : u32 { overrun, parity_error, framing_error, line_break, modem, transmit, receive, kEvents };
+  enum Event : u32 {
+    overrun,
+    parity_error,
+    framing_error,
+    line_break,
+    modem,
+    transmit,
+    receive,
+    kEventCount
+  };
 
   constexpr Uart(const RegisterWindow& window, const UartSettings& settings);
 
@@ -48,7 +57,7 @@ class Uart : public KSQ_dev_handle, public UartSettings {
   void update_interrupt_mask();
 
   u32 rate_ = 0, transmit_level_ = 0;
-  Callback callbacks_[kEvents];
+  Callback callbacks_[kEventCount];
 };
 
 enum KSQ_uart_selector : u32 {  // unless noted otherwise, the argument switches a function on or off

@@ -102,7 +102,7 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   EXPECT_EQ(received, bytes);
 
   // Without a reader the FIFO overflows, but the bytes in it stay valid.
-  static u32 events[Uart::kEvents];
+  static u32 events[Uart::kEventCount];
   EXPECT_EQ(uart.setReceiveCallback(nullptr, nullptr), KSQ_ST_OK);
   for (const auto event :
        {Uart::overrun, Uart::parity_error, Uart::framing_error, Uart::line_break, Uart::modem})

@@ -109,10 +109,10 @@ KSQ_status PowerManager::modify_field(u32 id, PowerRegister where, u32 mask, u32
 }
 
 template <typename Condition>
-KSQ_status PowerManager::wait_until(u32 id, Condition holds) {
+KSQ_status PowerManager::wait_until(u32 id, Condition condition) {
   for (PowerState state;;) {
     if (const KSQ_status status = read_word(id, kPowerState, &state.word)) return status;
-    if (holds(state)) return KSQ_ST_OK;
+    if (condition(state)) return KSQ_ST_OK;
   }
 }
 

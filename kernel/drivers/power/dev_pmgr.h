@@ -65,7 +65,8 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status find_register(u32 id, PowerRegister where, u64* offset) const;
   KSQ_status read_word(u32 id, PowerRegister where, u32* word);
   template <typename Condition>
-  KSQ_status wait_until(u32 id, Condition holds);  // waits until the power-state register meets the condition
+  KSQ_status wait_until(u32 id,
+                        Condition condition);  // waits until the power-state register meets the condition
 };
 
 extern const KSQ_dev_method kPowerManagerMethods[33];

@@ -99,7 +99,7 @@ TEST_F(PowerDomainTest, WaitsUntilTheDomainIsReady) {
   domain.enable_and_call(&completion);
   while (native_has_timer_call()) {
     EXPECT_FALSE(called);
-    native_expire_next_call();
+    native_expire_next_timer_call();
   }
   EXPECT_TRUE(called);
   EXPECT_EQ(native_ticks - start, 24u * 20);
@@ -111,7 +111,7 @@ TEST_F(PowerDomainTest, IsReadyAfterItsRampTime) {
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   domain.enable();
   EXPECT_FALSE(domain.is_ready());
-  native_expire_next_call();
+  native_expire_next_timer_call();
   EXPECT_TRUE(domain.is_ready());
   domain.release();
   EXPECT_FALSE(domain.is_ready());
@@ -141,7 +141,7 @@ TEST_F(PowerDomainTest, StopsTheImageIfADomainStaysOnBeyondItsLimit) {
 
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   domain.enable();
-  EXPECT_THROW(native_expire_next_call(), Stopped);
+  EXPECT_THROW(native_expire_next_timer_call(), Stopped);
   domain.set_watched(false);
   pass(1000);
   domain.release();

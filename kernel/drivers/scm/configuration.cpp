@@ -17,7 +17,7 @@ std::span<const scm_trigger> triggers(const scm_channel_config& config) {
 }
 
 bool is_valid(const Sequencer& scm, const scm_channel_config& config) {
-  return config.triggers <= scm_channel_config::kTriggers && config.parameter <= Field32<0, 15>::mask &&
+  return config.triggers <= scm_channel_config::kMaxTriggers && config.parameter <= Field32<0, 15>::mask &&
          std::ranges::all_of(triggers(config), [&](const scm_trigger& trigger) {
            return trigger.line <= scm.channels && trigger.line < kTriggerLineCount;
          });

@@ -8,12 +8,12 @@ namespace sequencer {
 
 // Waits until the condition holds. Returns false if it does not hold after `ticks`.
 template <typename Condition>
-bool wait_until(u64 ticks, Condition holds) {
-  if (holds()) return true;
+bool wait_until(u64 ticks, Condition condition) {
+  if (condition()) return true;
   const u64 start = _ksq_timebase_now();
   while (_ksq_timebase_now() - start < ticks)
-    if (holds()) return true;
-  return holds();
+    if (condition()) return true;
+  return condition();
 }
 
 KSQ_status power_up(Sequencer& scm);

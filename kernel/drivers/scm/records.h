@@ -31,7 +31,7 @@ struct scm_serial_request {
 static_assert(sizeof(scm_serial_request) == 40);
 
 struct scm_channel_config {
-  static constexpr u32 kTriggers = 2;
+  static constexpr u32 kMaxTriggers = 2;
 
   u32 channel;
   u8 timestamps;  // if not 0, each entry of the result ring begins with its time in two words
@@ -42,7 +42,7 @@ struct scm_channel_config {
   u32 link_count;
   u32 triggers;          // number of triggers; 0 means 1
   u32 second_parameter;  // value for the channel's register `SecondParameter`; 0: unchanged
-  scm_trigger trigger[kTriggers];
+  scm_trigger trigger[kMaxTriggers];
   scm_serial_request serial;
 };
 static_assert(sizeof(scm_channel_config) == 120);

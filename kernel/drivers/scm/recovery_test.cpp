@@ -72,12 +72,12 @@ struct RecoveryTest : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines};
-  NativeWindow window{kWindow, soc::Sequencer::kSize, model},
-      bus_window{kBusWindow, soc::CommandBus::kSize, bus_model};
-  TwoWireInterface bus{{kBusWindow, soc::CommandBus::kSize}, kBusLine};
-  Sequencer scm{{kWindow, soc::Sequencer::kSize},
+  NativeWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+      bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
+  TwoWireInterface bus{{kBusWindow, soc::CommandBus::kWindowSize}, kBusLine};
+  Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
                 {.parent = &bus,
-                 .mode = Sequencer::kRecovering,
+                 .mode = Sequencer::kNotifiesParent,
                  .done_line = kLines.done,
                  .threshold_line = kLines.threshold,
                  .error_line = kLines.error}};

@@ -98,7 +98,7 @@ KSQ_status power_up(Sequencer& scm) {
   if (scm.has_bit29) modify<Block>(scm, [](Block& block) { block.option = 1; });
   disable_unconfigured_channels(scm);
   if (const KSQ_status status = reset(scm, true)) return status;
-  if (scm.mode == Sequencer::kRecovering)
+  if (scm.mode == Sequencer::kNotifiesParent)
     if (const KSQ_status status =
             _ksq_dev_control(scm.parent, KSQ_SCM_CALL_RECOVERY, reinterpret_cast<u64>(&recover), &scm))
       return status;
@@ -116,7 +116,7 @@ void set_block_enabled(Sequencer& scm, bool on) {
   modify<Block>(scm, [on](Block& block) { block.enabled = on; });
   if (!on) {
     wait_until(scm.limit_ticks, [&] { return read<Block>(scm).stopped; });
-  } else if (scm.mode == Sequencer::kWoken && !scm.was_enabled) {
+  } else if (scm.mode == Sequencer::kWokenByRead && !scm.was_enabled) {
     read_register32(scm.parent->base + kWakeRegisterOffset);
     scm.was_enabled = true;
   }

@@ -51,9 +51,9 @@ constexpr u32 kNoScmChannel = 0xFFFF'FFFF;
 
 struct SequencerSettings {
   enum Mode : u32 {
-    kSerial,      // the parent, a SerialInterface, encodes each channel's settings
-    kRecovering,  // the link needs no settings; the parent is notified of failures
-    kWoken,       // the link needs no settings; it wakes up when a register of the parent is read
+    kSerial,          // the parent, a SerialInterface, encodes each channel's settings
+    kNotifiesParent,  // the link needs no settings; the parent is notified of failures
+    kWokenByRead,     // the link needs no settings; it wakes up when a register of the parent is read
   };
 
   KSQ_dev_handle* parent = nullptr;
@@ -111,7 +111,7 @@ enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
   KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: sets the block's abort bits; otherwise, clears them
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
-// Selector for the device `parent` of a sequencer in mode `kRecovering`. Sets the function that this device calls after
+// Selector for the device `parent` of a sequencer in mode `kNotifiesParent`. Sets the function that this device calls after
 // a failure of the link, and the sequencer that it passes to the function.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);

@@ -19,7 +19,7 @@ union TwoWireControl {
   Field32<9, 10> reset_fifos;
   Bit32<11> on;
 };
-constexpr u32 kErrors = 0x6A0'0040 | 1 << 23;  // timeouts, bus errors and missing acknowledgements
+constexpr u32 kErrorInterrupts = 0x6A0'0040 | 1 << 23;  // timeouts, bus errors and missing acknowledgements
 }  // namespace
 
 KSQ_status TwoWireInterface::start() {
@@ -43,7 +43,7 @@ void TwoWireInterface::reset() {
   write(*this, read<Status>(*this));
 }
 
-void TwoWireInterface::enable_interrupts(bool on) { write(*this, Mask{on ? kErrors : 0}); }
+void TwoWireInterface::enable_interrupts(bool on) { write(*this, Mask{on ? kErrorInterrupts : 0}); }
 
 void TwoWireInterface::handle_error_interrupt() {
   if (recovery_) return recovery_(sequencer_);  // also resets this device

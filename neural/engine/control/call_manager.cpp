@@ -26,19 +26,19 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
 }
 
 template <typename Condition>
-void CQtxCallManagerY59::wait_for_calls(Condition holds) {
+void CQtxCallManagerY59::wait_for_calls(Condition condition) {
   constexpr u32 kTimeout = 1'000'000;  // in microseconds
-  if (wait_until(&submitted_, kTimeout, holds)) return;
+  if (wait_until(&submitted_, kTimeout, condition)) return;
   ends_repetitions_ = true;
-  wait_until(&submitted_, holds);
+  wait_until(&submitted_, condition);
   ends_repetitions_ = false;
 }
 
 int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
                                  void* context, void* argument) {
   const u64 number = accepted_;
-  wait_for_calls([this, number] { return number - submitted_ < kCalls; });
-  Call& own = calls_[number % kCalls];
+  wait_for_calls([this, number] { return number - submitted_ < kMaxCalls; });
+  Call& own = calls_[number % kMaxCalls];
   const u64 used = std::min(call.buffer_count, kMaxCallBuffers) * sizeof(ProgramBuffer);
   std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
   own.callback = callback;
@@ -63,12 +63,12 @@ void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
 void CQtxCallManagerY59::Info(Outputter out) const {
   CFilter::Info(out);
   const std::size_t waiting = accepted_ - submitted_;
-  out("  out = %zu, avail = %zu\n", waiting, kCalls - waiting);
+  out("  out = %zu, avail = %zu\n", waiting, kMaxCalls - waiting);
 }
 
 int CQtxCallManagerY59::SignalProcessor(_ksq_semaphore*) {
   while (submitted_ != accepted_) {
-    run(calls_[submitted_ % kCalls]);
+    run(calls_[submitted_ % kMaxCalls]);
     ++submitted_;
     ignore(_ksq_thread_wakeup_all(&submitted_));
   }
@@ -98,7 +98,7 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
     const bool ends_batch = (i + 1) % kBatchSize == 0 || i + 1 == times;
     if (!programs_.RunProc2(call, batch_callback, this, reinterpret_cast<void*>(u64{ends_batch}))) break;
   }
-  wait_for_free_calls(call, CQtxProgramManager::kCallsPerProcess);
+  wait_for_free_calls(call, CQtxProgramManager::kMaxCallsPerProcess);
   programs_.RunProc(call, false, true);
 }
 

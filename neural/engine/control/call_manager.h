@@ -9,7 +9,7 @@
 class CQtxCallManagerY59 : public CFilter {
  public:
   static inline CQtxCallManagerY59* instance = nullptr;
-  static constexpr u32 kCalls = 120;
+  static constexpr u32 kMaxCalls = 120;
 
   explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
   ~CQtxCallManagerY59() override;
@@ -36,12 +36,12 @@ class CQtxCallManagerY59 : public CFilter {
   void repeat(const ProcedureCall& call, u32 times);
   bool wait_for_free_calls(const ProcedureCall& call, u32 calls = 1) const;
   template <typename Condition>
-  void wait_for_calls(Condition holds);
+  void wait_for_calls(Condition condition);
   static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,
                              void* is_last);
 
   CQtxProgramManager& programs_;
-  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // used in rotation
+  const std::unique_ptr<Call[]> calls_{new Call[kMaxCalls]};  // used in rotation
   // Numbers of calls since the start: accepted from the host or the firmware, and submitted to the program manager.
   std::atomic<u64> accepted_ = 0, submitted_ = 0;
   const PooledSignal myIntSema;  // signalled when there are calls

@@ -46,7 +46,7 @@ void CQTXController::power_down() { environment_.Shutdown(); }
 
 Configuration CQTXController::get_configuration() {
   constexpr u32 kMegahertz = 1'000'000;
-  return {IspTimestampFrequency() * kMegahertz, kStreams};
+  return {IspTimestampFrequency() * kMegahertz, kStreamCount};
 }
 
 void CQTXController::enable_printing(PrintEnable& record) {
@@ -112,11 +112,11 @@ void CQTXController::enable_trace(const TraceEnable& record) {
 }
 
 ResourceInfo CQTXController::get_resources() {
-  const ResourceInfo reply{.programs = CQtxProgramManager::kPrograms,
-                           .processes = CQtxProgramManager::kProcesses,
+  const ResourceInfo reply{.programs = CQtxProgramManager::kMaxPrograms,
+                           .processes = CQtxProgramManager::kMaxProcesses,
                            .requests_per_priority = 8,
-                           .calls_per_process = CQtxProgramManager::kCallsPerProcess,
-                           .procedures = ProcedureSection::kMax};
+                           .calls_per_process = CQtxProgramManager::kMaxCallsPerProcess,
+                           .procedures = ProcedureSection::kMaxProcedures};
   Print(
       "resource_info_get: maxProgram=%d, maxProcess=%d, maxProcPerProg=%d, maxCallPerProcess=%d, "
       "maxRequestPerPriority=%d\n",
@@ -126,8 +126,8 @@ ResourceInfo CQTXController::get_resources() {
 }
 
 Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
-  constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kOlderSize = 16;
-  if ((current_.length != kSize && current_.length != kOlderSize) || current_.reply_size < current_.length) {
+  constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kLegacySize = 16;
+  if ((current_.length != kSize && current_.length != kLegacySize) || current_.reply_size < current_.length) {
     ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
     return kFailed;
   }

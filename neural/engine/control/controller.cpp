@@ -50,8 +50,8 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
   if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)
     trace_buffer_.emplace("QTXTraceBuffer", nullptr, environment.shared_memory, kTraceRecords);
   programs_.loadProgram();
-  std::array<_ksq_semaphore*, kStreams> signals;
-  for (u32 i = 0; i < kStreams; ++i) signals[i] = streams_[i].emplace(i, *this).notificationSema();
+  std::array<_ksq_semaphore*, kStreamCount> signals;
+  for (u32 i = 0; i < kStreamCount; ++i) signals[i] = streams_[i].emplace(i, *this).notificationSema();
   constexpr u64 kStackSize = 1024;
   Spawn(kStackSize, signals);
   CmdInternal(kSetup);
@@ -83,7 +83,7 @@ int CQTXController::PowerOnEvent() {
   constexpr u32 kPoolsPerStream = 20;
   lent_buffers_.emplace(NameAppend("PoolMan"), this, kCommandPriority - kMoreUrgent,
                         environment_.channels[kBuffersInChannel], environment_.channels[kBuffersOutChannel],
-                        environment_.shared_memory, kStreams * kPoolsPerStream, false);
+                        environment_.shared_memory, kStreamCount * kPoolsPerStream, false);
   profiler_.Profiling("DYNPOOL_CREATED");
   Print("[%s] CTRL READY\n", name());
   profiler_.Profiling("CTRL_READY");
@@ -117,7 +117,7 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
   auto header = buffer.read<CommandHeader>();
   current_.id = header.id;
   current_.reply_size = room;
-  log_[commands_++ % log_.size()] = {header.id, kStreams};
+  log_[commands_++ % log_.size()] = {header.id, kStreamCount};
 
   const Command* const command = find_command(header.id);
   if (is_ignored_command(header.id)) {
@@ -194,14 +194,14 @@ int CQTXController::NotificationProcessor(u64, const zqmMsg& notification) {
 
 void CQTXController::Info(Outputter out) const {
   CController::Info(out);
-  out("  Streams = %d\n", kStreams);
+  out("  Streams = %d\n", kStreamCount);
   out("  Controller = %p\n", nullptr);
   out("  Command log [Last issued first]:\n");
   if (!commands_) out("    No commands issued so far.\n");
   const u32 shown = std::min<u32>(commands_, log_.size());
   for (u32 number = commands_ - 1; number != commands_ - 1 - shown; --number) {
     const auto& [id, stream] = log_[number % log_.size()];
-    if (stream == kStreams)
+    if (stream == kStreamCount)
       out("    [%08d] ->        %#08x [%s]\n", number, id, CmdStringGet(id));
     else
       out("    [%08d] -> [CH %u] %#08x [%s]\n", number, static_cast<u32>(stream), id, CmdStringGet(id));

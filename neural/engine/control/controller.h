@@ -130,7 +130,7 @@ class CQTXController : public CController {
   CurrentCommand current_{};
   struct LoggedCommand {
     u32 id;
-    u64 stream;  // the command's stream; kStreams: none
+    u64 stream;  // the command's stream; kStreamCount: none
   };
   std::array<LoggedCommand, 16> log_{};
   u32 commands_ = 0;
@@ -138,7 +138,7 @@ class CQTXController : public CController {
 
   CFSM::Machine* const fsm;
   Acknowledgement state_answer_ = kDone;  // result of the state machine's last event
-  std::array<std::optional<Stream>, kStreams> streams_;
+  std::array<std::optional<Stream>, kStreamCount> streams_;
 
   CTimeProfiler profiler_;
   std::optional<CBufferPoolDynamicManagerSynch> lent_buffers_;  // exists while the engine is started

@@ -98,6 +98,6 @@ Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
     Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
           record.expected_minor, kProgramInterfaceMinor);
   record.major = kProgramInterfaceMajor;
-  record.flags |= kCompatible;
+  record.flags |= kCompatibleFlag;
   return kDone;
 }

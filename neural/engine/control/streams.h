@@ -6,7 +6,7 @@
 #include "neural/framework/objects/state_machine.h"
 #include "neural/framework/tasks/pipe.h"
 
-constexpr u32 kStreams = 3;
+constexpr u32 kStreamCount = 3;
 
 enum StreamEvent : u32 {
   kChannelStart,

@@ -72,27 +72,27 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
 void CQtxEngineExeLoopY59::end_failed_requests() {
   const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
   while (std::exchange(has_failed_requests_, false))
-    for (u32 queue = 0; queue < kPriorities; ++queue)
+    for (u32 queue = 0; queue < kPriorityCount; ++queue)
       if (std::ranges::any_of(running_[queue], has_failed))
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
 }
 
-// Removes the requests for which `ends` returns true from a queue of the engine, and restarts the queue's other
+// Removes the requests for which `should_abort` returns true from a queue of the engine, and restarts the queue's other
 // requests. If the engine hangs in a network of another queue, that network is aborted as well.
-template <typename Ends>
-void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
+template <typename Filter>
+void CQtxEngineExeLoopY59::abort_queue(u32 queue, Filter should_abort) {
   NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue,
                static_cast<int>(std::ranges::count_if(running_[queue], [&](const _sEngineRequest* request) {
-                 return request && ends(*request);
+                 return request && should_abort(*request);
                })));
   _sEngineRequest* const lost = stop_engine(queue);
-  _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
+  _sEngineRequest* const taken_out[kQueueSlotCount] = {running_[queue][0], running_[queue][1]};
   process_events();  // some requests may have ended before the abort
   if (lost && lost->hwPriority != queue) finish(*lost, kRequestAborted);
-  for (u32 slot = 0; slot < kQueueSlots; ++slot) {
+  for (u32 slot = 0; slot < kQueueSlotCount; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
     if (!request || request != running_[queue][slot]) continue;
-    if (ends(*request)) {
+    if (should_abort(*request)) {
       NEURAL_TRACE(*this, "ABORT queue %d slot %d (nid %d)", queue, slot, request->nid);
       finish(*request, kRequestAborted);
     } else {

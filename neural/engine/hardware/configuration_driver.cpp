@@ -34,7 +34,7 @@ u32 CConfigDrv::InterruptRegister(eUzraInterruptSource source, Handler handler, 
 
 void CConfigDrv::InterruptUnregister(u32 id) {
   const LockGuard guard(mutex_);
-  if (id - 1 >= kHandlers) return;
+  if (id - 1 >= kMaxHandlers) return;
   handlers_[id - 1] = {};
   if (std::ranges::all_of(handlers_, [](const RegisteredHandler& each) { return !each.handler; }))
     IRQDisable(0, find(0).mask);

@@ -38,11 +38,11 @@ class CConfigDrv : public CDeviceDriver {
  private:
   explicit CConfigDrv(Registers engine) : CDeviceDriver("Y59ConfigDrv", nullptr, engine) {}
 
-  static constexpr u32 kHandlers = 8;
+  static constexpr u32 kMaxHandlers = 8;
   struct RegisteredHandler {
     Handler handler;  // null: the entry is free
     void* argument;
-  } handlers_[kHandlers] = {};
+  } handlers_[kMaxHandlers] = {};
   u32 unmasked_[kSources] = {};  // number of `Unmask` calls
   _ksq_lock mutex_;
 };

@@ -18,7 +18,7 @@ class EngineEvents {
   void drain(Handler handle) const {
     while (u32 count = read<EventCount>(engine_).count) {
       while (count--) handle(EngineEvent{read<Event>(engine_).word});
-      write(engine_, Status{kEvents});
+      write(engine_, Status{kEventsBit});
     }
   }
   template <typename Handler>
@@ -29,12 +29,12 @@ class EngineEvents {
         const u64 low = read<DebugTime>(engine_).word;
         handle(EngineDebugEvent{event, u64{read<DebugTimeHigh>(engine_).word} << 32 | low});
       }
-      write(engine_, Status{kDebugEvents});
+      write(engine_, Status{kDebugEventsBit});
     }
   }
 
  private:
-  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // bits in the engine's status register
+  static constexpr u32 kEventsBit = 2, kDebugEventsBit = 4;  // bits in the engine's status register
   template <u32 at, unsigned last>
   union Count {
     static constexpr u32 offset = at;

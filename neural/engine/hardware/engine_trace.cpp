@@ -14,7 +14,7 @@ const char* CQtxEngineExeLoopY59::isHWReady(const _sEngineRequest& request) cons
 
 void CQtxEngineExeLoopY59::trace_queued_work() const {
   bool is_idle = true;
-  for (u32 queue = 0; queue < kPriorities; ++queue) {
+  for (u32 queue = 0; queue < kPriorityCount; ++queue) {
     long waiting = 0;
     for (const _sEngineRequest* i = ready_[queue].first_or_null(); i; i = ready_[queue].after(i)) ++waiting;
     const auto& [first, second] = running_[queue];

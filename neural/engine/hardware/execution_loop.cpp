@@ -8,8 +8,8 @@ CQtxEngineExeLoop::CQtxEngineExeLoop(const char* name, CObject* parent) : CObjec
 }
 
 u32 CQtxEngineExeLoop::RegisterClient(u32 job_count, u32 priority_count, Callback callback) {
-  ZQM_ASSERT_TEXT(job_count <= kJobs, "jobCount(%d) should <= maxJobNbr(%d)\n");
-  ZQM_ASSERT_TEXT(priority_count <= kPriorities, "priorityCount <= maxPriorityNbr");
+  ZQM_ASSERT_TEXT(job_count <= kMaxJobs, "jobCount(%d) should <= maxJobNbr(%d)\n");
+  ZQM_ASSERT_TEXT(priority_count <= kPriorityCount, "priorityCount <= maxPriorityNbr");
   const LockGuard guard(clientMutex);
   const u64 id = ids_.Get();
   ZQM_ASSERT_TEXT(id != CIndexPool::invalidIndex, "exceed max client count %d\n");
@@ -19,7 +19,7 @@ u32 CQtxEngineExeLoop::RegisterClient(u32 job_count, u32 priority_count, Callbac
 
 void CQtxEngineExeLoop::UnregisterClient(u32 user) {
   const LockGuard guard(clientMutex);
-  ZQM_ASSERT_TEXT(user < kClients, "userId < maxClinetNbr");
+  ZQM_ASSERT_TEXT(user < kClientCount, "userId < maxClinetNbr");
   ZQM_ASSERT_TEXT(clients_[user].callback, "clientInfo[userId].valid");
   clients_[user] = {};
   ids_.Return(user);
@@ -27,7 +27,7 @@ void CQtxEngineExeLoop::UnregisterClient(u32 user) {
 
 CQtxEngineExeLoop::Callback CQtxEngineExeLoop::GetCBFunc(u32 user) const {
   const LockGuard guard(clientMutex);
-  ZQM_ASSERT_TEXT(user < kClients, "userId < maxClinetNbr");
+  ZQM_ASSERT_TEXT(user < kClientCount, "userId < maxClinetNbr");
   ZQM_ASSERT_TEXT(clients_[user].callback, "clientInfo[userId].valid");
   return clients_[user].callback;
 }

@@ -16,7 +16,7 @@ enum eEngineRequestCallBackEvent : u32 {
 
 class CQtxEngineExeLoop : public CObject {
  public:
-  static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
+  static constexpr u32 kClientCount = 2, kMaxJobs = 128, kPriorityCount = 8;
   // Called on any thread, with the engine's lock held. The functions below acquire this lock too, so a client must not
   // call them while it holds a lock that its callback acquires.
   using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
@@ -57,7 +57,7 @@ class CQtxEngineExeLoop : public CObject {
   struct Client {
     u32 job_count, priority_count;
     Callback callback;  // null: the entry is free
-  } clients_[kClients] = {};
-  CIndexPool ids_{kClients};
+  } clients_[kClientCount] = {};
+  CIndexPool ids_{kClientCount};
   mutable _ksq_lock clientMutex;
 };

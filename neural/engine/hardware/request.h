@@ -5,7 +5,7 @@
 #include "common/list.h"
 #include "neural/protocol/program.h"
 
-constexpr u32 kDebugEventTypes = 14;
+constexpr u32 kDebugEventTypeCount = 14;
 class HostMemory;
 
 // The parameters for the engine's task manager.
@@ -19,7 +19,7 @@ struct sQtxEngineRequest {
 
 // A buffer of an operation that does not run on the engine.
 struct SoftwareBuffer {
-  static constexpr u32 kMax = 32;
+  static constexpr u32 kMaxCount = 32;
   u32 index, address;  // both are ~0 if there is no buffer
 };
 
@@ -38,8 +38,8 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   const HostMemory* statsBuffer;  // memory for the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // selects how the call's debug events are printed when it ends
   u32 auxValue;
-  bool is_software;                                // a list of actions, which only a CQtxGraphEngine can run
-  SoftwareBuffer swBuffers[SoftwareBuffer::kMax];  // used if `is_software`
+  bool is_software;  // a list of actions, which only a CQtxGraphEngine can run
+  SoftwareBuffer swBuffers[SoftwareBuffer::kMaxCount];  // used if `is_software`
   // Receives the call's events, which are then not sent to the host.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);

@@ -7,7 +7,7 @@ namespace {
 constexpr u64 kShortHeaderSize = sizeof(DescriptorHeader);
 
 constexpr u32 register_group(u32 registers, u32 offset) { return (registers - 1) << 26 | offset; }
-constexpr u32 kRegisterGroups[kDescriptorGroups] = {
+constexpr u32 kRegisterGroups[kDescriptorGroupCount] = {
     register_group(11, 0),      register_group(9, 0x4800),  register_group(5, 0x8800),
     register_group(9, 0xC800),  register_group(5, 0x10800), register_group(3, 0x18800),
     register_group(3, 0x18880), register_group(3, 0x18900), register_group(3, 0x18980),
@@ -77,7 +77,7 @@ bool CVrbTDDrvY59::UpdateTDHdr(void* text, u64 size, const qtx_TD_HEADER_t& head
 
 bool CVrbTDDrvY59::GenerateTD(void* text, u64& size, const QTXRegs_t& image,
                               const qtx_TD_HEADER_t& header) const {
-  return generate_descriptor(text, size, image, header, kShortDescriptorGroups);
+  return generate_descriptor(text, size, image, header, kShortDescriptorGroupCount);
 }
 
 void CVrbTDDrvY59::Get_TD_Next_address_size(const void* text, u32, u32* address, u32* size,

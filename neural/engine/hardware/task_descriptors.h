@@ -7,8 +7,8 @@
 #include "neural/protocol/task_descriptor.h"
 
 struct QTXRegs_t {
-  static constexpr u32 kWords = 0xC'0000;
-  u32 words[kWords];
+  static constexpr u32 kWordCount = 0xC'0000;
+  u32 words[kWordCount];
 };
 
 // Reads the header of a descriptor of `size` bytes. Returns false if the header does not fit.
@@ -22,7 +22,7 @@ void for_each_register_position(ReadWord word_at, u64 size, const qtx_TD_HEADER_
     const RegisterGroup group{word_at(at)};
     at += sizeof(u32);
     for (u32 i = 0; i <= group.others && at + sizeof(u32) <= size; ++i, at += sizeof(u32))
-      if (group.first + i < QTXRegs_t::kWords) visit(group.first + i, at);
+      if (group.first + i < QTXRegs_t::kWordCount) visit(group.first + i, at);
   }
 }
 
@@ -38,7 +38,7 @@ void for_each_register(const void* text, u64 size, const qtx_TD_HEADER_t& header
 }
 
 // The number of register groups in a descriptor: CVrbTMDrvY59 generates the long format, CVrbTDDrvY59 the short one.
-constexpr u32 kDescriptorGroups = 13, kShortDescriptorGroups = 7;
+constexpr u32 kDescriptorGroupCount = 13, kShortDescriptorGroupCount = 7;
 bool generate_descriptor(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header,
                          u32 groups);
 

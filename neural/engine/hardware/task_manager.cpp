@@ -5,7 +5,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-constexpr u8 queuePriority[kTaskQueues] = {1, 2, 3, 4, 5, 6, 30, 31};
+constexpr u8 queuePriority[kTaskQueueCount] = {1, 2, 3, 4, 5, 6, 30, 31};
 constexpr u32 flushQueuePriority = 15;
 constexpr u32 kMicrosecondsPerMillisecond = 1000;
 constexpr u32 kPollInterval = 20;  // in microseconds; used while waiting for the networks of all queues
@@ -65,7 +65,7 @@ union Priority {
 struct Slot {
   u32 bars, network, size, address;
 };
-constexpr Slot kSlots[kQueueSlots] = {{0x20, 0x40, 0x70, 0x74}, {0x4C, 0x6C, 0x44, 0x48}};
+constexpr Slot kSlots[kQueueSlotCount] = {{0x20, 0x40, 0x70, 0x74}, {0x4C, 0x6C, 0x44, 0x48}};
 union NetworkRegister {
   u32 word = 0;
   Bit32<0> valid;
@@ -75,7 +75,7 @@ constexpr u32 kWordSize = sizeof(u32), kDescriptorSizeShift = 24;
 
 template <typename Register>
 Register read_queue_register(Registers engine, u32 queue) {
-  ZQM_ASSERT_TEXT(queue < kTaskQueues, "queueId < 8");
+  ZQM_ASSERT_TEXT(queue < kTaskQueueCount, "queueId < 8");
   return read<Register>(engine, queue * kQueueRegistersSize);
 }
 void set_priority(Registers engine, u32 queue, u32 priority) {
@@ -93,7 +93,7 @@ CVrbTMDrvY59::CVrbTMDrvY59(Registers engine) : CDeviceDriver("VrbTMDrv", nullptr
 }
 
 int CVrbTMDrvY59::Reset() {
-  for (u32 queue = 0; queue < kTaskQueues; ++queue) {
+  for (u32 queue = 0; queue < kTaskQueueCount; ++queue) {
     set_priority(registers(), queue, queuePriority[queue]);
     NEURAL_TRACE(*this, "Offset 0x%ld with value %d", 0l + Priority::offset + queue * kQueueRegistersSize,
                  queuePriority[queue]);
@@ -115,7 +115,7 @@ bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
     obstacle = "0 == (size & 0x3)";
   else if (size < sizeof(DescriptorHeader))
     obstacle = "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)";
-  else if (request.totTdNbr > kMaxQueued)
+  else if (request.totTdNbr > kMaxQueuedTasks)
     obstacle = "tq_curr_td_count <= 0xFFFF";
   else
     return true;
@@ -238,7 +238,7 @@ bool CVrbTMDrvY59::ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_
 
 bool CVrbTMDrvY59::GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header,
                               bool) const {
-  if (!generate_descriptor(text, size, image, header, kDescriptorGroups)) return false;
+  if (!generate_descriptor(text, size, image, header, kDescriptorGroupCount)) return false;
   KSQ_cache_clean(text, size);
   return true;
 }

@@ -4,8 +4,8 @@
 #include "neural/engine/hardware/request.h"
 #include "neural/engine/hardware/task_descriptors.h"
 
-// kMaxQueued: maximum number of task descriptors in a queue.
-constexpr u32 kTaskQueues = 8, kQueueSlots = 2, kMaxQueued = 0xFFFF;
+// kMaxQueuedTasks: maximum number of task descriptors in a queue.
+constexpr u32 kTaskQueueCount = 8, kQueueSlotCount = 2, kMaxQueuedTasks = 0xFFFF;
 
 class CVrbTMDrvY59 : public CDeviceDriver {
  public:

@@ -30,20 +30,20 @@ constexpr auto engine_entries() {
     for (const u32 offset : {0x14008, 0x1400C}) *next++ = {offset + queue * 0x80, 0xFF, 0x10};
   return entries;
 }
-constexpr auto kEngineEntries0 = engine_entries<18>();
-constexpr auto kEngineEntries3 = engine_entries<19>();
+constexpr auto kEngineEntriesOfSet0 = engine_entries<18>();
+constexpr auto kEngineEntriesOfSet3 = engine_entries<19>();
 
 constexpr u64 kBorrelBase = 0x2'2900'0000, kWrapperBase = 0x2'2940'0000, kControlBase = 0x2'2984'0000,
               kEngineBase = 0x2'29C0'0000;
 constinit RegisterWindow borrel{kBorrelBase, 0x14'0048}, wrapper{kWrapperBase, 0x108},
     control{kControlBase, 0x50}, engine{kEngineBase, 0x2'0000};
 
-constexpr sTunableTable kTunableSet0[] = {{"QTX", kEngineBase, engine, kEngineEntries0}};
-constexpr sTunableTable kTunableSet3[] = {{"vrbCtrl", kControlBase, control, kControlEntries},
-                                          {"QTX", kEngineBase, engine, kEngineEntries3}};
+constexpr sTunableTable kTablesOfSet0[] = {{"QTX", kEngineBase, engine, kEngineEntriesOfSet0}};
+constexpr sTunableTable kTablesOfSet3[] = {{"vrbCtrl", kControlBase, control, kControlEntries},
+                                           {"QTX", kEngineBase, engine, kEngineEntriesOfSet3}};
 }  // namespace
 
-constinit const TunableSet kTunableSets[2] = {{0, kTunableSet0}, {3, kTunableSet3}};
+constinit const TunableSet kTunableSets[2] = {{0, kTablesOfSet0}, {3, kTablesOfSet3}};
 constinit const sTunableTable kBorrelTunables{"CJQ_BORREL", kBorrelBase, borrel, kBorrelEntries};
 constinit const sTunableTable kWrapperTunables{"CJQWRAP", kWrapperBase, wrapper, kWrapperEntries};
 

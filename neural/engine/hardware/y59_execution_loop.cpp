@@ -60,7 +60,7 @@ int CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
 }
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {
-  if (request.hwPriority >= kPriorities || !CVrbTMDrvY59::can_enqueue(request.hwSetInfo)) return -1;
+  if (request.hwPriority >= kPriorityCount || !CVrbTMDrvY59::can_enqueue(request.hwSetInfo)) return -1;
   trace_point(EngineTrace::kRequestBegins);
   const GateGuard gate(workloop_);
   request.userId = user;
@@ -70,7 +70,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = request.has_failed = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
   NEURAL_TRACE(*this, "%s", isHWReady(request));
-  trace_point(EngineTrace::kReceived, request.hwPriority, user + request.hwPriority * kClients);
+  trace_point(EngineTrace::kReceived, request.hwPriority, user + request.hwPriority * kClientCount);
   Job& own = job_of(request);
   if (!own.waiting.is_empty() || !own.accepts_request(request)) {
     own.waiting.append(&request);
@@ -105,11 +105,11 @@ void CQtxEngineExeLoopY59::refill_queues() {
 }
 
 void CQtxEngineExeLoopY59::refill_queues(u32 queue) {
-  for (u32 slot = 0; slot < kQueueSlots; ++slot) {
+  for (u32 slot = 0; slot < kQueueSlotCount; ++slot) {
     if (running_[queue][slot]) continue;
     _sEngineRequest* const next = ready_[queue].first_or_null();
     if (!next) return;
-    if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMaxQueued) {
+    if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMaxQueuedTasks) {
       NEURAL_TRACE(*this, "[isHWReady] TQ%d TD count is full!", queue);
       return;
     }
@@ -158,7 +158,7 @@ void CQtxEngineExeLoopY59::handle_debug_events() {
 // their own only if the engine's buffer could overflow before that, or if each task switch is to be displayed.
 bool CQtxEngineExeLoopY59::needs_debug_interrupts() const {
   constexpr u32 kMaxKept = 0xFFF;
-  return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMaxKept / kDebugEventTypes;
+  return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMaxKept / kDebugEventTypeCount;
 }
 void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
   modeConfig.taskSwitchEventDisp = on;

@@ -26,7 +26,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
  private:
   // Number of networks that the engine can hold; they are numbered from 1 to 63.
-  static constexpr u32 kNetworks = 63;
+  static constexpr u32 kMaxNetworks = 63;
   // In microseconds. When no network has ended for kStallCheckDelay, the engine counts as hung if it then begins no
   // further task within kMaxTaskTime.
   static constexpr u64 kStallCheckDelay = 2'000'000, kMaxTaskTime = 100'000;
@@ -65,7 +65,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   bool needs_debug_interrupts() const;
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
   _sEngineRequest* find_network(u32 network) const {  // null: the network is not running
-    return network <= kNetworks ? by_network_[network] : nullptr;
+    return network <= kMaxNetworks ? by_network_[network] : nullptr;
   }
   void printTaskSwitchEvent(const EngineDebugEvent& reported, const _sEngineRequest& request) const;
   void handleResetSimple();
@@ -76,8 +76,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handleAbort_abortRaisePriority(const Job& job);
   void raise_priority(_sEngineRequest& request);
   void end_failed_requests();
-  template <typename Ends>
-  void abort_queue(u32 queue, Ends ends);
+  template <typename Filter>
+  void abort_queue(u32 queue, Filter should_abort);
   bool wait_until_idle_or_stalled() const;
   _sEngineRequest* stop_engine(u32 queue);
   void reset_core();
@@ -92,12 +92,12 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   const EngineEvents events_;
   TunableManager* const tunables_;
 
-  Job jobs_[kClients][kJobs];
-  RequestList ready_[kPriorities];
+  Job jobs_[kClientCount][kMaxJobs];
+  RequestList ready_[kPriorityCount];
   u32 has_ready_ = 0;  // a bit for each queue that may contain requests
-  _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
-  CIndexPool networks_{kNetworks};
-  _sEngineRequest* by_network_[kNetworks + 1] = {};
+  _sEngineRequest* running_[kPriorityCount][kQueueSlotCount] = {};
+  CIndexPool networks_{kMaxNetworks};
+  _sEngineRequest* by_network_[kMaxNetworks + 1] = {};
   u32 tasks_in_engine_ = 0;
   bool has_failed_requests_ = false;  // whether a request in the engine has failed
   bool isAllIdle = true;

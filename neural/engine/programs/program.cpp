@@ -33,7 +33,7 @@ void CQtxProgram::UnSetProgram() {
 bool CQtxProgram::parseOperation() {
   const OperationTable& operations = sections_.operations;
   const u32 count = operations.count();
-  if (count > OperationSection::kMax) return REFUSED("pOperation->tot <= maxOperationPerProgram");
+  if (count > OperationSection::kMaxOperations) return REFUSED("pOperation->tot <= maxOperationPerProgram");
   if (!is_present(sections_.record.operations) || !count ||
       operations.size() < OperationTable::size_for(count))
     return REFUSED("Operation section (%lu) is smaller than actual", operations.size());
@@ -64,7 +64,7 @@ bool CQtxProgram::parseProc() {
   if (!is_present(sections_.record.procedures) || procedures.size() < sizeof(ProcedureSection))
     return REFUSED("prog->procedureSection.size >= sizeof(sCVrbCmdProgramProcedureSectionListHeader)");
   const u32 count = procedures.count();
-  if (count > ProcedureSection::kMax) return REFUSED("pProc->tot <= maxProcPerProgram");
+  if (count > ProcedureSection::kMaxProcedures) return REFUSED("pProc->tot <= maxProcPerProgram");
   if (procedures.size() < ProcedureTable::size_for(count))
     return REFUSED("Procedure section (%lu) is smaller than actual", procedures.size());
   for (u32 i = 0; i < count; ++i) {

@@ -88,11 +88,11 @@ class CQtxProgram : public CObject {
   std::optional<HostMemory> text_, descriptors_, kernel_properties_;
 
   u32 procNbr = 0, operationNbr = 0;
-  u32 procInfo[ProcedureSection::kMax] = {};  // number of each procedure's operation
+  u32 procInfo[ProcedureSection::kMaxProcedures] = {};  // number of each procedure's operation
   // Used if the program has only one operation: a copy of the host's record, in which the range of task descriptors is
   // extended to all that the program has.
   Operation only_operation_{};
-  FirstDescriptor first_descriptors_[OperationSection::kMax] = {};
+  FirstDescriptor first_descriptors_[OperationSection::kMaxOperations] = {};
   u32 totDbgEvent = kUnknown;
   bool fullEvent = false, is_read_only_ = false, checks_read_only_ = false;
 };

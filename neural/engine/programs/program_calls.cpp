@@ -171,7 +171,7 @@ void CQtxProgramManager::notify_client(const _sEngineRequest& request, eEngineRe
 
 // Notifies the host that the engine was reset, and of the programs of all requests in the engine.
 void CQtxProgramManager::notify_reset(_sEngineRequest* const* running) {
-  u16 programs[ResetNotification::kMax];
+  u16 programs[ResetNotification::kMaxPrograms];
   std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {
     return static_cast<u16>(request ? request->progId : kNoId);
   });

@@ -98,7 +98,7 @@ bool CQtxProgram::updateTdProp(bool checkTaskIds) {
       continue;
     }
     if (checks_read_only_ && !updateReadOnlyTdPropOneOperation(each, checkTaskIds)) return false;
-    totDbgEvent += kDebugEventTypes * (u32{each.last_descriptor} - each.first_descriptor + 1);
+    totDbgEvent += kDebugEventTypeCount * (u32{each.last_descriptor} - each.first_descriptor + 1);
   }
   return true;
 }

@@ -15,20 +15,21 @@
 
 namespace {
 constexpr u64 kDescriptorAlignment = 1024;  // alignment of the first task descriptors, in bytes
-constexpr u32 kAllCallsMask = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
+constexpr u32 kAllCallsMask = (1 << CQtxProgramManager::kMaxCallsPerProcess) - 1;
 // `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
 // of the network are printed, so only its first and last task need to report events.
 constexpr u32 kNetworkSummaryListing = 5;
 constexpr u32 kWorkTaskId = 0x5072676D, kWorkQueueDepth = 20, kWorkPriority = 100;  // kWorkTaskId is "Prgm"
 constexpr u32 kLoadProgramMessage = 0;  // number of the only message that the manager's task receives
-static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess == CRPCClient::kMaxCalls);
+static_assert(CQtxProgramManager::kMaxProcesses * CQtxProgramManager::kMaxCallsPerProcess ==
+              CRPCClient::kMaxCalls);
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
     : CObject("Prgm", nullptr),
       CWorkTask(kWorkTaskId, kWorkQueueDepth, kWorkPriority),
       host_(environment.shared_memory),
-      client_("this", nullptr, kProcesses, CQtxEngineExeLoop::kPriorities, QtxCallBack),
+      client_("this", nullptr, kMaxProcesses, CQtxEngineExeLoop::kPriorityCount, QtxCallBack),
       events_(environment.channels[kEventChannel], host_) {
   ZQM_ASSERT_TEXT(!mInstance, "__null == mInstance");
   mInstance = this;
@@ -50,7 +51,7 @@ void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
 }
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
-  if (program >= kPrograms) {
+  if (program >= kMaxPrograms) {
     LOG_REFUSAL("progId < maxProg");
     return nullptr;
   }
@@ -62,7 +63,7 @@ const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 prog
 }
 
 CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 program) const {
-  if (process >= kProcesses) {
+  if (process >= kMaxProcesses) {
     LOG_REFUSAL("procId < maxProc");
     return nullptr;
   }
@@ -138,7 +139,7 @@ CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 opera
     : program(program),
       operation_count(operations),
       descriptor_capacity(descriptor_capacity),
-      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_capacity + kDescriptorAlignment,
+      descriptors(host, u64{kMaxCallsPerProcess} * operations * descriptor_capacity + kDescriptorAlignment,
                   "PROC") {}
 
 u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
@@ -150,7 +151,7 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
   const MemoryView& text = from.sections().text;
   for (u32 i = 0; i < operation_count; ++i) {
     const auto [offset, size] = from.first_descriptor(i);
-    for (u32 request = 0; request < kCallsPerProcess; ++request)
+    for (u32 request = 0; request < kMaxCallsPerProcess; ++request)
       text.read(offset, reinterpret_cast<void*>(descriptor(request, i)), size);
   }
 }
@@ -254,7 +255,7 @@ u32 CQtxProgramManager::getProcedureCallType(u32 program, u32 procedure) const {
 
 u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
   const CScopedLock guard(mutex);
-  if (program >= kPrograms) {
+  if (program >= kMaxPrograms) {
     ZQM_MESSAGE("The program ID is out of range: progId=%d", program);
     return 0;
   }

@@ -15,7 +15,7 @@
 class CQtxProgramManager : public CObject, CWorkTask {
  public:
   static inline CQtxProgramManager* mInstance = nullptr;
-  static constexpr u32 kPrograms = 64, kProcesses = 128, kCallsPerProcess = 8;
+  static constexpr u32 kMaxPrograms = 64, kMaxProcesses = 128, kMaxCallsPerProcess = 8;
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
   ~CQtxProgramManager() override;
@@ -71,10 +71,10 @@ class CQtxProgramManager : public CObject, CWorkTask {
     const u32 program, operation_count, descriptor_capacity;
     const HostAllocation descriptors;
     bool is_terminating = false;
-    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each slot
-    _sEngineRequest requests[kCallsPerProcess];
-    std::optional<HostMemory> statistics[kCallsPerProcess];    // for calls with statistics
-    std::unique_ptr<const SavedCall> saved[kCallsPerProcess];  // calls to be saved as files of the host
+    u32 free_calls = (1 << kMaxCallsPerProcess) - 1;  // a bit for each slot
+    _sEngineRequest requests[kMaxCallsPerProcess];
+    std::optional<HostMemory> statistics[kMaxCallsPerProcess];    // for calls with statistics
+    std::unique_ptr<const SavedCall> saved[kMaxCallsPerProcess];  // calls to be saved as files of the host
   };
 
   void msgHandler(_sMessage& message, u64 size) override;
@@ -112,9 +112,9 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // Protects all following members. The engine's callbacks acquire this lock while the engine itself is locked. So the
   // engine must never be called with this lock held.
   const Pooled<CResourcePool> mutex;
-  ProgramEntry programs_[kPrograms];
-  std::unique_ptr<Process> processes_[kProcesses];
-  CIndexPool program_ids_{kPrograms}, process_ids_{kProcesses};
+  ProgramEntry programs_[kMaxPrograms];
+  std::unique_ptr<Process> processes_[kMaxProcesses];
+  CIndexPool program_ids_{kMaxPrograms}, process_ids_{kMaxProcesses};
 
   // Settings of the host.
   bool verifyOnLoad = true, checkTaskIds = true;

@@ -12,7 +12,7 @@ u64 used_size(const Table& table) {
 // Returns the end of the last procedure's content.
 u64 used_size(const ProcedureTable& procedures) {
   u64 end = ProcedureTable::size_for(procedures.count());
-  for (u32 i = 0; i < std::min(procedures.count(), ProcedureSection::kMax); ++i) {
+  for (u32 i = 0; i < std::min(procedures.count(), ProcedureSection::kMaxProcedures); ++i) {
     const auto [offset, size] = procedures[i];
     end = std::max(end, offset + size);
   }

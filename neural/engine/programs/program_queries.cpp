@@ -61,8 +61,8 @@ std::optional<Operation> CQtxProgram::getOp(u32 operation) const {
     return {};
   }
   const Operation found = sections_.operations[operation];
-  if (found.type > Operation::kLastType) {
-    ZQM_LOG("ERR: ", "getOpType(): invalid opType=%d, max=%d\n", found.type, Operation::kLastType + 1);
+  if (found.type > Operation::kMaxType) {
+    ZQM_LOG("ERR: ", "getOpType(): invalid opType=%d, max=%d\n", found.type, Operation::kMaxType + 1);
     return {};
   }
   return found;

@@ -110,7 +110,7 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
   if (!fill_base_addresses(request.hwSetInfo.bar, program, operation, {brought, buffers.size()}))
     return false;
   if (!request.is_software) return true;
-  constexpr u32 kMax = SoftwareBuffer::kMax;
+  constexpr u32 kMax = SoftwareBuffer::kMaxCount;
   if (buffers.size() >= kMax) return REFUSED("call->nbfOfbuffers < (32)");
   std::fill(brought + buffers.size(), brought + kMax, SoftwareBuffer{kNoId, kNoId});
   std::copy_n(brought, kMax, request.swBuffers);

@@ -114,7 +114,7 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& reporte
   DebugEventEntry& own = entry(index);
   const u32 type = reported.event.type, task = reported.event.task;
   ZQM_ASSERT_TEXT(reported.event.network == own.nid, "pEntry->event.info.nid == pDbgEventCtrlBuf->nid");
-  if (type >= kDebugEventTypes) {
+  if (type >= kDebugEventTypeCount) {
     ZQM_ERROR(*this, "an unknown debug event: %#x", reported.event.word);
     return;
   }
@@ -152,10 +152,10 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& reporte
 }
 
 u32 CQtxDebugEventsManager::getDebugEventCount(u64 index, u32 type) const {
-  ZQM_ASSERT_TEXT(type < kDebugEventTypes, "event_type < QTX_TM_EVENT_MAX");
+  ZQM_ASSERT_TEXT(type < kDebugEventTypeCount, "event_type < QTX_TM_EVENT_MAX");
   return entry(index).counts[type];
 }
 u32 CQtxDebugEventsManager::getDebugEventFirstTID(u64 index, u32 type) const {
-  ZQM_ASSERT_TEXT(type < kDebugEventTypes, "event_type < QTX_TM_EVENT_MAX");
+  ZQM_ASSERT_TEXT(type < kDebugEventTypeCount, "event_type < QTX_TM_EVENT_MAX");
   return entry(index).first_tasks[type];
 }

@@ -34,7 +34,7 @@ struct DebugEventEntry {
   u32 unused2;
   u64 first_start, last_finish;
   // For each event type: the number of events, and the first task that had one (~0: none).
-  u32 counts[kDebugEventTypes], first_tasks[kDebugEventTypes];
+  u32 counts[kDebugEventTypeCount], first_tasks[kDebugEventTypeCount];
   u64 has_statistics;
   // followed by PerformanceRecord records[capacity]
 };

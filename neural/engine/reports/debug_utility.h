@@ -10,7 +10,7 @@ class HostMemory;
 class CDebugUtility : public CObject {
  public:
   static inline CDebugUtility* instance = nullptr;
-  static int InstanceDbgLevel() { return instance ? instance->debug_level() : kErrors; }
+  static int InstanceDbgLevel() { return instance ? instance->debug_level() : kErrorLevel; }
 
   CDebugUtility(const char* name, CObject* parent, CSharedMemory& host);
   ~CDebugUtility() override { instance = nullptr; }

@@ -26,7 +26,7 @@ void log_debug(const CRPCClient& client, const char* format, u32 value = 0) {
 CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
     : CFilter("RPCDaemon", nullptr, kPriority, 0, 0, 0),
       channel_(channel),
-      memory_(host, kMessages * kMessageSize, "RPCC"),
+      memory_(host, kMessageCount * kMessageSize, "RPCC"),
       trace_memory_(host, sizeof(TraceGroup), "MISC") {
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   ZQM_ASSERT_TEXT(memory_.address(), "pCmdBuf != __null");
@@ -44,7 +44,7 @@ CRPCClient::~CRPCClient() {
   KSQ_timer_cancel(&traceFlushTimer);
   channel_.set_listener(nullptr);
   End();
-  for (u32 place = 0; place < kMessages; ++place)
+  for (u32 place = 0; place < kMessageCount; ++place)
     if (!(free_messages_ >> place & 1))
       ZQM_ERROR(*this, "RPCEventMap[%d] is dirty. (No ack from driver) : cmd[%d]", place,
                 reinterpret_cast<const HostCallHeader*>(memory_.address() + place * kMessageSize)->id);
@@ -75,7 +75,7 @@ int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
 }
 
 void CRPCClient::wait_for_host() {
-  wait_until(&waiting_, [this] { return waiting_.used() <= kMaxWaiting; });
+  wait_until(&waiting_, [this] { return waiting_.used() <= kMaxWaitingBytes; });
 }
 
 bool CRPCClient::can_send() { return free_messages_ && channel_.has_space(); }
@@ -92,7 +92,7 @@ void CRPCClient::send(const void* message, const OutgoingMessage& how) {
 
 void CRPCClient::send_pending() {
   if (!waiting_count_) return;
-  for (alignas(8) u8 message[kMaxSize]; waiting_count_ && can_send(); --waiting_count_) {
+  for (alignas(8) u8 message[kMaxMessageSize]; waiting_count_ && can_send(); --waiting_count_) {
     const auto how = waiting_.pop<OutgoingMessage>(message);
     send(message, how);
   }
@@ -100,8 +100,8 @@ void CRPCClient::send_pending() {
 }
 
 template <typename Message>
-int CRPCClient::post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32* result) {
-  const LockGuard guard(alone);
+int CRPCClient::post_and_wait(Message& message, u32 size, _ksq_lock& post_lock, u32* result) {
+  const LockGuard guard(post_lock);
   _ksq_semaphore answered;
   if (post(message, size, {&answered, result}) != 0) return -1;
   wait_for_signal(&answered);
@@ -137,7 +137,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
   constexpr u16 kNone = 0xFFFF;
   ResetNotification message{
       {0, CVRB_CMD_CH_RESET_NOTIFICATION, 0}, 0, u32{begins} | u32{has_ended} << 1, 0, {}, 0};
-  for (u32 i = 0; programs && i < ResetNotification::kMax; ++i)
+  for (u32 i = 0; programs && i < ResetNotification::kMaxPrograms; ++i)
     if (programs[i] != kNone) message.programs[message.count++] = programs[i];
   log_debug(*this, "sending reset notification to driver");
   NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
@@ -212,12 +212,10 @@ void CRPCClient::add_trace_point(u64 type, u32 code, const u32 (&values)[4]) {
   if (trace_points_.add(static_cast<u16>(type << 8 | code), values))
     signal_semaphore(traceFlushSema);
   else
-    flush_trace_points_later();
+    schedule_trace_flush();
 }
 
-void CRPCClient::flush_trace_points_later() {
-  KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000);
-}
+void CRPCClient::schedule_trace_flush() { KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000); }
 
 int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
   const LockGuard guard(sending_);
@@ -242,12 +240,12 @@ void CRPCClient::handle_answer(u64 address) {
   if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
     const u32 waiting = trace_points_.count();
-    if (waiting >= TraceGroup::kMax) return send_trace_points();
-    if (waiting) flush_trace_points_later();  // more trace points may be added before the group is sent
+    if (waiting >= TraceGroup::kMaxPoints) return send_trace_points();
+    if (waiting) schedule_trace_flush();  // more trace points may be added before the group is sent
     return;
   }
   const u64 offset = address - memory_.address(), place = offset / kMessageSize;
-  if (place >= kMessages || free_messages_ >> place & 1) {
+  if (place >= kMessageCount || free_messages_ >> place & 1) {
     ZQM_ERROR(*this, "not one of our messages: %zx", std::size_t{address});
     return;
   }

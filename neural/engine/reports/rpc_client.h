@@ -51,7 +51,7 @@ class CRPCClient : public CFilter {
   void enable(u32 word) { enable_word_ = word; }
 
  private:
-  static constexpr u32 kMessages = 7, kMessageSize = 384, kMaxSize = sizeof(FileCall);
+  static constexpr u32 kMessageCount = 7, kMessageSize = 384, kMaxMessageSize = sizeof(FileCall);
   struct Answer {  // what to do with the answer
     _ksq_semaphore* on_signal;
     u32* value;
@@ -63,14 +63,14 @@ class CRPCClient : public CFilter {
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kCallMessageBytes = 2 * (sizeof(OutgoingMessage) + sizeof(::ProgramEvent)) +
                                            3 * (sizeof(OutgoingMessage) + sizeof(DebugEvent));
-  static constexpr u32 kMaxWaiting = 32 << 10, kOtherMessageBytes = 32 << 10;
+  static constexpr u32 kMaxWaitingBytes = 32 << 10, kOtherMessageBytes = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
     return post(&message, size, sizeof message, answer);
   }
   template <typename Message>
-  int post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32* result = nullptr);
+  int post_and_wait(Message& message, u32 size, _ksq_lock& post_lock, u32* result = nullptr);
   int post(void* message, u32 size, u32 length, Answer answer);
   u32 next_token(u32 index);
   bool can_send();
@@ -83,7 +83,7 @@ class CRPCClient : public CFilter {
   void handle_answer(u64 address);
   void send_pending();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
-  void flush_trace_points_later();
+  void schedule_trace_flush();
   void send_trace_points();
 
   Channel& channel_;
@@ -92,9 +92,9 @@ class CRPCClient : public CFilter {
   _ksq_lock file_lock_, power_lock_;  // held by callers that wait for an answer
 
   _ksq_lock sending_;  // protects the following members
-  Answer answers_[kMessages] = {};
-  u32 free_messages_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
-  PendingMessageQueue waiting_{kMaxWaiting + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
+  Answer answers_[kMessageCount] = {};
+  u32 free_messages_ = (1 << kMessageCount) - 1;  // a bit for each message that the firmware may use
+  PendingMessageQueue waiting_{kMaxWaitingBytes + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

@@ -8,24 +8,24 @@
 
 bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   const LockGuard guard(traceBufferMutex);
-  if (count_ == kSize) {
-    ZQM_MESSAGE("All %d of trace buffer cache is used. (trace point drops)", kGroups);
+  if (count_ == kCapacity) {
+    ZQM_MESSAGE("All %d of trace buffer cache is used. (trace point drops)", kMaxGroups);
     return false;
   }
-  TracePoint& next = points_[(first_ + count_++) % kSize];
+  TracePoint& next = points_[(first_ + count_++) % kCapacity];
   next.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION;
   next.point = point;
   std::ranges::copy(values, next.values);
   next.time_code = IspTimeCodeGet();
   next.microseconds = _ksq_timer_ticks_to_us(_ksq_timebase_now());
-  return count_ > TraceGroup::kMax && count_ % TraceGroup::kMax == 1;
+  return count_ > TraceGroup::kMaxPoints && count_ % TraceGroup::kMaxPoints == 1;
 }
 
 u32 TracePoints::pop_group(TracePoint* to) {
   const LockGuard guard(traceBufferMutex);
-  const u32 count = std::min(count_, TraceGroup::kMax);
-  for (u32 i = 0; i < count; ++i) to[i] = points_[(first_ + i) % kSize];
-  first_ = (first_ + count) % kSize;
+  const u32 count = std::min(count_, TraceGroup::kMaxPoints);
+  for (u32 i = 0; i < count; ++i) to[i] = points_[(first_ + i) % kCapacity];
+  first_ = (first_ + count) % kCapacity;
   count_ -= count;
   return count;
 }

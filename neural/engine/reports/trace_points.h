@@ -11,7 +11,7 @@ enum TraceType : u64 { kControllerTrace, kCommandTrace, kProgramTrace };
 
 class TracePoints {
  public:
-  static constexpr u32 kGroups = 8;
+  static constexpr u32 kMaxGroups = 8;
 
   // Adds a trace point. Returns true if it is the first one after a full group, which the caller should then send.
   bool add(u16 point, const u32 (&values)[4]);
@@ -22,9 +22,9 @@ class TracePoints {
   }
 
  private:
-  static constexpr u32 kSize = kGroups * TraceGroup::kMax;
+  static constexpr u32 kCapacity = kMaxGroups * TraceGroup::kMaxPoints;
 
-  const std::unique_ptr<TracePoint[]> points_{new TracePoint[kSize]()};
+  const std::unique_ptr<TracePoint[]> points_{new TracePoint[kCapacity]()};
   u32 first_ = 0, count_ = 0;
   mutable _ksq_lock traceBufferMutex;
 };

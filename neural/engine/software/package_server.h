@@ -18,13 +18,13 @@ class CQtxServer : public CFilter {
   void ProgramInfo() const;
 
  protected:
-  static constexpr u32 kNetworks = 23;
+  static constexpr u32 kMaxNetworks = 23;
   using CFilter::CFilter;
 
   struct Network {
     bool is_present;
     u32 compiler_version;
-  } networks_[kNetworks] = {};
+  } networks_[kMaxNetworks] = {};
 
  private:
   template <typename Record>

@@ -13,13 +13,14 @@ int CQtxSwEngineJob::Processor() {
 }
 
 CQtxSwEngineMaster::CQtxSwEngineMaster(const Config& cfg) : pProfiler_(kNodeNames, std::size(kNodeNames)) {
-  ZQM_ASSERT_TEXT(cfg.numWorkers <= kWorkers, "cfg.numWorkers <= (8)");
+  ZQM_ASSERT_TEXT(cfg.numWorkers <= kWorkerCount, "cfg.numWorkers <= (8)");
   ZQM_ASSERT(!pInstance_);
   for (u32 i = 0; i < cfg.numWorkers; ++i)
     workers_[i].emplace(Text<32>().add("worker%d", i), nullptr,
                         kFirstPriority + kPriorityStep * static_cast<int>(i), cfg.pipe_depth, cfg.queue_depth,
                         kStackSize);
-  for (u32 i = 0; i < kJobs; ++i) jobs_[i].emplace(Text<32>().add("job%d", i), nullptr, completed, this, i);
+  for (u32 i = 0; i < kMaxJobs; ++i)
+    jobs_[i].emplace(Text<32>().add("job%d", i), nullptr, completed, this, i);
   pInstance_ = this;
 }
 

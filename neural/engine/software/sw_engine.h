@@ -33,7 +33,7 @@ class CQtxSwEngineJob : public CJob {
 
 class CQtxSwEngineMaster {
  public:
-  static constexpr u32 kWorkers = 8, kJobs = 128;
+  static constexpr u32 kWorkerCount = 8, kMaxJobs = 128;
   struct Config {
     u32 numWorkers;
     u64 pipe_depth, queue_depth;  // queue sizes of each worker
@@ -53,7 +53,7 @@ class CQtxSwEngineMaster {
   static inline CQtxSwEngineMaster* pInstance_ = nullptr;
   CProfileUtility pProfiler_;
   _ksq_lock mutex_;  // protects the pool `free_jobs_`
-  CIndexPool free_jobs_{kJobs};
-  std::array<std::optional<CQtxSwEngineJob>, kJobs> jobs_;
-  std::array<std::optional<CJobTask>, kWorkers> workers_;
+  CIndexPool free_jobs_{kMaxJobs};
+  std::array<std::optional<CQtxSwEngineJob>, kMaxJobs> jobs_;
+  std::array<std::optional<CJobTask>, kWorkerCount> workers_;
 };

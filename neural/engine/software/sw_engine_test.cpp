@@ -107,11 +107,11 @@ TEST_F(SoftwareEngine, FindsThePositionOfTheMaximumAlongAnyAxis) {
 
 // Runs more jobs than the pool contains.
 TEST_F(SoftwareEngine, ReturnsJobsToThePool) {
-  for (u32 i = 0; i < 3 * CQtxSwEngineMaster::kJobs; ++i)
+  for (u32 i = 0; i < 3 * CQtxSwEngineMaster::kMaxJobs; ++i)
     ASSERT_EQ((find_largest<u8, u32>({1, 2}, CVrbTensor::kUint8, CVrbTensor::kUint32, packed<u8>({2}),
                                      packed<u32>({1}), 0)),
               std::vector<u32>{1});
-  for (u32 i = 0; i < CQtxSwEngineMaster::kJobs; ++i) EXPECT_TRUE(master.allocate_job());
+  for (u32 i = 0; i < CQtxSwEngineMaster::kMaxJobs; ++i) EXPECT_TRUE(master.allocate_job());
   EXPECT_FALSE(master.allocate_job());
 }
 }  // namespace

@@ -20,7 +20,7 @@ void announce(CPlatformGPIOManager& scratch, u32 min_extra_heap, u32 flag) {
   scratch.Write(kScratchRowSize, sizeof(ChannelRow));
   scratch.Write(kScratchHeapSize, min_extra_heap);
   scratch.Write(kScratchFlag, flag);
-  scratch.Write(kScratchStep, kHandshake);
+  scratch.Write(kScratchStep, kHandshakeValue);
 }
 
 HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> arguments) {
@@ -48,14 +48,14 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
                                                   std::span<u32> arguments, HostSettings* settings) {
   CPlatformGPIOManager& scratch = *CPlatformGPIOManager::instance;
   announce(scratch, min_extra_heap, flag);
-  wait_for(scratch, kScratchStep, ~kHandshake);
+  wait_for(scratch, kScratchStep, ~kHandshakeValue);
   *settings = read_settings(scratch, arguments);
   ChannelRow* const table = create_channel_table(settings->channel_table);
   auto channels = RealChannelCreate(parent, kChannels, table, priority);
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
-  scratch.Write(kScratchStep, kHandshake);
+  scratch.Write(kScratchStep, kHandshakeValue);
   return channels;
 }
 
-void wait_for_go(CPlatformGPIOManager& scratch) { wait_for(scratch, kScratchGo, kHandshake); }
+void wait_for_go(CPlatformGPIOManager& scratch) { wait_for(scratch, kScratchGo, kHandshakeValue); }
 void acknowledge_go(CPlatformGPIOManager& scratch) { scratch.Write(kScratchGo, 0); }

@@ -19,8 +19,8 @@ class CLoggerInterProcessor : public CLogger {
   template <TextKind kind>
   static int print_to_host(const char* prefix, SourceLocation place, const char* format,
                            std::va_list arguments);
-  static constexpr TextMethod PrintInterProcessor = print_to_host<kPrinted>,
-                              LogInterProcessor = print_to_host<kLogged>;
+  static constexpr TextMethod PrintInterProcessor = print_to_host<kPrintText>,
+                              LogInterProcessor = print_to_host<kLogText>;
   static constexpr MessageMethod DebugInterProcessor = print_to_host<kDebugText>,
                                  ErrorInterProcessor = print_to_host<kErrorText>,
                                  AssertInterProcessor = print_to_host<kAssertionText>;

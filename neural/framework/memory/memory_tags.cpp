@@ -2,11 +2,11 @@
 #include "neural/framework/memory/host_allocations.h"
 
 namespace {
-constexpr u32 kPacked = 1u << 31;
+constexpr u32 kPackedFlag = 1u << 31;
 }
 
 int EncodeLegacy(u32 tag, u32* word, u32 mode) {
-  *word = mode ? tag : tag & ~kPacked;
+  *word = mode ? tag : tag & ~kPackedFlag;
   return mode ? -1 : 0;
 }
 
@@ -14,7 +14,7 @@ int Encode5bPacking(u32 tag, u32* word, u32 mode) {
   constexpr u32 kModes = 15, kModeShift = 20, kLetterBits = 5;
   *word = tag;
   if (mode >= kModes) return -1;
-  u32 packed = kPacked | mode << kModeShift;
+  u32 packed = kPackedFlag | mode << kModeShift;
   for (u32 shift = 0; tag; tag >>= 8, shift += kLetterBits) {
     const char letter = static_cast<char>(tag);
     const u32 number = static_cast<u32>(letter & 0x1F);

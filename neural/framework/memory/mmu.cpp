@@ -33,7 +33,7 @@ struct Pages {
   }
   // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
   // kLentToFirmwareFlag, the value of a page always exceeds `most`.
-  bool have_at_most_users(u16 most) const {
+  bool are_shared_by_at_most(u16 most) const {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
   bool can_be_shared() const {
@@ -50,7 +50,7 @@ struct Pages {
 // any other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page
 // can contain lent memory and other regions next to each other.
 bool can_reserve(const CMMULogger::Region& region, const Pages& pages) {
-  return pages.have_at_most_users(region.is_reserved ? 0 : kMaxUsers - 1) ||
+  return pages.are_shared_by_at_most(region.is_reserved ? 0 : kMaxUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
@@ -139,7 +139,7 @@ void* CMMU::WireHeap(void* base, u64* size) {
   if (!heap) return nullptr;
   const LockGuard guard(wiring);
   const Pages pages(reinterpret_cast<u64>(heap), *size);
-  if (!pages.users.empty() && !pages.have_at_most_users(0)) return nullptr;
+  if (!pages.users.empty() && !pages.are_shared_by_at_most(0)) return nullptr;
   const KSQ_status status = _zqmMMUWire(heap, heap, *size, &kHeap);
   if (status != KSQ_ST_OK) {
     CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,

@@ -7,7 +7,7 @@ void CMMULogger::record(Operation operation, const Region& region) {
   if (!has_history) return;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
   history_[next_] = {operation, region.user, thread ? thread->id : 0, region.address, region.size};
-  next_ = next_ + 1 < kHistory ? next_ + 1 : 0;
+  next_ = next_ + 1 < kHistorySize ? next_ + 1 : 0;
 }
 
 void CMMULogger::LogEnter(Region& region) {
@@ -89,8 +89,8 @@ void CMMULogger::print_regions(Outputter out) const {
 
 void CMMULogger::print_history(Outputter out) const {
   out("  Wiring history index = %d\n", static_cast<int>(next_));
-  for (u32 i = 0; i < kHistory; ++i) {
-    const u32 index = (next_ + kHistory - 1 - i) % kHistory;
+  for (u32 i = 0; i < kHistorySize; ++i) {
+    const u32 index = (next_ + kHistorySize - 1 - i) % kHistorySize;
     const WiringEvent& change = history_[index];
     if (!change.size) return;
     out("[%4d]: %10s: vir=%p, len=%zu, poolId=%d, tid=%d, %d\n", static_cast<int>(index),

@@ -46,7 +46,7 @@ class CMMULogger {
 
   List<Region, CMMULogger> regions_;
   u64 counts_[kOperations] = {};
-  static constexpr u32 kHistory = 256;
-  WiringEvent history_[kHistory] = {};
+  static constexpr u32 kHistorySize = 256;
+  WiringEvent history_[kHistorySize] = {};
   u32 next_ = 0;
 };

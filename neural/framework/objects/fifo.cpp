@@ -33,7 +33,7 @@ CPool::CPool(int count, u64 size, u64 alignment)
 
 // Indices are stored plus 1, since a null pointer means that the FIFO is empty.
 CIndexPool::CIndexPool(u64 size) : CFifo(size), size_(size) {
-  DebugLevelSet(kErrors);
+  DebugLevelSet(kErrorLevel);
   for (u64 i = 1; i <= size; ++i) Put(reinterpret_cast<const void*>(i));
 }
 

@@ -70,20 +70,20 @@ class CLogger {
 [[noreturn]] void zqm_assertion_failed(const char* file, std::size_t line, const char* condition);
 
 #define ZQM_LOG(prefix, ...) CLogger::Error(prefix, __FILE_NAME__, __LINE__, __VA_ARGS__)
-#define ZQM_ERROR(object, ...)                                                        \
-  do {                                                                                \
-    if ((object).debug_level() >= CDebugBase::kErrors) ZQM_LOG("ERR: ", __VA_ARGS__); \
+#define ZQM_ERROR(object, ...)                                                            \
+  do {                                                                                    \
+    if ((object).debug_level() >= CDebugBase::kErrorLevel) ZQM_LOG("ERR: ", __VA_ARGS__); \
   } while (false)
-#define ZQM_WARNING(object, ...)                                                        \
-  do {                                                                                  \
-    if ((object).debug_level() >= CDebugBase::kWarnings) ZQM_LOG("WRN: ", __VA_ARGS__); \
+#define ZQM_WARNING(object, ...)                                                            \
+  do {                                                                                      \
+    if ((object).debug_level() >= CDebugBase::kWarningLevel) ZQM_LOG("WRN: ", __VA_ARGS__); \
   } while (false)
 #define ZQM_MESSAGE(...) ZQM_LOG("MSG: ", __VA_ARGS__)
 
 // Logs `text` instead of the condition, for conditions that would not explain the problem.
-#define ZQM_ASSERT_TEXT(holds, text)                       \
+#define ZQM_ASSERT_TEXT(condition, text)                   \
   do {                                                     \
-    if (!(holds)) [[unlikely]]                             \
+    if (!(condition)) [[unlikely]]                         \
       zqm_assertion_failed(__FILE_NAME__, __LINE__, text); \
   } while (false)
-#define ZQM_ASSERT(holds) ZQM_ASSERT_TEXT(holds, #holds)
+#define ZQM_ASSERT(condition) ZQM_ASSERT_TEXT(condition, #condition)

@@ -71,7 +71,7 @@ Outputter CObject::infoOutputterDefault = nullptr;
 
 CObject::CObject(const char* name, CObject* parent) : node_(this, parent ? &parent->node_ : &base) {
   std::strncpy(name_, name, sizeof name_ - 1);
-  CObject::DebugLevelSet(kWarnings);
+  CObject::DebugLevelSet(kWarningLevel);
 }
 
 void CObject::Info(Outputter out) const {

@@ -10,7 +10,7 @@ using Outputter = int (*)(const char* format, ...);  // parameters like printf
 class CDebugBase {
  public:
   // An object's errors and warnings are logged from these debug levels on.
-  static constexpr int kErrors = 10, kWarnings = 20;
+  static constexpr int kErrorLevel = 10, kWarningLevel = 20;
 
   CDebugBase() = default;
   CDebugBase(const CDebugBase&) = delete;

@@ -47,9 +47,9 @@ TEST(Object, DeletesItsDynamicChildren) {
 TEST(Object, SetsTheDebugLevelOfAllDescendants) {
   CObject root("root", nullptr), a("a", &root), b("b", &a), other("other", nullptr);
   b.DebugLevelSet(3);
-  EXPECT_EQ(root.DbgRecursiveSet(5), CObject::kWarnings);
+  EXPECT_EQ(root.DbgRecursiveSet(5), CObject::kWarningLevel);
   EXPECT_EQ(b.debug_level(), 5);
-  EXPECT_EQ(other.debug_level(), CObject::kWarnings);
+  EXPECT_EQ(other.debug_level(), CObject::kWarningLevel);
 }
 
 TEST(Object, TruncatesLongNames) {

@@ -158,9 +158,9 @@ bool CFSM::is_valid(const sCFSMElem* table, const sCFSMElem& state) const {
 }
 
 template <typename Condition>
-CFSM::Machine* CFSM::find(Condition holds) const {
+CFSM::Machine* CFSM::find(Condition condition) const {
   Machine* machine = machines_.last_or_null();
-  while (machine && !holds(*machine)) machine = machines_.before(machine);
+  while (machine && !condition(*machine)) machine = machines_.before(machine);
   return machine;
 }
 

@@ -72,7 +72,7 @@ class CFSM : public CObject {
 
   // Returns null if the table is invalid, and logs the reason.
   Machine* Create(const sCFSMElem* table, const char* name, void* context, u32 initial_state,
-                  u64 queue_length, u64 unused = 0, int debug_level = kErrors);
+                  u64 queue_length, u64 unused = 0, int debug_level = kErrorLevel);
   void Delete(Machine* machine);
   // Events posted by the machine's own callbacks are processed after the current one. Returns -1 if the queue is full
   // and the event is lost.
@@ -94,7 +94,7 @@ class CFSM : public CObject {
   bool is_valid(const sCFSMElem* table, const sCFSMElem& state) const;
 
   template <typename Condition>
-  Machine* find(Condition holds) const;  // returns the newest match, or null
+  Machine* find(Condition condition) const;  // returns the newest match, or null
 
   List<Machine, CFSM> machines_;  // in order of creation
   mutable _zqm_mutex lock_;

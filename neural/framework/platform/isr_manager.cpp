@@ -45,7 +45,7 @@ u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, 
 void CISRManager::Unregister(u32 identifier) {
   const Identifier which{identifier};
   ZQM_ASSERT(which.slot < kInterruptsPerGroup);
-  if (which.line >= kGroups) return;
+  if (which.line >= kGroupCount) return;
   Slot& slot = slots_[which.line * kInterruptsPerGroup + which.slot];
   const InterruptGuard alone;
   for (Record** link = &slot.active; *link; link = &(*link)->next) {
@@ -79,7 +79,7 @@ void CISRManager::Stats(Outputter out, const char* title, bool is_delimited) con
   if (!out) return;
   if (is_delimited) StringDelimiter(out, title);
   out("  Interrupts enabled: %s\n", KSQ_are_interrupts_enabled() ? "YES" : "NO");
-  out("  IRQs lines = %d\n", static_cast<int>(kGroups));
+  out("  IRQs lines = %d\n", static_cast<int>(kGroupCount));
   for (u32 number = 0; number < std::size(slots_); ++number) {
     const u32 line = number / kInterruptsPerGroup, place = number % kInterruptsPerGroup;
     if (!place) out("  Line %d IRQs = %zu\n", static_cast<int>(line), std::size_t{served_[line]});

@@ -34,7 +34,7 @@ class CISRManager : public CObject {
   bool call_handlers(u32 number);  // returns whether a handler accepted the interrupt
 
  private:
-  static constexpr u32 kGroups = 4, kInterruptsPerGroup = 32, kHandlersPerInterrupt = 5;
+  static constexpr u32 kGroupCount = 4, kInterruptsPerGroup = 32, kHandlersPerInterrupt = 5;
   struct Record {
     u32 identifier;
     Record* next;
@@ -53,6 +53,6 @@ class CISRManager : public CObject {
   u32 add(u32 number, Handler handler, NumberHandler number_handler, void* argument);
   static void allocate_records(Slot& slot, u32 number);
 
-  Slot slots_[kGroups * kInterruptsPerGroup];  // protected by masking interrupts
-  u64 served_[kGroups] = {};
+  Slot slots_[kGroupCount * kInterruptsPerGroup];  // protected by masking interrupts
+  u64 served_[kGroupCount] = {};
 };

@@ -51,7 +51,7 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
       logger_(print_to_console, std::vsnprintf),
       scratch_("GPIO", this),
       objects(this),
-      tasks_("TaskPool", this, kTasks),
+      tasks_("TaskPool", this, kMaxTasks),
       doorbells_("IPIManager", this),
       interrupts_("ISRManager", nullptr, doorbells_),
       clock_("RTOSTimer", nullptr, kMinTimerPeriod, kMaxTimerPeriod, true),

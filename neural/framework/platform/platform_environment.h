@@ -69,7 +69,7 @@ class CPlatformEnvironment : public CObject {
   void SuspendHookSet(SuspendHook hook, void* argument);
 
  private:
-  static constexpr u32 kBootArguments = 64, kTasks = 128;
+  static constexpr u32 kMaxBootArguments = 64, kMaxTasks = 128;
   void LocalInfo(Outputter out) const;
   void print_boot_arguments(Outputter out) const;
   void print_memory(Outputter out) const;
@@ -98,7 +98,7 @@ class CPlatformEnvironment : public CObject {
   CPlatformIPIManager doorbells_;
   CPlatformISRManager interrupts_;
   CTimerManager clock_, timer_;
-  std::array<u32, kBootArguments> arguments_{};
+  std::array<u32, kMaxBootArguments> arguments_{};
   HostSettings host_{};
   const std::unique_ptr<Channels> link_;
 

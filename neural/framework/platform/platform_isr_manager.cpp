@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kNoLine = 0;
 
 constexpr bool is_doorbell(u32 number) {
-  return number - CPlatformISRManager::kFirstDoorbell < CPlatformISRManager::kDoorbells;
+  return number - CPlatformISRManager::kFirstDoorbell < CPlatformISRManager::kDoorbellCount;
 }
 
 // Returns the interrupt controller's identifier of the line.

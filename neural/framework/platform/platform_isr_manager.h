@@ -6,7 +6,7 @@
 
 class CPlatformISRManager : public CISRManager {
  public:
-  static constexpr u32 kFirstDoorbell = 111, kDoorbells = 32;
+  static constexpr u32 kFirstDoorbell = 111, kDoorbellCount = 32;
 
   CPlatformISRManager(const char* name, CObject* parent, CPlatformIPIManager& doorbells)
       : CISRManager(name, parent), doorbells_(doorbells) {}

@@ -34,7 +34,7 @@ void CPlatformEnvironment::Suspend() {
     KSQ_enable_fiq(fiq);
   }
   if (suspend_hook_) suspend_hook_(suspend_argument_, 1);
-  scratch_.Write(kScratchStep, kHandshake);
+  scratch_.Write(kScratchStep, kHandshakeValue);
 }
 
 void CPlatformEnvironment::Shutdown() {
@@ -47,7 +47,7 @@ void CPlatformEnvironment::Shutdown() {
 
 void CPlatformEnvironment::power_down() {
   KSQ_dcache_clean_invalidate_whole();
-  scratch_.Write(kScratchAsleep, kHandshake);
+  scratch_.Write(kScratchAsleep, kHandshakeValue);
   finish_register_accesses();
   _ksq_arch_power_down();
 }

@@ -5,7 +5,8 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-constexpr u32 kNanoseconds = 1000;  // nanoseconds in a microsecond; the kernel's timers use microseconds
+constexpr u32 kNanosecondsPerMicrosecond =
+    1000;  // nanoseconds in a microsecond; the kernel's timers use microseconds
 }
 
 CTimerManager::CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period,
@@ -28,7 +29,8 @@ void CTimerManager::Start(u32 period, int count, Callback callback, void* argume
   is_started_ = true;
   call_.callback = TimerIteration;
   call_.argument = this;
-  KSQ_timer_call_every(&call_, std::max(std::clamp(period, min_period_, max_period_) / kNanoseconds, 1u));
+  KSQ_timer_call_every(
+      &call_, std::max(std::clamp(period, min_period_, max_period_) / kNanosecondsPerMicrosecond, 1u));
 }
 
 void CTimerManager::Stop() {
@@ -53,7 +55,7 @@ void CTimerManager::Info(Outputter out) const {
   if (!is_started_) {
     out("  started = NO\n");
   } else {
-    if (remaining_ != kForEver && callback_)
+    if (remaining_ != kForever && callback_)
       out("  started = YES [%ld to go]\n", static_cast<long>(remaining_));
     else
       out("  started = %s\n", "YES [indefinite]");

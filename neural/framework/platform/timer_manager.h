@@ -13,7 +13,7 @@ class CTimerManager : public CObject {
   CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period, bool is_kernels_clock);
   ~CTimerManager() override;
 
-  static constexpr int kForEver = -1;
+  static constexpr int kForever = -1;
   void Start(u32 period, int count, Callback callback, void* argument);
   void Stop();
   static u64 CountGet() { return _ksq_timebase_now(); }

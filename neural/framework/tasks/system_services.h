@@ -47,5 +47,5 @@ void memObjectDeInit();
 [[gnu::format(printf, 2, 3)]] void check_abort(u64 condition, const char* format, ...);
 inline void debug(const char*) {}
 
-#define OXLU_CHECK(holds, text) \
-  check_abort((holds), "%s/%d assertion failed: %s\n", __FILE_NAME__, __LINE__, text)
+#define OXLU_CHECK(condition, text) \
+  check_abort((condition), "%s/%d assertion failed: %s\n", __FILE_NAME__, __LINE__, text)

@@ -6,15 +6,15 @@
 #include "kernel/threads/terminator.h"
 
 namespace {
-constexpr u64 kStackAlignment = 16, kTerminatorStack = 4096;
+constexpr u64 kStackAlignment = 16, kTerminatorStackSize = 4096;
 constexpr u8 kTerminatorPriority = 62;
 constexpr const char *kIdleTaskName = "IDLETASK", *kNoTaskName = "---";
 
 constexpr u8 kernel_priority(u64 priority) { return static_cast<u8>(63 - (priority >> 1)); }
 }  // namespace
 
-void CTaskPool::Task::set_name(const char* given) {
-  std::strncpy(name, given, sizeof name - 1);
+void CTaskPool::Task::set_name(const char* text) {
+  std::strncpy(name, text, sizeof name - 1);
   name[sizeof name - 1] = 0;
 }
 
@@ -35,7 +35,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
   terminator.priority = kTerminatorPriority;
   instance = this;
   if (!_ksq_terminator_source.owner)  // the image may already have a terminator
-    KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStack, kTerminatorPriority));
+    KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStackSize, kTerminatorPriority));
   terminator.thread = _ksq_terminator_source.owner->thread;
 }
 

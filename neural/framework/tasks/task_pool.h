@@ -50,7 +50,7 @@ class CTaskPool : public CObject {
     u64 interval[3] = {};
     _ksq_semaphore may_start{};  // signalled when the priority is set
 
-    void set_name(const char* name);
+    void set_name(const char* text);
   };
   struct EndedThreadTimes {  // time used by threads that have ended
     u64 ticks, microseconds;
@@ -64,12 +64,12 @@ class CTaskPool : public CObject {
   static void update_usage(Task& task, u64& elapsed, u64& interval);
   static void print_usage(Outputter out, const Task& task, u64 total);
 
-  static constexpr u32 kSystemTasks = 6;
+  static constexpr u32 kSystemTaskCount = 6;
   const u32 count_;
   // The first entry describes the kernel's terminator thread, which frees ended threads.
   const std::unique_ptr<Task[]> tasks_;
   const std::unique_ptr<EndedThreadTimes[]> used_;
-  Task system_[kSystemTasks];
+  Task system_[kSystemTaskCount];
   const u64 created_;
   u64 last_report_;    // time of the last report, in microseconds
   _ksq_queue free_{};  // indices of free entries

@@ -120,8 +120,8 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
       order[used++] = &tasks_[i];
     }
   }
-  static_assert(std::size(kSystemTaskNames) == kSystemTasks);
-  for (u32 i = 0; i < kSystemTasks; ++i) {
+  static_assert(std::size(kSystemTaskNames) == kSystemTaskCount);
+  for (u32 i = 0; i < kSystemTaskCount; ++i) {
     const auto& [name, context] = kSystemTaskNames[i];
     system_[i].set_name(name);
     system_[i].thread_id = context == kKernelThread ? find_thread_context(name) : context;

@@ -131,7 +131,7 @@ void CWorkTaskCore::handle_request(u64 input, u64 length, void* data) {
   ZQM_ASSERT_TEXT(length == sizeof(sReq), "size == sizeof(sReq)");
   sReq& request = *static_cast<sReq*>(data);
   if (request.kind == sReq::kServeQueues) return pWorkIn->serve_queues();
-  if (request.kind != sReq::kCallProcedure || request.procedure.marker != _sRpcMsg::kServed) return;
+  if (request.kind != sReq::kCallProcedure || request.procedure.marker != _sRpcMsg::kValidMarker) return;
   _sRpcMsg reply{};
   pWorkIn->rpcHandler(request.procedure, reply);
 }

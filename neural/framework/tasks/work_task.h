@@ -17,9 +17,9 @@ struct _sIntInfo {
   u64 value, word;
 };
 struct _sRpcMsg {
-  static constexpr u16 kServed = 0x3030;
+  static constexpr u16 kValidMarker = 0x3030;
   u64 unused;
-  u16 marker;  // messages with other values than kServed are ignored
+  u16 marker;  // messages with other values than kValidMarker are ignored
   u8 content[14];
   u64 result;
   u8 more[56];

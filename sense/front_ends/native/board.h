@@ -32,7 +32,7 @@ class FrontEndBoard : public NativeChip {
     native_start_threads();
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
-    pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDriven);
+    pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDrivenLow);
     pins_model_.output(power_pin) = [this](bool on) { power_chip(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
@@ -81,18 +81,18 @@ class FrontEndBoard : public NativeChip {
   soc::Storage serial_model_;
   soc::Sequencer sequencer_model_{*this, kInterruptLines, &serial_model_};
   soc::Pins pins_model_{*this, 0x1'002D};
-  NativeWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kSize, sequencer_model_},
+  NativeWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kWindowSize, sequencer_model_},
       serial_window_{kSerialAddress, 0x100, serial_model_},
-      pins_window_{kPinsAddress, soc::Pins::kSize, pins_model_};
+      pins_window_{kPinsAddress, soc::Pins::kWindowSize, pins_model_};
   SerialInterface serial_{{kSerialAddress, 0x100}};
   bool has_ended_ = false;
 
  public:
-  Sequencer sequencer{{kSequencerAddress, soc::Sequencer::kSize},
+  Sequencer sequencer{{kSequencerAddress, soc::Sequencer::kWindowSize},
                       {.parent = &serial_,
                        .done_line = kInterruptLines.done,
                        .threshold_line = kInterruptLines.threshold,
                        .error_line = kInterruptLines.error,
                        .configuration = 0x0124'9F00}};
-  PinController pins{{kPinsAddress, soc::Pins::kSize}, {}};
+  PinController pins{{kPinsAddress, soc::Pins::kWindowSize}, {}};
 };

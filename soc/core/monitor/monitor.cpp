@@ -125,7 +125,7 @@ union AccessSyndrome {
   Bit64<24> is_complete;       // the fields above are valid; unset for pairs, vectors and writeback
 };
 
-static void access_device(u64 syndrome) {
+static void handle_device_access(u64 syndrome) {
   const AccessSyndrome access{syndrome};
   if (!access.is_complete) {
     fault(syndrome);
@@ -178,7 +178,7 @@ static bool handle_cache_instruction(u64 value) {
   return true;
 }
 
-static void access_system_register(u64 syndrome) {
+static void handle_system_register_access(u64 syndrome) {
   constexpr u64 kRegister = 0x3F'FC1E, kPhysicalCounter = 0x32'F800, kSecond = 1'000'000'000;
   const u64 reg = syndrome >> 5 & 31;
   const bool read = syndrome & 1;
@@ -219,7 +219,7 @@ static void handle_monitor_call(u64 syndrome) {
     wait();
     return;
   }
-  access_system_register(kIdentification | (syndrome & 31) << 5);
+  handle_system_register_access(kIdentification | (syndrome & 31) << 5);
   skip_instruction();
   count_instruction();
 }
@@ -228,9 +228,9 @@ static void handle_exception(u64 syndrome) {
   switch (syndrome >> 26) {
     case kWaitInstruction: wait(); return;
     case kMonitorCall: handle_monitor_call(syndrome); return;
-    case kHypervisorCall: access_system_register(syndrome_of_call(syndrome)); break;
+    case kHypervisorCall: handle_system_register_access(syndrome_of_call(syndrome)); break;
     case kSystemRegister:
-      access_system_register(syndrome);
+      handle_system_register_access(syndrome);
       skip_instruction();
       break;
     case kInstructionAbort:
@@ -244,7 +244,7 @@ static void handle_exception(u64 syndrome) {
         report_page_access(syndrome);
         return;
       }
-      access_device(syndrome);
+      handle_device_access(syndrome);
       skip_instruction();
       break;
     default: fault(syndrome); return;

@@ -243,7 +243,7 @@ TEST_F(Amplifier, DoesNotDisturbRecordingsWhenItsBusHangs) {
     run(i * 30 * soc::kMillisecond);
   }
   run(soc::kSecond);
-  EXPECT_EQ(machine.board.microphone.lost(), 0u);
+  EXPECT_EQ(machine.board.microphone.lost_bytes(), 0u);
   ASSERT_FALSE(listener.sounds.empty());
   EXPECT_GT(listener.sounds.back().stream.position, 40'000u);
 }

@@ -62,7 +62,7 @@ TEST_F(Audio, ArrivesCompletelyAndOnTime) {
   EXPECT_LE(recorded_samples.size(), samples.size() + 330) << "more than a period was left behind";
   recorded_samples.resize(samples.size());
   EXPECT_EQ(samples, recorded_samples);
-  EXPECT_EQ(microphone.lost(), 0u);
+  EXPECT_EQ(microphone.lost_bytes(), 0u);
 }
 
 TEST_F(Audio, IsRecordedOnlyOnRequest) {

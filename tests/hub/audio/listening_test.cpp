@@ -131,6 +131,6 @@ TEST_F(MicrophoneSamples, AreNotLostWhenClientsStartOrStop) {
     machine.session.run_for((50 + pick(800)) * soc::kMillisecond);
   }
   EXPECT_GT(recording.received, kDuration / soc::kSecond * 16'000 / 4);
-  EXPECT_EQ(microphone.lost(), 0u);
+  EXPECT_EQ(microphone.lost_bytes(), 0u);
 }
 }  // namespace

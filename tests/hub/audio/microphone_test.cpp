@@ -161,7 +161,7 @@ TEST_F(Microphone, KeepsRecordingDuringHapticTaps) {
     machine.session.run_for(30 * soc::kMillisecond);
   }
   EXPECT_EQ(machine.board.motor.pulses.size(), 3u);
-  EXPECT_EQ(microphone.lost(), 0u);
+  EXPECT_EQ(microphone.lost_bytes(), 0u);
   EXPECT_GT(end, 0u);
 }
 
@@ -178,7 +178,7 @@ TEST_F(Microphone, KeepsRecordingWhileASensorIsSuspended) {
     EXPECT_NEAR(static_cast<double>(heard), kSamplesPerSecond, kSamplesPerSecond / 20) << sensor;
     ASSERT_EQ(machine.driver.service(sensor).set(kSuspended, u32{0}), IoStatus::ok);
   }
-  EXPECT_EQ(microphone.lost(), 0u);
+  EXPECT_EQ(microphone.lost_bytes(), 0u);
 }
 
 TEST_F(Microphone, RefusesRequestsWithAWrongLength) {

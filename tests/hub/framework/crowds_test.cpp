@@ -104,11 +104,11 @@ TEST_F(ManyRequests, AreAnsweredEvenIfTheHostReadsLate) {
   const auto& services = machine.driver.services();
   host::LinkEndpoint& link = machine.driver.link(std::ranges::find_if(services, is_it)->first.first);
   const host::HubAnswer right = application.command(kGet, bytes_of(kVersion));
-  link.set_reading(false);
+  link.enable_reading(false);
   for (u32 i = 0; i < kQuestions; ++i) application.send(kGet, bytes_of(kVersion));
   run(500);
   EXPECT_TRUE(application.answers.empty());
-  link.set_reading(true);
+  link.enable_reading(true);
   ASSERT_TRUE(has_answers(application, kQuestions)) << application.answers.size();
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }

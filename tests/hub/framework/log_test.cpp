@@ -93,7 +93,7 @@ TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
   EXPECT_EQ(headers, 2u);
   ASSERT_TRUE(threads.contains("pulvo_wl"));
   EXPECT_TRUE(std::ranges::any_of(host::read_trace(words), [&](const host::TraceRecord& switched) {
-    return switched.kind == host::TraceRecord::left_context && switched.context == threads["pulvo_wl"];
+    return switched.kind == host::TraceRecord::context_ended && switched.context == threads["pulvo_wl"];
   }));
 }
 }  // namespace

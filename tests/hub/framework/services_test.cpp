@@ -312,7 +312,7 @@ TEST_F(SimulatedAccelerometer, DeliversAllUrgentSamplesInOrderToASlowHost) {
   host::LinkEndpoint& link = driver.link(place->first.first);
   EXPECT_EQ(accelerometer.set(kWakeForSamples, u32{1}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{1000}), IoStatus::ok);
-  link.set_reading(false);
+  link.enable_reading(false);
   session.run_for(300 * soc::kMillisecond);  // until the ring is full
   driver.stop();
   session.run_for(soc::kMillisecond);
@@ -321,7 +321,7 @@ TEST_F(SimulatedAccelerometer, DeliversAllUrgentSamplesInOrderToASlowHost) {
   session.run_for(40 * soc::kMillisecond);
   driver.start();
   session.run_for(40 * soc::kMillisecond);
-  link.set_reading(true);
+  link.enable_reading(true);
   session.run_for(100 * soc::kMillisecond);
 
   auto& reports = accelerometer.reports;

@@ -115,7 +115,7 @@ TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
   EXPECT_EQ(statistics().replays, 1u) << "only the start of the link counts";
   EXPECT_EQ(statistics().not_written, 0u);
   EXPECT_EQ(echoes().size(), 5u);
-  link.set_reading(false);
+  link.enable_reading(false);
   const std::string text(200, 'x');
   for (int i = 0; i < 60; ++i) EXPECT_EQ(echo(text), IoStatus::ok);
   EXPECT_GT(statistics().not_written, 0u);

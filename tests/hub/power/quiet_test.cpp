@@ -22,7 +22,7 @@ struct StoppedEndpoints : testing::Test {
   }
 
   host::HubMachine machine;
-  host::Management& management = machine.session.management;
+  host::ManagementProtocol& management = machine.session.management;
 };
 
 TEST_F(StoppedEndpoints, ReportsContinueAfterTheQuiescedPowerState) {
@@ -35,7 +35,7 @@ TEST_F(StoppedEndpoints, ReportsContinueAfterTheQuiescedPowerState) {
 }
 
 TEST_F(StoppedEndpoints, ReportsContinueAfterAllEndpointsWereStopped) {
-  for (const auto run : {&host::Management::stop, &host::Management::start}) {
+  for (const auto run : {&host::ManagementProtocol::stop, &host::ManagementProtocol::start}) {
     for (const u32 endpoint : management.endpoints())
       if (endpoint >= 32) (management.*run)(endpoint);
     machine.session.run_for(soc::kSecond);

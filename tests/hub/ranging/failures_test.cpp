@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Ranging with a radio whose answers are late, lost, damaged, refused or duplicated. Afterwards the radio must be in
+// Ranging with a radio whose answers are late, lost, corrupted, refused or duplicated. Afterwards the radio must be in
 // the state that the host has requested last.
 #include <map>
 #include <random>
@@ -37,7 +37,7 @@ struct RangingFailures : RangingTest {
 };
 
 TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
-  for (const Fault fault : {Fault::damaged, Fault::lost}) {
+  for (const Fault fault : {Fault::corrupted, Fault::lost}) {
     inject_fault(kStartPeer, fault);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -110,7 +110,7 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const bool restarts : {false, true, false}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
     run(150);
     EXPECT_EQ(radio.session_count(), 1u);
     events();
@@ -122,7 +122,7 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
     }
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
     run(50);
-    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
     run(150);
     EXPECT_EQ(radio.session_count(), 1u) << restarts;
     EXPECT_EQ(ranging.stop(3), IoStatus::ok);
@@ -190,7 +190,7 @@ TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
 TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
   const auto advertise = [&] {
-    EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
     run(30);
   };
   advertise();
@@ -316,9 +316,9 @@ struct RandomRangingRequests : RangingFailures {
     }
   }
   void advertise() {
-    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(true, 5, kSharing), IoStatus::ok);
   }
   std::multiset<u32> wanted() const {
     std::multiset<u32> wanted;

@@ -67,7 +67,7 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
         EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
       }
       if (advertised) {
-        EXPECT_EQ(ranging.advertise(false, 9, advertised), IoStatus::ok);
+        EXPECT_EQ(ranging.simulate_advertisement(false, 9, advertised), IoStatus::ok);
       }
       machine.session.run_for(microseconds * soc::kMicrosecond);
       has_begun = machine.board.ranging_radio.session_count();
@@ -343,7 +343,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kShared)), IoStatus::ok);
   allow({5, 6});
   for (const u64 address : {4, 5, 5, 6, 7}) {
-    EXPECT_EQ(ranging.advertise(true, address, kSharing), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(true, address, kSharing), IoStatus::ok);
     run(5);
   }
   EXPECT_EQ(radio.session_count(), 2u);
@@ -352,7 +352,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   EXPECT_EQ(radio.session_count(), 1u);
 
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
-  EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.session_count(), 2u);
   EXPECT_FALSE(ranging.ranges.empty());
@@ -364,7 +364,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
 TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
   EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kShared)), IoStatus::ok);
   allow({5});
-  EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(true, 5, kSharing), IoStatus::ok);
   run(150);
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 2}, {1, RhuneJobEvent::ranging, 1}}));
   EXPECT_TRUE(ranging.errors.empty());
@@ -400,7 +400,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   for (const auto& [kind, reason, reported, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::responder_request(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
-    EXPECT_EQ(is_shared ? ranging.advertise(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
+    EXPECT_EQ(is_shared ? ranging.simulate_advertisement(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
     run(10);
     events();
     machine.log.lines.clear();
@@ -423,20 +423,20 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
 TEST_F(RangingTest, RequestedSessionsWaitForABluetoothAdvertisement) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.session_count(), 0u) << "the host has not started it";
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.advertise(false, 9, kGeneral + 5), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral + 5), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.session_count(), 0u) << "another kind of advertisement";
-  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.session_count(), 1u);
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.session_count(), 0u);
-  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.session_count(), 1u);
   EXPECT_EQ(ranging.stop(3), IoStatus::ok);
@@ -456,7 +456,7 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
     return ranging.ranges.size();
   };
   const auto begin = [&](u64 own_address) {
-    EXPECT_EQ(ranging.advertise(false, own_address, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
     run(10);
   };
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
@@ -478,7 +478,7 @@ TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
        {std::vector<Event>{{3, RhuneJobEvent::started, 2}, {3, RhuneJobEvent::ranging, 1}},
         std::vector<Event>{{3, RhuneJobEvent::ranging, 1}}}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
     run(150);
     EXPECT_EQ(events(), expected);
     machine.board.ranging_radio.reset();

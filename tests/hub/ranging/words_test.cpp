@@ -198,7 +198,7 @@ struct GeneralizedRangingMessages : RangingMessages {
   void begin(const Words& request) {
     EXPECT_EQ(send_command(0x21, request), IoStatus::ok);
     EXPECT_EQ(send_command(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(false, 9, kAdvertised), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kAdvertised), IoStatus::ok);
     received_messages();
     reports();
   }

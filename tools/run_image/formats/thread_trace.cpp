@@ -50,7 +50,7 @@ void write_thread_trace(const std::filesystem::path& file, std::span<const host:
   output << R"([{"ph":"M","pid":1,"name":"process_name","args":{"name":"core"}})";
   std::set<u32> named;
   for (const host::TraceRecord& record : records) {
-    if (record.kind != host::TraceRecord::left_context) continue;
+    if (record.kind != host::TraceRecord::context_ended) continue;
     const std::string context = name(record.context);
     if (named.insert(record.context).second)
       output << host::print(R"(,
@@ -59,8 +59,8 @@ void write_thread_trace(const std::filesystem::path& file, std::span<const host:
     output << host::print(R"(,
 {"ph":"X","pid":1,"tid":%u,"name":"%s","ts":%.3f,"dur":%.3f})",
                           record.context, context.c_str(),
-                          static_cast<double>(record.time - record.ran) / kTicksPerMicrosecond,
-                          static_cast<double>(record.ran) / kTicksPerMicrosecond);
+                          static_cast<double>(record.time - record.run_time) / kTicksPerMicrosecond,
+                          static_cast<double>(record.run_time) / kTicksPerMicrosecond);
   }
   output << "]\n";
 }

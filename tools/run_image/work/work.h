@@ -15,7 +15,7 @@ class CostTable {
   void measure_idle(const char* what, host::Machine& machine);
 
  private:
-  host::Rows rows_;
+  host::TableRows rows_;
 };
 
 void measure_hub_costs();

@@ -12,7 +12,7 @@
 namespace {
 constexpr u32 kDataAlignment = 6, kTextAlignment = 14;  // as powers of 2
 constexpr u32 kMaxDescriptorSize = 4096;
-constexpr u32 kEngineCores = 16, kOperationCores = 8;
+constexpr u32 kEngineCoreCount = 16, kOperationCoreCount = 8;
 
 constexpr u32 kHasBase = DescriptorHeader::kHasBase;
 // Numbers of the base address registers.
@@ -98,7 +98,7 @@ bool ProgramBuilder::add_buffers(ProcedureCall& call) {
   constexpr u32 kBuffers = 3, kMinOthers = 1024;
   if (!add(record_.generic, 0, 4, sizeof(GenericSection) + kBuffers * sizeof(ProgramBuffer))) return false;
   auto& generic = at<GenericSection>(record_.generic.address);
-  generic = {.engines = 1, .cores = {kEngineCores}, .count = kBuffers};
+  generic = {.engines = 1, .cores = {kEngineCoreCount}, .count = kBuffers};
   buffers_ = &at<ProgramBuffer>(record_.generic.address + sizeof generic);
   const auto total = [this](const _sBufListScratch* list) { return total_size(list, parts_.count); };
   const u64 others = total(parts_.others);
@@ -202,7 +202,7 @@ bool ProgramBuilder::add_operation() {
       .first_descriptor = 0,
       .first_size = static_cast<u16>(parts_.descriptors[0].size),
       .last_descriptor = static_cast<u16>(parts_.count - 1),
-      .cores = kOperationCores,
+      .cores = kOperationCoreCount,
       .bar_count = 5,
       .bars = {{kInputBase, kInputs},
                {kOutputBase, kOutputs},

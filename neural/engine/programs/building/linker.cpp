@@ -197,7 +197,7 @@ void ProgramLinker::add_content(const MemoryView& content) {
     const u64 size = content.part(at, sizeof(EventMask)).size();
     if (!size) return;
     auto mask = content.read<EventMask>(at);
-    for (u32 k = 0; k < std::min(mask.count, EventMask::kMax); ++k) {
+    for (u32 k = 0; k < std::min(mask.count, EventMask::kMaxActions); ++k) {
       ZQM_ASSERT_TEXT(mask.actions[k].type == EventMask::kStartOperation,
                       "pEntry[j].ops[l].actionType == eCVrbProgramActionType_start_operation");
       mask.actions[k].operation += first_operation_;

@@ -90,9 +90,9 @@ bool verifyGenericSection(const BufferTable& buffers) {
     return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngineCount);
   if (head.cores[0] > kMaxCores)
     return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kMaxCores);
-  if (head.count - 1 >= GenericSection::kMax)
+  if (head.count - 1 >= GenericSection::kMaxBuffers)
     return REFUSED_BY_CHECK("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
-                            GenericSection::kMax);
+                            GenericSection::kMaxBuffers);
   const u64 needed = BufferTable::size_for(head.count);
   if (buffers.size() < needed)
     return REFUSED_BY_CHECK("Generic section (%lu) is smaller than actual (%lu)!", buffers.size(), needed);
@@ -108,7 +108,7 @@ bool verifyGenericSection(const BufferTable& buffers) {
 namespace {
 bool verify_operation(u32 i, const Operation& operation) {
   constexpr u32 kMaxDescriptors = 0xFFFF, kBars = std::size(Operation{}.bars);
-  if (operation.type > Operation::kLastType)
+  if (operation.type > Operation::kMaxType)
     return REFUSED_BY_CHECK("Operation[%d] wrong opType %d!", i, operation.type);
   if (operation.type) return true;
   if (operation.cores > kMaxCores)
@@ -134,9 +134,9 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_valid) {
   if (operations.size() < needed)
     return REFUSED_BY_CHECK("Operation section (%lu) is smaller than actual (%lu)!", operations.size(),
                             needed);
-  if (count > OperationSection::kMax)
+  if (count > OperationSection::kMaxOperations)
     return REFUSED_BY_CHECK("Operation number %d exceeds MAX Operation number (%d)!", count,
-                            OperationSection::kMax);
+                            OperationSection::kMaxOperations);
   for (u32 i = 0; i < count; ++i)
     if (!verify_operation(i, operations[i])) return false;
   if (is_valid) *is_valid = 1;
@@ -145,9 +145,9 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_valid) {
 
 bool verifyProcedureSection(const ProcedureTable& procedures) {
   const u32 count = procedures.count();
-  if (count > ProcedureSection::kMax)
+  if (count > ProcedureSection::kMaxProcedures)
     return REFUSED_BY_CHECK("Procedure number %d exceeds MAX Procedure number (%d)!", count,
-                            ProcedureSection::kMax);
+                            ProcedureSection::kMaxProcedures);
   return verify_ranges(procedures, "Procedure");
 }
 

@@ -12,7 +12,8 @@
 #include "sense/variants/second_generation/bexite/supply.h"
 #include "soc/sense/bexite.h"
 
-constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kSize}, {}};  // always-on pins of the board
+constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kWindowSize},
+                                       {}};  // always-on pins of the board
 
 namespace {
 constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;

@@ -9,9 +9,9 @@
 
 namespace soc {
 
-class GpuInstanceBank {
+class GpuBankedRegisters {
  public:
-  GpuInstanceBank(Storage& registers, std::vector<u64> offsets)
+  GpuBankedRegisters(Storage& registers, std::vector<u64> offsets)
       : registers_(registers), offsets_(std::move(offsets)) {}
 
   void select_instance(u32 instance) {

@@ -4,7 +4,7 @@
 
 namespace soc {
 
-class GpuHandshakes : public Storage {
+class GpuRequestRegisters : public Storage {
  public:
   // If true, the GPU only responds while the firmware keeps it awake.
   bool sleeps = false;

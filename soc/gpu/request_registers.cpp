@@ -1,4 +1,4 @@
-#include "soc/gpu/handshakes.h"
+#include "soc/gpu/request_registers.h"
 
 #include <algorithm>
 #include <iterator>
@@ -19,9 +19,9 @@ constexpr struct {
 };
 }  // namespace
 
-bool GpuHandshakes::is_awake() const { return !sleeps || get(kUnitControlRegister) & 0xFF; }
+bool GpuRequestRegisters::is_awake() const { return !sleeps || get(kUnitControlRegister) & 0xFF; }
 
-u64 GpuHandshakes::read(u64 offset, int width) {
+u64 GpuRequestRegisters::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
   if (!is_awake()) return value;
   for (const auto& [request, clears, answer] : kHandshakes) {

@@ -5,9 +5,9 @@
 
 namespace soc {
 
-class Wrapper : public Storage {
+class CoreWrapper : public Storage {
  public:
-  explicit Wrapper(InterruptController& interrupts) : interrupts_(interrupts) {}
+  explicit CoreWrapper(InterruptController& interrupts) : interrupts_(interrupts) {}
 
   u64 read(u64 offset, int width) override {
     return is_interrupt(offset) ? interrupts_.read(offset, width) : Storage::read(offset, width);

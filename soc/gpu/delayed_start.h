@@ -6,9 +6,9 @@
 
 namespace soc {
 
-class GpuWorkStart : public Alarm {
+class GpuDelayedStart : public Alarm {
  public:
-  GpuWorkStart(ChipInterface& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
+  GpuDelayedStart(ChipInterface& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
   // Handles the register writes by which the firmware queries or cancels the start. Returns false for all other writes.
