@@ -49,14 +49,17 @@ Wrist::Pose mirrored(const Wrist::Pose& pose) {
 }
 }  // namespace
 
+Wrist::Wrist(std::vector<Phase> phases, double start, WatchPlacement worn)
+    : phases_(std::move(phases)), poses_{{{0, 0, 1}, {}}}, start_(start), placement_(worn) {
+  for (const Phase& phase : phases_) poses_.push_back(pose_during(phase, poses_.back(), phase.seconds));
+}
+
 Wrist::Pose Wrist::pose(double time) const {
   time -= start_;
-  Pose pose{{0, 0, 1}, {}};
-  for (const Phase& phase : phases_) {
-    if (time <= 0) break;
-    pose = pose_during(phase, pose, std::min(time, phase.seconds));
-    time -= phase.seconds;
-  }
+  std::size_t i = 0;
+  for (; i < phases_.size() && time > phases_[i].seconds; ++i) time -= phases_[i].seconds;
+  Pose pose = poses_[i];
+  if (i < phases_.size() && time > 0) pose = pose_during(phases_[i], pose, time);
   // The calculated pose is that of a watch on the right arm with the crown on the left.
   if (placement_.arm == WatchPlacement::left) pose = mirrored(pose);
   if (placement_.arm == placement_.crown) pose.orientation = pose.orientation * Quaternion{0, 0, 1, 0};

@@ -58,8 +58,7 @@ class Wrist {
     double pressure;      // pascals
   };
 
-  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, WatchPlacement worn = {})
-      : phases_(std::move(phases)), start_(start), placement_(worn) {}
+  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, WatchPlacement worn = {});
 
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
@@ -69,7 +68,8 @@ class Wrist {
 
  private:
   std::vector<Phase> phases_;
-  double start_;  // start time of the first phase, in seconds
+  std::vector<Pose> poses_;  // at the start of each phase, and at the end of the last one
+  double start_;             // start time of the first phase, in seconds
   WatchPlacement placement_;
 };
 
