@@ -1,71 +1,78 @@
-// Usage: make_wake_model > hub/sensors/wake/trained.cpp
+// Usage: make_wake_model [--draft] > hub/sensors/wake/trained.cpp
 //
-// Trains the model of the wake detector on simulated wrists. Then prints how well the model works for other simulated
-// people, to the standard error output. The training takes some minutes. To use recordings of people, replace
-// `make_examples`.
-#include <algorithm>
+// Trains the model of the wake detector on simulated people. Then prints how well the model works for other simulated
+// people, to the standard error output. This takes some minutes. To compare changes of the training, use --draft, which
+// tests the model with different people, so that the final test remains independent. To use recordings of people,
+// replace `make_examples`.
 #include <cstdio>
+#include <string_view>
 
 #include "tools/make_wake_model/examples.h"
+#include "tools/make_wake_model/parallel.h"
 #include "tools/make_wake_model/trees.h"
 
 namespace {
-constexpr u32 kTrainedPeople = 100, kOtherPeople = 50;
+// People have numbers. The training uses the first ones.
+constexpr u32 kTrainingPeople = 200, kTestPeople = 100, kFirstDraftPerson = 1000, kFirstTestPerson = 2000;
 
-std::vector<WakeExample> make_examples() {
+std::vector<WakeExample> make_examples(u32 person) {
   // Successive samples hardly differ, so most are skipped. Looks are rare and must not be missed, so fewer of their
   // samples are skipped.
-  constexpr u64 kLookInterval = 200'000, kOtherInterval = 600'000;  // in microseconds
+  constexpr u64 kFrequentInterval = 300'000, kOtherInterval = 600'000;  // in microseconds
   std::vector<WakeExample> examples;
-  for (u32 person = 0; person < kTrainedPeople; ++person)
-    for (const Scene& scene : make_day(person))
-      scene.play([&, next = u64{0}](const Scene::Moment& moment) mutable {
-        if (moment.time < next || moment.gaze == GazeDirection::moving) return;
-        const bool looks = moment.gaze == GazeDirection::on_watch;
-        next = moment.time + (looks ? kLookInterval : kOtherInterval);
-        examples.push_back({moment.features, looks});
-      });
+  for (const Scene& scene : make_day(person)) {
+    u64 next_look = 0, next_other = 0;
+    const bool is_worn = kActivities[scene.activity].place == Activity::on_wrist;
+    scene.play([&](const Scene::Moment& moment) {
+      const auto [end, gaze, wanted] = moment.period;
+      u64& next = gaze == GazeDirection::on_watch ? next_look : next_other;
+      if (moment.time < next || (wanted.min <= 0 && wanted.max >= 1)) return;
+      next = moment.time + (gaze == GazeDirection::on_watch || !is_worn ? kFrequentInterval : kOtherInterval);
+      examples.push_back({moment.features, wanted});
+    });
+  }
   return examples;
 }
 
-// Returns the probability that the model's result is higher for a look than for another moment. Equal results count
-// half.
-double roc_area(std::vector<std::pair<float, bool>> results) {
-  std::ranges::sort(results);
-  double looks = 0, others = 0, ordered = 0;
-  for (auto next = results.begin(); next != results.end();) {
-    const double others_before = others, looks_before = looks;
-    for (const float result = next->first; next != results.end() && next->first == result; ++next)
-      (next->second ? looks : others) += 1;
-    ordered += (looks - looks_before) * (others_before + others) / 2;
+// What the model does during an activity.
+struct Total {
+  double hours = 0, false_wakes = 0, looks = 0, missed = 0;  // hours without looks
+
+  void add(const Total& other) {
+    hours += other.hours;
+    false_wakes += other.false_wakes;
+    looks += other.looks;
+    missed += other.missed;
   }
-  return ordered / (looks * others);
+};
+
+Total evaluate_scene(const WakeModel& model, const Scene& scene) {
+  Total total{.looks = scene.has_look ? 1.0 : 0};
+  total.missed = total.looks;
+  WakePolicy policy;
+  bool was_false = false;
+  scene.play([&](const Scene::Moment& moment) {
+    const bool wakes = policy.decide(model.probability(moment.features), moment.time);
+    const bool is_away = moment.period.gaze == GazeDirection::away, is_false = wakes && is_away;
+    if (is_away) total.hours += 1.0 / 3600 / scene.rate;
+    if (is_false && !was_false) ++total.false_wakes;
+    if (wakes && moment.period.gaze == GazeDirection::on_watch) total.missed = 0;
+    was_false = is_false;
+  });
+  return total;
 }
 
-void evaluate(const WakeModel& model) {
-  struct Total {
-    double hours = 0, false_wakes = 0, looks = 0, missed = 0;
-  };
+// Tests the model with some people and prints the results.
+void evaluate(const WakeModel& model, u32 first_person) {
   std::vector<Total> totals(kActivities.size());
-  std::vector<std::pair<float, bool>> results;
-  for (u32 person = kTrainedPeople; person < kTrainedPeople + kOtherPeople; ++person)
-    for (const Scene& scene : make_day(person)) {
-      Total& total = totals[scene.activity];
-      WakePolicy policy;
-      bool is_awake = false, is_noticed = false;
-      scene.play([&](const Scene::Moment& moment) {
-        const float probability = model.probability(moment.features);
-        const bool wakes = policy.decide(probability, moment.time);
-        if (moment.gaze != GazeDirection::moving)
-          results.push_back({probability, moment.gaze == GazeDirection::on_watch});
-        if (moment.gaze == GazeDirection::away) total.hours += 1.0 / 3600 / scene.rate;
-        if (moment.gaze == GazeDirection::away && wakes && !is_awake) ++total.false_wakes;
-        is_noticed |= moment.gaze == GazeDirection::on_watch && wakes;
-        is_awake = wakes;
-      });
-      total.looks += scene.has_look();
-      total.missed += scene.has_look() && !is_noticed;
-    }
+  const auto add_person = [&](u32 i) {
+    std::vector<Total> totals_of_person(kActivities.size());
+    for (const Scene& scene : make_day(first_person + i))
+      totals_of_person[scene.activity].add(evaluate_scene(model, scene));
+    return totals_of_person;
+  };
+  for (const auto& person : run_parallel(kTestPeople, add_person))
+    for (u32 i = 0; i < totals.size(); ++i) totals[i].add(person[i]);
 
   std::fprintf(stderr, "%-22s %12s %14s\n", "activity", "false wakes", "missed looks");
   double false_wakes = 0, missed = 0, looking = 0;
@@ -80,8 +87,7 @@ void evaluate(const WakeModel& model) {
       looking += activity.share;
     }
   }
-  std::fprintf(stderr, "%-22s %10.2f/h %12.1f %%\nROC area: %.4f\n", "day", false_wakes,
-               100 * missed / looking, roc_area(results));
+  std::fprintf(stderr, "%-22s %10.2f/h %12.1f %%\n", "day", false_wakes, 100 * missed / looking);
 }
 
 void print(const WakeModel& model) {
@@ -102,8 +108,16 @@ void print(const WakeModel& model) {
 }
 }  // namespace
 
-int main() {
-  const WakeModel model = learn(make_examples());
-  evaluate(model);
+int main(int count, char** arguments) {
+  const bool is_draft = count == 2 && arguments[1] == std::string_view("--draft");
+  if (count > 1 && !is_draft) {
+    std::fprintf(stderr, "usage: make_wake_model [--draft] > hub/sensors/wake/trained.cpp\n");
+    return 2;
+  }
+  std::vector<WakeExample> examples;
+  for (const auto& person : run_parallel(kTrainingPeople, make_examples))
+    examples.insert(examples.end(), person.begin(), person.end());
+  const WakeModel model = learn(examples);
+  evaluate(model, is_draft ? kFirstDraftPerson : kFirstTestPerson);
   print(model);
 }

@@ -1,123 +1,218 @@
 #include "tools/make_wake_model/examples.h"
 
-#include "hub/motion/native/wearer.h"
+#include <cmath>
+#include <numbers>
+#include <random>
 
-using soc::Wrist;
+#include "hub/sensors/wake/model.h"
+
+using soc::Quaternion, soc::Vector, soc::Wrist;
 
 const std::vector<Activity> kActivities = {
-    {"on a table", Wrist::still, Wrist::still, 0.1, 0, 0},
-    {"arm rests", Wrist::still, Wrist::fidgeting, 0.15, 0.1, 0.8},
-    {"arm hangs", Wrist::lowered, Wrist::fidgeting, 0.2, 0, 1},
-    {"typing", Wrist::forward, Wrist::fidgeting, 0.25, 0.3, 1.5},
-    {"walking", Wrist::lowered, Wrist::walking, 0.18, 0.65, 1.35},
-    {"upstairs", Wrist::lowered, Wrist::climbing, 0.02, 0.65, 1.35},
-    {"downstairs", Wrist::lowered, Wrist::descending, 0.02, 0.65, 1.35},
-    {"running", Wrist::lowered, Wrist::running, 0.01, 0.65, 1.35},
-    {"running, arms bent", Wrist::forward, Wrist::running, 0.02, 0.65, 1.35},
-    {"cycling", Wrist::forward, Wrist::cycling, 0.03, 0.65, 1.35},
-    {"exercise", Wrist::forward, Wrist::exercising, 0.01, 0.65, 1.35},
-    {"exercise, arm raised", Wrist::raised, Wrist::exercising, 0.01, 0.65, 1.35},
+    {"not worn, flat", 0.02, 2, Activity::flat, Wrist::still, Wrist::still, 0, 0},
+    {"not worn, tilted", 0.03, 6, Activity::tilted, Wrist::still, Wrist::still, 0, 0},
+    {"on a charger", 0.04, 2, Activity::on_charger, Wrist::still, Wrist::still, 0, 0},
+    {"in a bag", 0.01, 6, Activity::in_bag, Wrist::still, Wrist::walking, 0.3, 1},
+    {"arm rests, display up", 0.15, 6, Activity::on_wrist, Wrist::still, Wrist::fidgeting, 0, 0.8},
+    {"arm hangs", 0.2, 6, Activity::on_wrist, Wrist::lowered, Wrist::fidgeting, 0, 1},
+    {"typing", 0.25, 6, Activity::on_wrist, Wrist::forward, Wrist::fidgeting, 0.3, 1.5},
+    {"walking", 0.18, 6, Activity::on_wrist, Wrist::lowered, Wrist::walking, 0.65, 1.35},
+    {"upstairs", 0.02, 2, Activity::on_wrist, Wrist::lowered, Wrist::climbing, 0.65, 1.35},
+    {"downstairs", 0.02, 2, Activity::on_wrist, Wrist::lowered, Wrist::descending, 0.65, 1.35},
+    {"running", 0.01, 2, Activity::on_wrist, Wrist::lowered, Wrist::running, 0.65, 1.35},
+    {"running, arms bent", 0.02, 2, Activity::on_wrist, Wrist::forward, Wrist::running, 0.65, 1.35},
+    {"cycling", 0.03, 2, Activity::on_wrist, Wrist::forward, Wrist::cycling, 0.65, 1.35},
+    {"exercise", 0.01, 2, Activity::on_wrist, Wrist::forward, Wrist::exercising, 0.65, 1.35},
+    {"exercise, arm raised", 0.01, 2, Activity::on_wrist, Wrist::raised, Wrist::exercising, 0.65, 1.35},
 };
 
-double Scene::seconds() const {
-  double seconds = 0;
-  for (const Wrist::Phase& phase : phases) seconds += phase.seconds;
-  return seconds;
-}
-
 void Scene::play(const std::function<void(const Moment&)>& take) const {
-  constexpr double kStart = 2.5;  // until the activity has begun, and the longest window is full
+  std::vector<Wrist::Phase> movements;
+  for (const Phase& phase : phases) movements.push_back(phase.movement);
+  const Wrist wrist(movements, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left});
+
   MotionStatistics150 statistics;
   std::mt19937 random(seed);
   std::normal_distribution<double> error(0, noise);
-  u32 samples = 0;
-  Wearer wearer(phases, seed, {soc::WatchPlacement::right, soc::WatchPlacement::left});
-  wearer.live(seconds(), [&](const Wearer::Sample& sample) {
-    const u32 points = MotionStatistics150::kRate / rate;
-    if (++samples % points) return;
-    const auto [x, y, z] = sample.acceleration;
-    const soc::Vector felt =
-        soc::rotate(tilt, {x, y, z}) + soc::Vector{error(random), error(random), error(random)};
+  const u64 interval = 1'000'000 / rate;
+  auto phase = phases.begin();
+  auto period = periods.begin();
+  Quaternion turn = phase->turn;
+  double phase_start = 0;
+  for (u64 time = interval;; time += interval) {
+    const double now = static_cast<double>(time) / 1e6;
+    while (now >= period->end)
+      if (++period == periods.end()) return;
+    while (now >= phase_start + phase->movement.seconds && phase + 1 != phases.end()) {
+      phase_start += phase->movement.seconds;
+      turn = phase++->turn;
+    }
+    const double done = (now - phase_start) / phase->movement.seconds;
+    const Quaternion turned =
+        turn * soc::turn(done * done * (3 - 2 * done) * rotation_vector(inverse(turn) * phase->turn));
+    const Vector felt = rotate(turned, wrist.readings_at(now).acceleration) +
+                        Vector{error(random), error(random), error(random)};
     // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model
     // receives the same values from both wrists and with the crown on either side.
     statistics.interpolate(
-        {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)}, points);
-    const double now = static_cast<double>(sample.time) / 1e6;
-    if (now < kStart) return;
-    const bool looks = now >= (raise + look) / 2 && now < lower, moves = now >= raise && now < lowered;
-    take({statistics.features(),
-          looks   ? GazeDirection::on_watch
-          : moves ? GazeDirection::moving
-                  : GazeDirection::away,
-          sample.time});
-  });
+        {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)},
+        MotionStatistics150::kRate / rate);
+    take({statistics.features(), *period, time});
+  }
 }
 
 namespace {
+// Ranges of the probability that let the policy do what it should. The model only receives the last 1.5 seconds, but the
+// policy waits for 2 seconds before it wakes the host. By then, a look does not differ from an arm that has always rested
+// in the same position. In both cases, the policy should keep its state.
+constexpr double kMemory = 1.5;
+constexpr WakePolicy kPolicy;
+constexpr ProbabilityRange kAny{0, 1}, kBecomeActive{kPolicy.upper, 1}, kStayActive{kPolicy.lower, 1},
+    kKeepState{kPolicy.lower, kPolicy.upper}, kStayIdle{0, kPolicy.upper}, kBecomeIdle{0, kPolicy.lower};
+
 class Person {
  public:
   explicit Person(u32 number) : random_(number) {}
 
   Scene make_scene(u32 number) {
     const Activity& activity = kActivities[number];
-    const bool is_worn = activity.movement != Wrist::still;
-    Scene scene{.activity = number,
-                .phases = {{activity.posture, 1}, continue_activity(activity)},
-                .tilt = is_worn ? strap_ * tilted(0.1) : tilted(0.03),
-                .noise = noise_,
-                .rate = kRates[random_() % std::size(kRates)],
-                .seed = static_cast<u32>(random_())};
-    if (!is_worn) return scene;
-    if (random_() % 3)
-      add_look(activity, scene);
-    else  // the arm moves for another reason
-      scene.phases.insert(scene.phases.end(),
-                          {{random_() % 2 ? Wrist::forward : Wrist::lowered, between(0.5, kMaxMoveTime)},
-                           {Wrist::fidgeting, between(3, 10), pace_, between(0, 0.8)}});
-    // The simulated arm cannot return to its first posture.
-    if (activity.posture != Wrist::still)
-      scene.phases.insert(scene.phases.end(),
-                          {{activity.posture, between(0.5, kMaxMoveTime)}, continue_activity(activity)});
-    return scene;
+    scene_ = {.activity = number,
+              .noise = noise_,
+              .rate = kRates[random_() % std::size(kRates)],
+              .seed = static_cast<u32>(random_())};
+    end_ = 0;
+    worn_ = strap_ * tilted(0.1);
+    if (activity.place == Activity::on_wrist)
+      wear(activity);
+    else
+      put_down(activity);
+    return scene_;
   }
 
  private:
   static constexpr double kMaxMoveTime = 1.2;  // duration of a change of posture, in seconds
+  static constexpr double kInstant = 0.001;    // ends before the first sample
   static constexpr u32 kRates[] = {100, 100, 50, 25};
 
   double between(double least, double most) { return std::uniform_real_distribution(least, most)(random_); }
-  soc::Quaternion tilted(double spread) {  // in radians
+  Quaternion tilted(double spread) {  // in radians
     std::normal_distribution<double> angle(0, spread);
     return soc::turn({angle(random_), angle(random_), angle(random_)});
   }
-  Wrist::Phase continue_activity(const Activity& activity) {
-    return {activity.movement, between(5, 15), pace_ * between(0.95, 1.05),
-            between(activity.min_strength, activity.max_strength)};
+
+  void expect(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
+    scene_.periods.push_back({end_ += seconds, gaze, wanted});
   }
-  void add_look(const Activity& activity, Scene& scene) {
-    const bool walks = activity.movement == Wrist::walking;
-    const Wrist::Phase raise{Wrist::raised, between(0.5, kMaxMoveTime)};
-    const Wrist::Phase hold{walks ? Wrist::walking : Wrist::fidgeting, between(3, 10), pace_,
-                            walks ? between(0.2, 0.5) : between(0, 0.8)};
-    scene.raise = scene.seconds();
-    scene.look = scene.raise + raise.seconds;
-    scene.lower = scene.look + hold.seconds;
-    scene.lowered = scene.lower + kMaxMoveTime;
-    scene.phases.insert(scene.phases.end(), {raise, hold});
+  void add(const Wrist::Phase& phase, const Quaternion& turn) { scene_.phases.push_back({phase, turn}); }
+
+  void wear(const Activity& activity) {
+    constexpr double kMaxTilt = 0.9;
+    take_posture(activity, kInstant, between(0, kMaxTilt));
+    expect(kInstant + continue_activity(activity), GazeDirection::away, kStayIdle);
+    if (random_() % 3)
+      look(activity);
+    else
+      move();
+    const double change = between(0.5, kMaxMoveTime);
+    take_posture(activity, change, 0);
+    if (scene_.has_look) {
+      expect(kMaxMoveTime, GazeDirection::moving, kAny);
+      expect(kMemory, GazeDirection::moving, kBecomeIdle);
+    } else {
+      expect(kMaxMoveTime + kMemory, GazeDirection::away, kBecomeIdle);
+    }
+    expect(change + continue_activity(activity) - kMaxMoveTime - kMemory, GazeDirection::away, kStayIdle);
+  }
+
+  // `tilt` turns the display of a resting arm towards the wearer's face, in radians.
+  void take_posture(const Activity& activity, double seconds, double tilt) {
+    if (activity.posture == Wrist::still)
+      add({Wrist::forward, seconds}, worn_ * soc::turn({tilt, 0, 0}) * ahead());
+    else
+      add({activity.posture, seconds}, worn_);
+  }
+  double continue_activity(const Activity& activity) {
+    const double seconds = between(5, 15);
+    add({activity.movement, seconds, pace_ * between(0.95, 1.05),
+         between(activity.min_strength, activity.max_strength)},
+        scene_.phases.back().turn);
+    return seconds;
+  }
+
+  void look(const Activity& activity) {
+    constexpr double kNoticed = 0.3;
+    const double raise = between(0.5, kMaxMoveTime), hold = between(3, 10);
+    add({Wrist::raised, raise, 1, between(0.5, 3)}, worn_);
+    if (activity.movement == Wrist::walking)
+      add({Wrist::walking, hold, pace_, between(0.2, 0.5)}, worn_);
+    else if (random_() % 8)
+      add({Wrist::fidgeting, hold, pace_, between(0, 0.8)}, worn_);
+    else
+      add({Wrist::still, hold}, worn_);
+    expect(raise / 2, GazeDirection::moving, kAny);
+    expect(raise / 2 + kNoticed, GazeDirection::on_watch, kBecomeActive);
+    expect(kMemory - kNoticed, GazeDirection::on_watch, kStayActive);
+    expect(hold - kMemory, GazeDirection::on_watch, kKeepState);
+    scene_.has_look = true;
+  }
+
+  // The arm moves for another reason.
+  void move() {
+    const double change = between(0.5, kMaxMoveTime), hold = between(3, 10);
+    add({random_() % 2 ? Wrist::forward : Wrist::lowered, change}, worn_);
+    add({Wrist::fidgeting, hold, pace_, between(0, 0.8)}, worn_);
+    expect(change + kMemory, GazeDirection::away, kBecomeIdle);
+    expect(hold - kMemory, GazeDirection::away, kStayIdle);
+  }
+
+  void put_down(const Activity& activity) {
+    const Quaternion lies = inverse(orientation(activity.place)) * ahead();
+    double change = kInstant;
+    if (random_() % 3) {
+      const double worn = between(3, 6);
+      add({random_() % 2 ? Wrist::forward : Wrist::lowered, kInstant}, worn_);
+      add({Wrist::fidgeting, worn, pace_, between(0, 1)}, worn_);
+      expect(worn + kInstant, GazeDirection::away, kStayIdle);
+      change = between(0.5, 3);
+      expect(change + kMemory, GazeDirection::away, kBecomeIdle);
+    }
+    add({Wrist::forward, change}, lies);
+    const double seconds = between(10, 20);
+    add({activity.movement, seconds, pace_, between(activity.min_strength, activity.max_strength)}, lies);
+    expect(seconds - kMemory, GazeDirection::away, kStayIdle);
+  }
+  // Returns the orientation of a watch that nobody wears.
+  Quaternion orientation(Activity::Place place) {
+    constexpr double kPi = std::numbers::pi;
+    const double direction = between(-kPi, kPi);
+    switch (place) {
+      case Activity::tilted:
+        return soc::turn(between(0.1, 0.9) * Vector{std::cos(direction), std::sin(direction), 0});
+      case Activity::on_charger: return soc::turn({random_() % 2 ? kPi / 2 : -kPi / 2, 0, 0}) * tilted(0.1);
+      case Activity::in_bag: return tilted(2);
+      default: return soc::turn({random_() % 2 ? kPi : 0, 0, 0}) * tilted(0.03);
+    }
+  }
+  // Returns the orientation of the simulated wrist while the hand is ahead.
+  static Quaternion ahead() {
+    return Wrist({{Wrist::forward, 1}}, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left})
+        .pose(1)
+        .orientation;
   }
 
   std::mt19937 random_;
-  const soc::Quaternion strap_ = tilted(0.07);
+  const Quaternion strap_ = tilted(0.07);
   const double pace_ = between(0.88, 1.12), noise_ = between(0.001, 0.01);
+  Scene scene_;
+  double end_ = 0;
+  Quaternion worn_;
 };
 }  // namespace
 
 std::vector<Scene> make_day(u32 person) {
-  constexpr double kFrequent = 0.15;
   Person wearer(person);
   std::vector<Scene> scenes;
   for (u32 activity = 0; activity < kActivities.size(); ++activity)
-    for (u32 i = 0; i < (kActivities[activity].share >= kFrequent ? 6 : 2); ++i)
-      scenes.push_back(wearer.make_scene(activity));
+    for (u32 i = 0; i < kActivities[activity].scenes; ++i) scenes.push_back(wearer.make_scene(activity));
   return scenes;
 }

@@ -1,4 +1,4 @@
-// Simulated wrists of people who sometimes look at their watches.
+// Simulated people who sometimes look at their watches, and watches that nobody wears.
 #pragma once
 #include <functional>
 #include <vector>
@@ -12,32 +12,48 @@ enum class GazeDirection {
   on_watch,  // or about to be: includes the second half of the movement that raises the arm
 };
 
+// The range that should contain the model's probability.
+struct ProbabilityRange {
+  float min = 0, max = 1;
+};
+
 // Some seconds of an activity, which may be interrupted by a look at the watch.
 struct Scene {
+  struct Phase {
+    soc::Wrist::Phase movement;
+    soc::Quaternion
+        turn;  // orientation of the simulated wrist in the watch's frame, at the end of this phase
+  };
+  struct Period {
+    double end;  // in seconds
+    GazeDirection gaze;
+    ProbabilityRange wanted;
+  };
   struct Moment {
     const MotionStatistics150::Features& features;
-    GazeDirection gaze;
+    const Period& period;
     u64 time;  // in microseconds
   };
   // Calls `take` for each sample that the wake detector would receive.
   void play(const std::function<void(const Moment&)>& take) const;
 
-  double seconds() const;  // duration
-  bool has_look() const { return lowered > 0; }
-
   u32 activity;  // index in `kActivities`
-  std::vector<soc::Wrist::Phase> phases;
-  double raise = 0, look = 0, lower = 0, lowered = 0;  // when these phases of a look begin, in seconds
-  soc::Quaternion tilt;  // how the watch is turned compared with the simulated wrist
-  double noise;          // in g
-  u32 rate;              // samples a second
+  double noise;  // in g
+  u32 rate;      // samples a second
   u32 seed;
+  bool has_look = false;
+  std::vector<Phase> phases{};
+  std::vector<Period> periods{};
 };
 
 struct Activity {
+  enum Place { on_wrist, flat, tilted, on_charger, in_bag };
+
   const char* name;
-  soc::Wrist::Movement posture, movement;
   double share;  // of the day; an estimate
+  u32 scenes;    // for each person
+  Place place;
+  soc::Wrist::Movement posture, movement;
   double min_strength, max_strength;
 };
 extern const std::vector<Activity> kActivities;

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "tools/boosting/gain.h"
+#include "tools/make_wake_model/parallel.h"
 
 namespace {
 using Tree = WakeModel::Tree;
@@ -17,6 +18,17 @@ constexpr Tree kFirst[] = {
      {3432, -6939, -608, -6573, 1056, 5259, -2317, -6931}},
 };
 constexpr u32 kFirstFeature = 1, kLastFeature = 153;  // trees only use these features
+
+double logit(double probability) { return std::log(probability / (1 - probability)); }
+
+// The loss is zero far inside the wanted range, and grows steadily outside.
+constexpr double kSteepness = 6;
+Gain gain_of(double sum, const ProbabilityRange& wanted) {
+  Gain gain;
+  if (wanted.min > 0) gain.add(Gain::of_sample(kSteepness * (sum - logit(wanted.min)), true));
+  if (wanted.max < 1) gain.add(Gain::of_sample(kSteepness * (sum - logit(wanted.max)), false));
+  return gain;
+}
 
 // The learner only considers some thresholds for each feature, which divide the examples into bins of similar sizes.
 class Learner {
@@ -33,7 +45,7 @@ class Learner {
       if (i < std::size(kFirst)) {
         tree = kFirst[i];
       } else {
-        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = Gain::of_sample(sums_[e], examples_[e].looks);
+        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = gain_of(sums_[e], examples_[e].wanted);
         std::vector<u32> all(examples_.size());
         std::iota(all.begin(), all.end(), 0);
         grow(tree, all, 0, 0, tree.leaves.size() / 2);
@@ -46,7 +58,12 @@ class Learner {
 
  private:
   static constexpr u32 kBins = 128;
+  static constexpr double kLearningRate = 0.3;
   using Bins = std::array<Gain, kBins>;
+  struct Split {
+    Tree::Node node;
+    double score;
+  };
 
   void divide(u32 feature) {
     std::vector<s16> values;
@@ -66,8 +83,9 @@ class Learner {
     if (!below) {
       Gain gain;
       for (const u32 e : examples) gain.add(gains_[e]);
-      tree.leaves[leaf] =
-          static_cast<s16>(std::clamp(std::round(gain.best_output() / WakeModel::kLeaf), -32768.0, 32767.0));
+      const double output = kLearningRate * gain.best_output() / kSteepness;
+      tree.leaves[leaf] = static_cast<s16>(
+          std::clamp(std::round(output / WakeModel::kLearningRate / WakeModel::kLeaf), -32768.0, 32767.0));
       return;
     }
     const Tree::Node split = tree.nodes[node] = best_split(examples);
@@ -80,21 +98,22 @@ class Learner {
 
   // Returns the split that separates the examples best. If none does, all examples continue with the left branch.
   Tree::Node best_split(const std::vector<u32>& examples) const {
-    Tree::Node best{kFirstFeature, 32767};
-    double most = 0;
-    for (u32 feature = kFirstFeature; feature <= kLastFeature; ++feature) {
-      Bins bins{};
-      for (const u32 e : examples) bins[bins_[feature][e]].add(gains_[e]);
-      Gain left, right;
-      for (const Gain& bin : bins) right.add(bin);
-      most = std::max(most, right.score() + 1e-6);
-      for (u32 i = 0; i < thresholds_[feature].size(); ++i) {
-        left.add(bins[i]);
-        right.add(bins[i], -1);
-        if (left.score() + right.score() <= most) continue;
-        most = left.score() + right.score();
-        best = {static_cast<u8>(feature), thresholds_[feature][i]};
-      }
+    const auto splits = run_parallel(kLastFeature - kFirstFeature + 1, [&](u32 i) {
+      return best_split(examples, static_cast<u8>(kFirstFeature + i));
+    });
+    return std::ranges::max_element(splits, {}, &Split::score)->node;
+  }
+  Split best_split(const std::vector<u32>& examples, u8 feature) const {
+    Bins bins{};
+    for (const u32 e : examples) bins[bins_[feature][e]].add(gains_[e]);
+    Gain left, right;
+    for (const Gain& bin : bins) right.add(bin);
+    Split best{{kFirstFeature, 32767}, right.score() + 1e-6};
+    for (u32 i = 0; i < thresholds_[feature].size(); ++i) {
+      left.add(bins[i]);
+      right.add(bins[i], -1);
+      const double score = left.score() + right.score();
+      if (score > best.score) best = {{feature, thresholds_[feature][i]}, score};
     }
     return best;
   }

@@ -3,9 +3,10 @@
 #include <vector>
 
 #include "hub/sensors/wake/model.h"
+#include "tools/make_wake_model/examples.h"
 
 struct WakeExample {
   MotionStatistics150::Features features;
-  bool looks;
+  ProbabilityRange wanted;
 };
 WakeModel learn(const std::vector<WakeExample>& examples);

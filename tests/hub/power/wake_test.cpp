@@ -63,6 +63,22 @@ TEST_F(WakeDetector, WakesTheHostWhenTheWearerReadsTheWatch) {
   EXPECT_FALSE(detector.reports.empty());
 }
 
+// Nobody wears the watch at first, but it lies in the position in which a watch is read.
+TEST_F(WakeDetector, TiltedWatchWakesTheHostOnlyAfterBeingRaised) {
+  machine.board.start_movements({{Wrist::raised, 0.1},
+                                 {Wrist::still, 5},
+                                 {Wrist::lowered, 0.8},
+                                 {Wrist::still, 1},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::fidgeting, 3}});
+  session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  session.run_for(7 * soc::kSecond);
+  EXPECT_TRUE(detector.reports.empty());
+  session.run_for(3500 * soc::kMillisecond);
+  EXPECT_FALSE(detector.reports.empty());
+}
+
 TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   session.run_for(100 * soc::kMillisecond);
