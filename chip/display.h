@@ -7,7 +7,7 @@
 namespace chip {
 
 // Offsets of the power manager's registers for the pipe and for the link to the panel
-constexpr u64 kDisplayPipePower = 0x10'C020, kDsiPower = 0x10'C008;
+constexpr u64 kDisplayPipePowerRegister = 0x10'C020, kDsiPowerRegister = 0x10'C008;
 
 // The display pipe. Its registers appear twice in this range.
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
@@ -22,7 +22,7 @@ constexpr u64 kDsiQueue = 0x2'184C'0000, kDsiQueueSize = 0x5C;
 constexpr u32 kDsiHostLine = 0x1'000C, kDsiQueueLine = 0x1'0012;
 
 // Parameters of the command that unlocks and locks the panel maker's own registers
-constexpr u8 kPanelUnlock = 0x5A, kPanelLock = 0xCA;
+constexpr u8 kPanelUnlockKey = 0x5A, kPanelLockKey = 0xCA;
 
 // Memory of the system management controller, and the offset of the display's mailbox in it
 constexpr u64 kManagementMemory = 0xF150'0000, kDisplayMailboxOffset = 0x1000, kManagementMemorySize = 0x2000;

@@ -19,11 +19,11 @@ constexpr Link kSensingLink{1, kSensingMaps[0].wrapper + kMailbox, kSensingMaps[
 constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
-constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
+constexpr u64 kAlwaysOnPeripherals = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
 constexpr u64 kControllerDoorbells = 0x2'3E44'8000;
 constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
-    {"always-on control", kAlwaysOnBlock, 0x1000},
-    {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
+    {"always-on control", kAlwaysOnPeripherals, 0x1000},
+    {"power gates", kAlwaysOnPeripherals + 0x1'4000, 0x14},
     {"system pins", kSystemPins, 0x1000},
     {"bluetooth control", kBluetoothBlock + 0x1A0, 56},
     {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
@@ -31,9 +31,11 @@ constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
 
 // Sequencers 0 to 2 serve an SPI each, 3 and 4 a two-wire bus each. Every sequencer has four interrupt lines.
 constexpr u32 kSequencerCount = 5, kSpiCount = 3, kTwoWireBusCount = kSequencerCount - kSpiCount;
-constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
-constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
-constexpr u64 serial_interface(u32 sequencer) { return kAlwaysOnBlock + 0x4'0000 + 0x4000 * u64{sequencer}; }
+constexpr u64 kPins = kAlwaysOnPeripherals + 0x8000;
+constexpr u64 sequencer(u32 number) { return kAlwaysOnPeripherals + 0x2'0000 + 0x4000 * u64{number}; }
+constexpr u64 serial_interface(u32 sequencer) {
+  return kAlwaysOnPeripherals + 0x4'0000 + 0x4000 * u64{sequencer};
+}
 // Returns the interrupt line with which a sequencer reports finished runs. The line after it reports results that have
 // reached their threshold, and the third line reports errors.
 constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }
@@ -45,11 +47,12 @@ constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusLine = 0x1'0019;
 
 // The always-on processor's part of the DMA shim, and the baseband's UART. The shim transfers the UART's data.
-constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
+constexpr u64 kAlwaysOnShim = kAlwaysOnPeripherals + 0x10'0000,
+              kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // the first of three lines
 constexpr u64 kBasebandUart = serial_interface(6);
 constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
-constexpr u32 kBasebandUartPower = 1, kShimPower = 77;  // devices of the power manager
+constexpr u32 kBasebandUartPowerDevice = 1, kShimPowerDevice = 77;  // devices of the power manager
 constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandLinePin = 66;
 
 // Audio
@@ -62,6 +65,6 @@ constexpr u32 kKrovLine = 0x1'003E;
 constexpr u64 kKrovFifos = 0x2'4D60'0000, kKrovFifosSize = 0x3'0000;
 constexpr u64 kSerialFifos = 0x2'4D63'4000, kSerialFifosSize = 0x1'0000;
 constexpr u64 kKrovSerial = 0x2'4F10'0000, kKrovSerialSize = 0x3000;
-constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2, kHapticFifo = 8192;
+constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2, kHapticFifoSize = 8192;
 
 }  // namespace chip

@@ -12,7 +12,7 @@ constexpr u64 kNeuralTimer = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
 constexpr u64 kNeuralPowerDomains = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
 constexpr u32 kNeuralEngineLine = 0x1'0004, kNeuralDebugLine = 0x1'0006, kNeuralDoorbellLine = 0x1'0011;
 
-constexpr u64 kNeuralImage = 0x4000;  // the image's address; the first page stays free
+constexpr u64 kNeuralImageAddress = 0x4000;  // the image's address; the first page stays free
 constexpr u64 kNeuralRamSize = 0x50'0000;
 constexpr u64 kNeuralHostWindow = kNeuralRamSize, kNeuralHostWindowSize = 0x3FB0'0000;
 

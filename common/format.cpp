@@ -31,16 +31,16 @@ class Formatter {
     bool alternate = false;
     std::string_view plus;  // the sign of values that are not negative: empty, "+" or " "
 
-    bool is_plain() const { return !width && precision < 0 && !alternate; }
+    bool has_default_options() const { return !width && precision < 0 && !alternate; }
   };
 
-  const char* parse_field(const char* text);
+  const char* parse_specifier(const char* text);
   const char* parse_number(const char* text, int& number);
   bool put_argument(char kind);
-  void put_plain_integer(u32 word, bool is_signed);
+  void put_decimal(u32 word, bool is_signed);
   void put_integer(char kind);
-  void put_digits(std::string_view prefix, u64 value, unsigned base, char ten);
-  void write_digits(u64 value, int count, unsigned base, char ten);
+  void put_digits(std::string_view prefix, u64 value, unsigned base, char digit_ten);
+  void write_digits(u64 value, int count, unsigned base, char digit_ten);
   // Not inlined, so that the other conversions need no stack for its variables.
   [[gnu::noinline]] void put_double(double value, bool scientific);
   void put_exponent(int exponent);
@@ -74,7 +74,7 @@ class Formatter {
   char* out_;
   std::size_t size_;
   std::size_t length_ = 0;
-  Field field_;
+  Field specifier_;
 };
 
 int Formatter::run(const char* text) {
@@ -87,11 +87,11 @@ int Formatter::run(const char* text) {
     }
     // Fast path for the most common conversions.
     if (const char plain = text[1]; plain == 'u' || plain == 'd') {
-      put_plain_integer(va_arg(arguments_, u32), plain == 'd');
+      put_decimal(va_arg(arguments_, u32), plain == 'd');
       text += 2;
       continue;
     }
-    const char* const kind = parse_field(text + 1);
+    const char* const kind = parse_specifier(text + 1);
     if (put_argument(*kind)) {
       text = kind + 1;
     } else {
@@ -102,27 +102,27 @@ int Formatter::run(const char* text) {
   return static_cast<int>(length_);
 }
 
-const char* Formatter::parse_field(const char* text) {
-  field_ = {};
+const char* Formatter::parse_specifier(const char* text) {
+  specifier_ = {};
   if (*text >= 'a' && *text != 'h' && *text != 'l' && *text != 'z')
     return text;  // fast path: there are no flags
   for (bool flags = true; flags; text += flags) switch (*text) {
-      case '-': field_.padding = kSpacesAfter; break;
-      case '0': field_.padding = field_.padding == kSpacesAfter ? kSpacesAfter : kZeros; break;
-      case '#': field_.alternate = true; break;
-      case '+': field_.plus = "+"; break;
-      case ' ': field_.plus = field_.plus.empty() ? " " : field_.plus; break;
+      case '-': specifier_.padding = kSpacesAfter; break;
+      case '0': specifier_.padding = specifier_.padding == kSpacesAfter ? kSpacesAfter : kZeros; break;
+      case '#': specifier_.alternate = true; break;
+      case '+': specifier_.plus = "+"; break;
+      case ' ': specifier_.plus = specifier_.plus.empty() ? " " : specifier_.plus; break;
       default: flags = false;
     }
-  text = parse_number(text, field_.width);
-  if (field_.width < 0) {
-    field_.padding = kSpacesAfter;
-    field_.width = -field_.width;
+  text = parse_number(text, specifier_.width);
+  if (specifier_.width < 0) {
+    specifier_.padding = kSpacesAfter;
+    specifier_.width = -specifier_.width;
   }
-  if (*text == '.') text = parse_number(text + 1, field_.precision);
-  if (*text == 'h') field_.bits = text[1] == 'h' ? 8 : 16;
-  if (*text == 'l' || *text == 'z') field_.bits = 64;
-  if (field_.bits != 32) text += text[0] == text[1] ? 2 : 1;
+  if (*text == '.') text = parse_number(text + 1, specifier_.precision);
+  if (*text == 'h') specifier_.bits = text[1] == 'h' ? 8 : 16;
+  if (*text == 'l' || *text == 'z') specifier_.bits = 64;
+  if (specifier_.bits != 32) text += text[0] == text[1] ? 2 : 1;
   return text;
 }
 
@@ -161,15 +161,15 @@ bool Formatter::put_argument(char kind) {
 // Writes the padding and the prefix before `length` characters. Returns the number of spaces to write after them.
 int Formatter::begin(std::string_view prefix, int length) {
   const int prefix_length = static_cast<int>(prefix.size());
-  const int padding = field_.width - prefix_length - length;
-  if (field_.padding == kSpacesBefore) pad(' ', padding);
+  const int padding = specifier_.width - prefix_length - length;
+  if (specifier_.padding == kSpacesBefore) pad(' ', padding);
   if (prefix_length) put(prefix);
-  if (field_.padding == kZeros) pad('0', padding);
-  return field_.padding == kSpacesAfter ? padding : 0;
+  if (specifier_.padding == kZeros) pad('0', padding);
+  return specifier_.padding == kSpacesAfter ? padding : 0;
 }
 
 void Formatter::put_text(std::string_view prefix, std::string_view text) {
-  if (field_.padding == kZeros) field_.padding = kSpacesBefore;
+  if (specifier_.padding == kZeros) specifier_.padding = kSpacesBefore;
   const int behind = begin(prefix, static_cast<int>(text.size()));
   put(text);
   pad(' ', behind);
@@ -177,18 +177,18 @@ void Formatter::put_text(std::string_view prefix, std::string_view text) {
 
 void Formatter::put_string(const char* text) {
   if (!text) text = "(null)";
-  put_text("", {text, field_.precision < 0 ? std::strlen(text) : strnlen(text, field_.precision)});
+  put_text("", {text, specifier_.precision < 0 ? std::strlen(text) : strnlen(text, specifier_.precision)});
 }
 
-void Formatter::write_digits(u64 value, int count, unsigned base, char ten) {
+void Formatter::write_digits(u64 value, int count, unsigned base, char digit_ten) {
   const std::span<char> space = reserve(count);
   for (std::size_t i = count; i--; value /= base) {
     const unsigned digit = value % base;
-    if (i < space.size()) space[i] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
+    if (i < space.size()) space[i] = static_cast<char>(digit < 10 ? '0' + digit : digit_ten + digit - 10);
   }
 }
 
-void Formatter::put_plain_integer(u32 word, bool is_signed) {
+void Formatter::put_decimal(u32 word, bool is_signed) {
   if (is_signed && static_cast<s32>(word) < 0) {
     put('-');
     word = -word;
@@ -203,15 +203,15 @@ void Formatter::put_plain_integer(u32 word, bool is_signed) {
 }
 
 void Formatter::put_integer(char kind) {
-  const u64 word = field_.bits == 64 ? va_arg(arguments_, u64) : va_arg(arguments_, u32);
-  const int unused = 64 - field_.bits;
+  const u64 word = specifier_.bits == 64 ? va_arg(arguments_, u64) : va_arg(arguments_, u32);
+  const int unused = 64 - specifier_.bits;
   if (kind == 'd' || kind == 'i') {
     const s64 value = static_cast<s64>(word << unused) >> unused;
-    return put_digits(value < 0 ? kMinusSign : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10,
-                      'a');
+    return put_digits(value < 0 ? kMinusSign : specifier_.plus, value < 0 ? -static_cast<u64>(value) : value,
+                      10, 'a');
   }
   const u64 value = word << unused >> unused;
-  const bool marked = field_.alternate && value;
+  const bool marked = specifier_.alternate && value;
   switch (kind) {
     case 'x': return put_digits(marked ? "0x" : "", value, 16, 'a');
     case 'X': return put_digits(marked ? "0X" : "", value, 16, 'A');
@@ -220,21 +220,22 @@ void Formatter::put_integer(char kind) {
   }
 }
 
-void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, char ten) {
+void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, char digit_ten) {
   int count = 0;
   for (u64 rest = value; rest; rest /= base) ++count;
-  if (field_.is_plain() && prefix.empty() && count) return write_digits(value, count, base, ten);
-  int zeros = std::max((field_.precision < 0 ? 1 : field_.precision) - count, 0);
-  if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);
-  if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
+  if (specifier_.has_default_options() && prefix.empty() && count)
+    return write_digits(value, count, base, digit_ten);
+  int zeros = std::max((specifier_.precision < 0 ? 1 : specifier_.precision) - count, 0);
+  if (base == 8 && specifier_.alternate) zeros = std::max(zeros, 1);
+  if (specifier_.precision >= 0 && specifier_.padding == kZeros) specifier_.padding = kSpacesBefore;
   const int behind = begin(prefix, zeros + count);
   pad('0', zeros);
-  write_digits(value, count, base, ten);
+  write_digits(value, count, base, digit_ten);
   pad(' ', behind);
 }
 
 void Formatter::put_double(double value, bool scientific) {
-  const std::string_view sign = std::signbit(value) ? kMinusSign : field_.plus;
+  const std::string_view sign = std::signbit(value) ? kMinusSign : specifier_.plus;
   value = std::abs(value);
   if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf");
 
@@ -247,11 +248,11 @@ void Formatter::put_double(double value, bool scientific) {
     for (DecimalDigits rest = digits; value != 0 && rest.next() == 0; digits = rest) --exponent;
     digits_before_point = 1;
   }
-  const int precision = field_.precision < 0 ? 6 : field_.precision;
+  const int precision = specifier_.precision < 0 ? 6 : specifier_.precision;
   const int rounding_position = digits.rounding_position(digits_before_point + precision);
   if (rounding_position < 0) ++(scientific ? exponent : digits_before_point);
 
-  const bool point = precision || field_.alternate;
+  const bool point = precision || specifier_.alternate;
   int exponent_length = 0;
   if (scientific) exponent_length = std::abs(exponent) < 100 ? 4 : 5;
   const int behind = begin(sign, digits_before_point + point + precision + exponent_length);

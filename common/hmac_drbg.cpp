@@ -5,7 +5,7 @@
 void HmacDrbg::set_key(const Digest& key) {
   constexpr u8 kInner = 0x36, kOuter = 0x5C;
   const auto hash_of = [&](u8 pad) {
-    std::array<u8, Sha256::kBlock> block;
+    std::array<u8, Sha256::kBlockSize> block;
     block.fill(pad);
     for (std::size_t i = 0; i < key.size(); ++i) block[i] ^= key[i];
     Sha256 hash;
@@ -35,7 +35,8 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
 }
 
 bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
-  if (entropy.size() < kMinEntropy || entropy.size() + nonce.size() + personalization.size() > kMaxInput)
+  if (entropy.size() < kMinEntropySize ||
+      entropy.size() + nonce.size() + personalization.size() > kMaxInputSize)
     return false;
   set_key({});
   value_.fill(1);
@@ -45,7 +46,7 @@ bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
 }
 
 bool HmacDrbg::reseed(Bytes entropy, Bytes additional) {
-  if (!requests_ || entropy.size() < kMinEntropy || entropy.size() + additional.size() > kMaxInput)
+  if (!requests_ || entropy.size() < kMinEntropySize || entropy.size() + additional.size() > kMaxInputSize)
     return false;
   update({entropy, additional});
   requests_ = 1;
@@ -53,7 +54,7 @@ bool HmacDrbg::reseed(Bytes entropy, Bytes additional) {
 }
 
 bool HmacDrbg::generate(std::span<u8> output) {
-  if (!requests_ || requests_ > kReseedInterval || output.size() > kMaxOutput) return false;
+  if (!requests_ || requests_ > kReseedInterval || output.size() > kMaxOutputSize) return false;
   while (!output.empty()) {
     value_ = mac({value_});
     const std::size_t size = std::min(output.size(), value_.size());

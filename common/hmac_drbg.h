@@ -8,7 +8,7 @@
 
 class HmacDrbg {
  public:
-  static constexpr std::size_t kMinEntropy = 32, kMaxInput = 1 << 16, kMaxOutput = 1 << 16;
+  static constexpr std::size_t kMinEntropySize = 32, kMaxInputSize = 1 << 16, kMaxOutputSize = 1 << 16;
   static constexpr u64 kReseedInterval = u64{1} << 48;  // number of requests that one seed allows
 
   using Bytes = std::span<const u8>;

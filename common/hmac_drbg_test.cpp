@@ -44,7 +44,7 @@ TEST(HmacDrbg, RefusesWeakSeedsAndLongOutputs) {
   EXPECT_FALSE(generator.instantiate(rising(31, 0), {}, {}));
   ASSERT_TRUE(generator.instantiate(rising(32, 0), {}, {}));
   EXPECT_FALSE(generator.reseed(rising(31, 0)));
-  output.resize(HmacDrbg::kMaxOutput + 1);
+  output.resize(HmacDrbg::kMaxOutputSize + 1);
   EXPECT_FALSE(generator.generate(output));
 }
 }  // namespace

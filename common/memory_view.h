@@ -28,7 +28,7 @@ class MemoryView {
     return value;
   }
   // Returns a part of the memory. The part is shorter than `size` if it would exceed the end.
-  MemoryView part(u64 offset, u64 size) const {
+  MemoryView subview(u64 offset, u64 size) const {
     const u64 there = available_bytes(offset, size);
     return there ? MemoryView(start_ + offset, there) : MemoryView();
   }

@@ -46,6 +46,6 @@ class Ref {
 template <typename Kind, typename... Arguments>
 Ref<Kind> make(Arguments&&... arguments) {
   auto ref = Ref<Kind>::adopt(new Kind(std::forward<Arguments>(arguments)...));
-  ref->count_as_alive();
+  ref->count_creation();
   return ref;
 }

@@ -60,19 +60,19 @@ void Sha256::process_block() {
 
 void Sha256::add(std::span<const u8> bytes) {
   while (!bytes.empty()) {
-    const std::size_t at = size_ % kBlock, count = std::min(kBlock - at, bytes.size());
+    const std::size_t at = size_ % kBlockSize, count = std::min(kBlockSize - at, bytes.size());
     std::copy_n(bytes.data(), count, block_.begin() + at);
     size_ += count;
     bytes = bytes.subspan(count);
-    if (size_ % kBlock == 0) process_block();
+    if (size_ % kBlockSize == 0) process_block();
   }
 }
 
 // Pads the message with a 1 bit, zeros, and its length in bits.
 Sha256::Digest Sha256::finish() {
   static_assert(std::endian::native == std::endian::little);
-  constexpr std::size_t kPlaceOfSize = kBlock - sizeof(u64);
-  std::size_t at = size_ % kBlock;
+  constexpr std::size_t kPlaceOfSize = kBlockSize - sizeof(u64);
+  std::size_t at = size_ % kBlockSize;
   block_[at++] = 0x80;
   if (at > kPlaceOfSize) {
     std::fill(block_.begin() + at, block_.end(), 0);

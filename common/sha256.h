@@ -7,12 +7,12 @@
 
 class Sha256 {
  public:
-  static constexpr std::size_t kBlock = 64;
+  static constexpr std::size_t kBlockSize = 64;
   using State = std::array<u32, 8>;
   using Digest = std::array<u8, 32>;
 
   constexpr Sha256() = default;
-  constexpr explicit Sha256(const State& after_a_block) : state_(after_a_block), size_(kBlock) {}
+  constexpr explicit Sha256(const State& after_a_block) : state_(after_a_block), size_(kBlockSize) {}
 
   void add(std::span<const u8> bytes);
   Digest finish();
@@ -26,5 +26,5 @@ class Sha256 {
   State state_{0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
                0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
   u64 size_ = 0;
-  std::array<u8, kBlock> block_{};
+  std::array<u8, kBlockSize> block_{};
 };

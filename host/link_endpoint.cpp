@@ -21,12 +21,12 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
       format_(format),
       own_(own) {
   mailbox[number].on_message([this](u64 word) { handle_word({word}); });
-  if (config.opening == LinkOpening::awaits_ready || config.opening == LinkOpening::awaits_go) begin();
+  if (config.opening == LinkOpening::wait_for_ready || config.opening == LinkOpening::wait_for_go) begin();
 }
 
 void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkNotifyClient || word.command == kLinkNotifyOwner) {
-    if (word.value == kLinkRingFillsUp) read_stored_records();
+    if (word.value == kLinkRingNearlyFull) read_stored_records();
     return read_ring();
   }
   if (!receive(word))
@@ -35,11 +35,11 @@ void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkStarted) read_stored_records();
 }
 
-RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+RingStatus LinkEndpoint::send(std::span<const PayloadPart> parts, u32 interface, u32 flags) {
   const RingStatus answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
   if (answer == RingStatus::written && session_.on_statement) {
     std::vector<std::byte> message;
-    for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
+    for (const PayloadPart part : parts) message.insert(message.end(), part.begin(), part.end());
     report_packet(true, interface, message);
   }
   return answer;
@@ -83,17 +83,17 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
 
 void LinkEndpoint::ring_doorbell(const RingWrite& write) {
   const LinkCommand word = config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
-  const auto [new_records, fills_up] = bell_.on_record_written(write);
+  const auto [new_records, nearly_full] = bell_.on_record_written(write);
   if (new_records) send_word(link_word(word, kLinkNewRecords));
-  if (fills_up) send_word(link_word(word, kLinkRingFillsUp));
+  if (nearly_full) send_word(link_word(word, kLinkRingNearlyFull));
 }
 
-LinkMemory LinkEndpoint::provide_memory(u64 size) {
+LinkMemory LinkEndpoint::client_memory(u64 size) {
   provided_ = session_.memory.allocate(size);
   return {provided_.address, provided_.bytes.first(size)};
 }
 
-void LinkEndpoint::drop_memory() {
+void LinkEndpoint::release_ring_memory() {
   receive_ = stored_ = transmit_ = {{}, this};
   if (provided_.address) session_.memory.release(std::exchange(provided_, {}));
 }
@@ -115,15 +115,15 @@ void LinkEndpoint::on_activity_changed(LinkActivity activity) {
 std::string describe_link_word(bool, u64 message) {
   const LinkWord word{message};
   const auto ring = [&](const char* what) {
-    return print("its owner %s a ring of %lu bytes at %#lx", what, word.ring_size * LinkWord::kUnit,
-                 word.ring_offset * LinkWord::kUnit);
+    return print("its owner %s a ring of %lu bytes at %#lx", what, word.ring_size * LinkWord::kBytesPerUnit,
+                 word.ring_offset * LinkWord::kBytesPerUnit);
   };
   switch (word.command) {
     case kLinkReady: return "ready";
     case kLinkGo: return "go";
     case kLinkRequestMemory:
-      return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kUnit);
-    case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kUnit);
+      return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kBytesPerUnit);
+    case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kBytesPerUnit);
     case kLinkMemory:
     case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
     case kLinkOwnerReadRing: return ring("reads");
@@ -132,7 +132,7 @@ std::string describe_link_word(bool, u64 message) {
     case kLinkSetupComplete: return "the rings are set up";
     case kLinkClientReady: return "ready to use them";
     case kLinkNotifyClient:
-    case kLinkNotifyOwner: return word.value == kLinkRingFillsUp ? "the ring fills up" : "has written";
+    case kLinkNotifyOwner: return word.value == kLinkRingNearlyFull ? "the ring fills up" : "has written";
     case kLinkStart: return "you may write";
     case kLinkStarted: return "starts to write";
     case kLinkStop: return "stop writing";

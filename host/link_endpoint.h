@@ -2,7 +2,7 @@
 // processor, or another coprocessor in a test. It handles the link protocol; the content of the records is up to the
 // caller.
 //
-//   host::LinkEndpoint misc(session, 32, {LinkOpening::awaits_ready, LinkFlow::on_request});
+//   host::LinkEndpoint misc(session, 32, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
 //   misc.on_record = [&](const RingRecord& record) { ... };
 //   misc.send(parts, interface);
 #pragma once
@@ -26,7 +26,7 @@ class LinkEndpoint : public LinkConversation {
   LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkConfig& config,
                const RingFormat& format = {}, const LinkMemory& own = {});
 
-  RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  RingStatus send(std::span<const PayloadPart> parts, u32 interface, u32 flags = 0);
   void enable_reading(bool on);  // if off, records stay in the ring
   void read_stored_records();    // reads the records that the other side kept while this one slept
 
@@ -48,10 +48,10 @@ class LinkEndpoint : public LinkConversation {
   void report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
   void send_word(LinkWord word) override { mailbox_[number].send(word.word); }
-  LinkMemory own_memory(u64) override { return own_; }
-  LinkMemory provide_memory(u64 size) override;
+  LinkMemory owner_memory(u64) override { return own_; }
+  LinkMemory client_memory(u64 size) override;
   std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
-  void drop_memory() override;
+  void release_ring_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override { read(receive_); }
   void read(Ring& ring);

@@ -4,7 +4,7 @@
 #include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/platform/platform.h"
 
-consteval Platform platform_at(u64 wrapper, u64 control_block) {
+consteval Platform make_platform(u64 wrapper, u64 control_block) {
   Platform platform;
   platform.base = wrapper;
   platform.size = chip::kWrapperSize;

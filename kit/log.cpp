@@ -54,10 +54,10 @@ void zlk_log_error(const char* what, u32 status) {
 
 void ZLKPanic(const char* message) { KSQ_abort("%s", message); }
 
-void zlk_assertion_failed(const char* file, u32 line, const char* condition, const char* more) {
+void zlk_assertion_failed(const char* file, u32 line, const char* condition, const char* details) {
   const ModuleName module(file);
-  if (more)
-    KSQ_abort("ASSERT: %s:%d: [%s]\nASSERT: %s", module.text, static_cast<int>(line), condition, more);
+  if (details)
+    KSQ_abort("ASSERT: %s:%d: [%s]\nASSERT: %s", module.text, static_cast<int>(line), condition, details);
   KSQ_abort("ASSERT: %s:%d: [%s]", module.text, static_cast<int>(line), condition);
 }
 

@@ -22,13 +22,13 @@ void zlk_log_error(const char* what, u32 status);  // logs a failed operation th
 
 [[noreturn]] void ZLKPanic(const char* message);
 [[noreturn, gnu::cold]] void zlk_assertion_failed(const char* file, u32 line, const char* condition,
-                                                  const char* more = nullptr);
+                                                  const char* details = nullptr);
 
 // Stops the image if the condition is false. Further arguments add details: ZLK_ASSERT(copy, "parents", "detach").
-#define ZLK_ASSERT(holds, condition, ...)                                             \
-  do {                                                                                \
-    if (!(holds)) [[unlikely]]                                                        \
-      zlk_assertion_failed(__FILE__, __LINE__, condition __VA_OPT__(, ) __VA_ARGS__); \
+#define ZLK_ASSERT(condition, text, ...)                                         \
+  do {                                                                           \
+    if (!(condition)) [[unlikely]]                                               \
+      zlk_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
 // Writes the bytes to the log as hexadecimal numbers, in lines of the kind kLogStart.

@@ -4,32 +4,32 @@
 
 struct LinkConversation::Step {
   // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
-  // on_request: in the same states, but only in links with LinkFlow::on_request.
-  enum ValidStates : u8 { only_given_state, while_open, on_request };
+  // while_open_if_client_controls: in the same states, but only in links with LinkFlow::controlled_by_client.
+  enum ValidStates : u8 { single_state, while_open, while_open_if_client_controls };
 
   LinkCommand command;
   State state;
   bool (LinkConversation::*handle)(LinkWord word);
-  ValidStates valid_states = only_given_state;
+  ValidStates valid_states = single_state;
 };
 
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
     {kLinkGo, waiting_for_go, &LinkConversation::begin_memory_setup},
-    {kLinkMemory, waiting_for_memory, &LinkConversation::use_memory},
+    {kLinkMemory, waiting_for_memory, &LinkConversation::handle_client_memory},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
-    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory},
-    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory},
+    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_owner_memory},
+    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_owner_memory},
     {kLinkOwnerReadRing, waiting_for_rings, &LinkConversation::handle_ring},
     {kLinkOwnerWriteRing, waiting_for_rings, &LinkConversation::handle_ring},
     {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring},
     {kLinkSetupComplete, waiting_for_owner, &LinkConversation::handle_setup_complete},
     {kLinkClientReady, waiting_for_client, &LinkConversation::handle_client_ready},
-    {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::on_request},
+    {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::while_open_if_client_controls},
     {kLinkStarted, waiting_for_started, &LinkConversation::handle_started, Step::while_open},
-    {kLinkStop, started, &LinkConversation::handle_stop, Step::on_request},
+    {kLinkStop, started, &LinkConversation::handle_stop, Step::while_open_if_client_controls},
     {kLinkStopped, waiting_for_stopped, &LinkConversation::handle_stopped},
-    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::on_request},
+    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::while_open_if_client_controls},
     {kLinkQuiesced, waiting_for_stopped, &LinkConversation::handle_stopped},
     {kLinkShutDown, started, &LinkConversation::handle_shut_down},
     {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done},
@@ -43,18 +43,18 @@ constexpr u64 kReadyValue = 8;
 
 LinkConversation::State LinkConversation::initial_state() const {
   switch (config.opening) {
-    case LinkOpening::awaits_ready: return waiting_for_ready;
-    case LinkOpening::sends_ready:
-    case LinkOpening::awaits_go: return waiting_for_go;
-    case LinkOpening::sends_go: return waiting_for_memory;
+    case LinkOpening::wait_for_ready: return waiting_for_ready;
+    case LinkOpening::send_ready:
+    case LinkOpening::wait_for_go: return waiting_for_go;
+    case LinkOpening::send_go: return waiting_for_memory;
   }
   return waiting_for_ready;
 }
 
 void LinkConversation::begin() {
   report_shutdown_and_reset();
-  if (config.opening == LinkOpening::sends_ready) send_word(link_word(kLinkReady, kReadyValue));
-  if (config.opening != LinkOpening::sends_go) return;
+  if (config.opening == LinkOpening::send_ready) send_word(link_word(kLinkReady, kReadyValue));
+  if (config.opening != LinkOpening::send_go) return;
   send_word(link_word(kLinkGo));
   if (config.is_owner()) begin_memory_setup({});
 }
@@ -70,7 +70,7 @@ void LinkConversation::reset_state() {
   announced_memory_ = preset_memory_;
   is_address_announced_ = reads_ = writes_ = false;
   state_ = initial_state();
-  drop_memory();
+  release_ring_memory();
 }
 
 // Returns whether the word begins a new connection. A memory size usually does, except while the client still waits for
@@ -78,10 +78,10 @@ void LinkConversation::reset_state() {
 // receive the size several times.
 bool LinkConversation::is_opening_word(LinkWord word) const {
   switch (config.opening) {
-    case LinkOpening::sends_ready: return false;
-    case LinkOpening::awaits_ready: return word.command == kLinkReady;
-    case LinkOpening::awaits_go: return word.command == kLinkGo;
-    case LinkOpening::sends_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
+    case LinkOpening::send_ready: return false;
+    case LinkOpening::wait_for_ready: return word.command == kLinkReady;
+    case LinkOpening::wait_for_go: return word.command == kLinkGo;
+    case LinkOpening::send_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
   }
   return false;
 }
@@ -91,9 +91,9 @@ bool LinkConversation::receive(LinkWord word) {
   for (const Step& step : kSteps) {
     if (step.command != word.command) continue;
     const bool is_in_place =
-        step.state == state_ ||
-        (is_open() && (step.valid_states == Step::while_open ||
-                       (step.valid_states == Step::on_request && config.flow == LinkFlow::on_request)));
+        step.state == state_ || (is_open() && (step.valid_states == Step::while_open ||
+                                               (step.valid_states == Step::while_open_if_client_controls &&
+                                                config.flow == LinkFlow::controlled_by_client)));
     return is_in_place && (this->*step.handle)(word);
   }
   return false;
@@ -107,18 +107,18 @@ bool LinkConversation::handle_ready(LinkWord word) {
 bool LinkConversation::begin_memory_setup(LinkWord) {
   state_ = waiting_for_memory;
   if (!config.is_owner()) return true;
-  const LinkMemory own = own_memory(config.rings.total());
+  const LinkMemory own = owner_memory(config.rings.total());
   if (!own.address) {
-    send_word(link_range(kLinkRequestMemory, config.rings.total()));
+    send_word(link_ring_word(kLinkRequestMemory, config.rings.total()));
     return true;
   }
-  send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kUnit));
+  send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kBytesPerUnit));
   send_word(link_word(kLinkMemoryAddress, own.address));
   lay_out_rings(own.bytes.subspan(own.offset), own.offset);
   return true;
 }
 
-bool LinkConversation::use_memory(LinkWord word) {
+bool LinkConversation::handle_client_memory(LinkWord word) {
   if (!config.is_owner() || !word.value) return false;
   const auto memory = map(word.value, config.rings.total());
   if (memory.size() < config.rings.total()) return false;
@@ -130,25 +130,25 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
   const struct {
     LinkCommand which;
     u32 size;
-  } rings[] = {{kLinkHistoryRing, config.rings.kept},
+  } rings[] = {{kLinkHistoryRing, config.rings.history},
                {kLinkOwnerReadRing, config.rings.reads},
                {kLinkOwnerWriteRing, config.rings.writes}};
   for (const auto& [which, size] : rings) {
     if (!size) continue;
     set_up_ring(which, memory.first(size), true);
-    send_word(link_range(which, size, offset));
+    send_word(link_ring_word(which, size, offset));
     memory = memory.subspan(size);
     offset += size;
   }
-  if (config.flow != LinkFlow::always) return open(waiting_for_start);
+  if (config.flow != LinkFlow::always_on) return open(waiting_for_start);
   state_ = waiting_for_client;
   send_word(link_word(kLinkSetupComplete));
 }
 
 bool LinkConversation::handle_memory_request(LinkWord word) {
-  const u64 size = word.ring_size * LinkWord::kUnit;
+  const u64 size = word.ring_size * LinkWord::kBytesPerUnit;
   if (config.is_owner() || !size) return false;
-  const LinkMemory memory = provide_memory(size);
+  const LinkMemory memory = client_memory(size);
   if (!memory.address) return false;
   memory_ = memory.bytes;
   state_ = waiting_for_rings;
@@ -157,10 +157,10 @@ bool LinkConversation::handle_memory_request(LinkWord word) {
 }
 
 // Size and address may arrive in either order.
-bool LinkConversation::handle_memory(LinkWord word) {
+bool LinkConversation::handle_owner_memory(LinkWord word) {
   if (config.is_owner()) return false;
   if (word.command == kLinkMemorySize) {
-    if (!announced_memory_.size) announced_memory_.size = word.value * LinkWord::kUnit;
+    if (!announced_memory_.size) announced_memory_.size = word.value * LinkWord::kBytesPerUnit;
   } else {
     if (!announced_memory_.address) announced_memory_.address = word.value;
     is_address_announced_ = true;
@@ -177,7 +177,8 @@ bool LinkConversation::handle_memory(LinkWord word) {
 }
 
 bool LinkConversation::handle_ring(LinkWord word) {
-  const u64 size = word.ring_size * LinkWord::kUnit, offset = word.ring_offset * LinkWord::kUnit;
+  const u64 size = word.ring_size * LinkWord::kBytesPerUnit,
+            offset = word.ring_offset * LinkWord::kBytesPerUnit;
   if (!size || offset > memory_.size() || size > memory_.size() - offset) return false;
   const LinkCommand which{static_cast<LinkCommand>(+word.command)};
   if (which == kLinkOwnerReadRing && std::exchange(writes_, true)) return false;
@@ -185,7 +186,7 @@ bool LinkConversation::handle_ring(LinkWord word) {
   set_up_ring(which, memory_.subspan(offset, size), false);
   if (!reads_ || !writes_) return true;
 
-  if (config.flow == LinkFlow::always) {
+  if (config.flow == LinkFlow::always_on) {
     state_ = waiting_for_owner;
     if (is_ready_) send_word(link_word(kLinkClientReady));
   } else {
@@ -255,10 +256,10 @@ void LinkConversation::shut_down() {
   if (state_ == started) send_word(link_word(kLinkShutDown));
 }
 
-bool LinkConversation::confirm_change(LinkActivity first, LinkCommand word, LinkActivity then) {
-  set_activity(first);
-  send_word(link_word(word));
-  set_activity(then);
+bool LinkConversation::confirm_change(LinkActivity during, LinkCommand answer, LinkActivity after) {
+  set_activity(during);
+  send_word(link_word(answer));
+  set_activity(after);
   return true;
 }
 
@@ -285,7 +286,7 @@ bool LinkConversation::handle_stop(LinkWord) {
 }
 
 bool LinkConversation::handle_quiesce(LinkWord) {
-  if (config.flow != LinkFlow::on_request) return false;
+  if (config.flow != LinkFlow::controlled_by_client) return false;
   state_ = waiting_for_start;
   return confirm_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
 }
@@ -299,7 +300,7 @@ bool LinkConversation::handle_stopped(LinkWord) {
 
 // Records that the other side wrote before its shutdown are still read.
 bool LinkConversation::handle_shut_down(LinkWord) {
-  if (config.flow != LinkFlow::by_turns) return false;
+  if (config.flow != LinkFlow::controlled_by_both) return false;
   read_ring();
   set_activity(LinkActivity::shutting_down);
   reset_state();
@@ -309,7 +310,7 @@ bool LinkConversation::handle_shut_down(LinkWord) {
 }
 
 bool LinkConversation::handle_shut_down_done(LinkWord) {
-  if (config.flow != LinkFlow::by_turns) return false;
+  if (config.flow != LinkFlow::controlled_by_both) return false;
   read_ring();
   reset_state();
   set_activity(LinkActivity::shut_down);
@@ -317,11 +318,11 @@ bool LinkConversation::handle_shut_down_done(LinkWord) {
 }
 
 bool LinkConversation::handle_ring_full(LinkWord word) {
-  if (config.flow != LinkFlow::by_turns) return false;
+  if (config.flow != LinkFlow::controlled_by_both) return false;
   read_ring();
-  LinkWord confirm_change = link_word(kLinkSpaceAvailable);
-  confirm_change.waits = +word.waits;
-  send_word(confirm_change);
+  LinkWord answer = link_word(kLinkSpaceAvailable);
+  answer.waits = +word.waits;
+  send_word(answer);
   return true;
 }
 

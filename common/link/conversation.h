@@ -30,30 +30,30 @@
 #include "common/link/link_word.h"
 
 enum class LinkOpening : u8 {
-  sends_ready,
-  awaits_ready,
-  awaits_go,  // waits for "go" without sending "ready"
-  sends_go,   // sends "go" without waiting for "ready"
+  send_ready,
+  wait_for_ready,
+  wait_for_go,  // waits for "go" without sending "ready"
+  send_go,      // sends "go" without waiting for "ready"
 };
 
 // The messages that both sides exchange once the rings exist.
 enum class LinkFlow : u8 {
-  by_turns,    // either side requests start, stop or shutdown, and the other side answers
-  on_request,  // the client requests start, stop or quiesce, in any order
-  always,      // packets flow as soon as the client is ready
+  controlled_by_both,    // either side requests start, stop or shutdown, and the other side answers
+  controlled_by_client,  // the client requests start, stop or quiesce, in any order
+  always_on,             // packets flow as soon as the client is ready
 };
 
 struct LinkConfig {
   // Sizes of the rings that the owner reads and writes, multiples of 64 bytes. While the client sleeps, the owner
-  // writes to the ring `kept`.
+  // writes to the ring `history`.
   struct Rings {
-    u32 kept = 0, reads = 0, writes = 0;
+    u32 history = 0, reads = 0, writes = 0;
 
-    constexpr u32 total() const { return kept + reads + writes; }
+    constexpr u32 total() const { return history + reads + writes; }
   };
 
-  LinkOpening opening = LinkOpening::sends_ready;
-  LinkFlow flow = LinkFlow::by_turns;
+  LinkOpening opening = LinkOpening::send_ready;
+  LinkFlow flow = LinkFlow::controlled_by_both;
   Rings rings = {};  // used by the owner, which lays out the rings
 
   constexpr bool is_owner() const { return rings.total(); }
@@ -101,11 +101,11 @@ class LinkConversation {
   void begin();  // starts the connection or restarts it; may be called at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void set_client_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
+  void set_client_ready();  // client: completes the setup; with LinkFlow::always_on, packets flow from now on
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
-  // Stops the packets. With kLinkQuiesce, which needs LinkFlow::on_request, the other side reports `quiesced` instead
-  // of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
+  // Stops the packets. With kLinkQuiesce, which needs LinkFlow::controlled_by_client, the other side reports `quiesced`
+  // instead of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
   void shut_down();  // makes both sides release the rings; may only be called while the link is started
 
@@ -121,12 +121,12 @@ class LinkConversation {
   virtual void send_word(LinkWord word) = 0;
 
   // Called on the owner: returns the owner's own memory for the rings. If there is none, the client has to provide it.
-  virtual LinkMemory own_memory(u64 /*size*/) { return {}; }
+  virtual LinkMemory owner_memory(u64 /*size*/) { return {}; }
   // Called on the client: returns memory for the rings of an owner that has none.
-  virtual LinkMemory provide_memory(u64 /*size*/) { return {}; }
+  virtual LinkMemory client_memory(u64 /*size*/) { return {}; }
   // Maps the other side's memory; empty: it cannot be used.
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
-  virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used
+  virtual void release_ring_memory() = 0;  // called after a shutdown, when the rings are no longer used
   // Sets memory that is known before the other side announces it.
   void set_peer_memory(u64 address, u64 size) { preset_memory_ = {address, size}; }
 
@@ -156,15 +156,15 @@ class LinkConversation {
   void open(State state);
   void start_packets();
   void set_activity(LinkActivity activity);
-  bool confirm_change(LinkActivity first, LinkCommand word, LinkActivity then);
+  bool confirm_change(LinkActivity during, LinkCommand answer, LinkActivity after);
   void request_stop(LinkCommand how);
 
   bool handle_ready(LinkWord);
   bool begin_memory_setup(LinkWord);
   void lay_out_rings(std::span<std::byte> memory, u64 offset);
-  bool use_memory(LinkWord word);
+  bool handle_client_memory(LinkWord word);
   bool handle_memory_request(LinkWord word);
-  bool handle_memory(LinkWord word);
+  bool handle_owner_memory(LinkWord word);
   bool handle_ring(LinkWord word);
   bool handle_setup_complete(LinkWord);
   bool handle_client_ready(LinkWord);

@@ -12,25 +12,23 @@ using enum LinkOpening;
 using enum LinkFlow;
 using Rings = std::map<LinkCommand, std::span<std::byte>>;
 
-constexpr LinkConfig::Rings kRings{.kept = 64, .reads = 512, .writes = 1024};
+constexpr LinkConfig::Rings kRings{.history = 64, .reads = 512, .writes = 1024};
 constexpr u64 kStart = 0x1000;  // address of the shared memory
 
 struct Side : LinkConversation {
   Side(const LinkConfig& config, std::vector<std::byte>& memory) : LinkConversation(config), memory(memory) {}
 
   void send_word(LinkWord word) override { sent.push_back(word); }
-  LinkMemory own_memory(u64) override {
+  LinkMemory owner_memory(u64) override {
     if (!has_memory) return {};
     return {kStart + own_offset, std::span(memory).subspan(own_offset), 1024};
   }
-  LinkMemory provide_memory(u64 size) override {
-    return {kStart + 512, std::span(memory).subspan(512, size)};
-  }
+  LinkMemory client_memory(u64 size) override { return {kStart + 512, std::span(memory).subspan(512, size)}; }
   std::span<std::byte> map(u64 address, u64 size) override {
     if (address < kStart || address - kStart + size > memory.size()) return {};
     return std::span(memory).subspan(address - kStart, size);
   }
-  void drop_memory() override { rings.clear(); }
+  void release_ring_memory() override { rings.clear(); }
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool) override { rings[which] = memory; }
   void read_ring() override { ++reads; }
   void on_opened() override { ++times_opened; }
@@ -53,12 +51,12 @@ struct Pair {
   }
   static LinkOpening opposite(LinkOpening opening) {
     switch (opening) {
-      case sends_ready: return awaits_ready;
-      case awaits_ready: return sends_ready;
-      case awaits_go: return sends_go;
-      case sends_go: return awaits_go;
+      case send_ready: return wait_for_ready;
+      case wait_for_ready: return send_ready;
+      case wait_for_go: return send_go;
+      case send_go: return wait_for_go;
     }
-    return sends_ready;
+    return send_ready;
   }
   static bool pass(Side& from, Side& to) {
     if (from.sent.empty()) return false;
@@ -74,7 +72,7 @@ struct Pair {
   void begin() {
     owner.begin();
     client.begin();
-    if (owner.config.flow == always) client.set_client_ready();
+    if (owner.config.flow == always_on) client.set_client_ready();
     exchange_words();
   }
 
@@ -89,8 +87,8 @@ bool are_equal(const Rings& left, const Rings& right) {
 }
 
 TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
-  for (const LinkOpening opening : {sends_ready, awaits_ready, awaits_go, sends_go})
-    for (const LinkFlow flow : {by_turns, on_request, always})
+  for (const LinkOpening opening : {send_ready, wait_for_ready, wait_for_go, send_go})
+    for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true}) {
         SCOPED_TRACE(testing::Message() << int(opening) << ' ' << int(flow) << ' ' << has_memory);
         Pair pair(opening, flow, has_memory);
@@ -119,25 +117,25 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
   const u64 place = u64{kStart};
   for (const Case& c : {
            Case{"display to host",
-                {awaits_ready, by_turns, host_rings},
+                {wait_for_ready, controlled_by_both, host_rings},
                 false,
                 {0x80'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000},
                 {0xA0'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
                  0x86'0000'0000'0000}},
            Case{"hub to host",
-                {sends_ready, on_request, host_rings},
+                {send_ready, controlled_by_client, host_rings},
                 false,
                 {0xA0'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000, 0xC2'0000'0000'0000},
                 {0x80'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
                  0x86'0000'0000'0000, 0xC3'0000'0000'0000}},
            Case{"hub to sensing",
-                {awaits_go, always, motion},
+                {wait_for_go, always_on, motion},
                 true,
                 {0xA0'0000'0000'0000, 0xA5'0000'0000'0000},
                 {0x8D'0000'0000'0400, 0x8E'0000'0000'0000 | place, 0x8A'0010'0008'CAFE, 0x8B'0018'0020'CAFE,
                  0x88'0000'0000'0000}},
            Case{"display to hub",
-                {awaits_ready, by_turns},
+                {wait_for_ready, controlled_by_both},
                 false,
                 {0x80'0000'0000'0008, 0x8D'0000'0000'0010, 0x8E'0000'0000'0000 | place, 0x8A'0000'0008'CAFE,
                  0x8B'0008'0008'CAFE, 0x86'0000'0000'0000},
@@ -157,7 +155,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
 
 TEST(Conversation, StopsAndStartsFromEitherSide) {
   for (const bool owner_stops : {false, true}) {
-    Pair pair(sends_ready, by_turns, false);
+    Pair pair(send_ready, controlled_by_both, false);
     pair.begin();
     Side& first = owner_stops ? pair.owner : pair.client;
     Side& other = owner_stops ? pair.client : pair.owner;
@@ -176,7 +174,7 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
 }
 
 TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
-  Pair pair(sends_ready, by_turns, false);
+  Pair pair(send_ready, controlled_by_both, false);
   pair.owner.begin();
   pair.client.begin();
   while (pair.client.state() != LinkConversation::waiting_for_started)
@@ -188,7 +186,7 @@ TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
 }
 
 TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
-  Pair pair(sends_ready, by_turns, false);
+  Pair pair(send_ready, controlled_by_both, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
   EXPECT_EQ(pair.client.state(), LinkConversation::waiting_for_started);
@@ -199,7 +197,7 @@ TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
 }
 
 TEST(Conversation, BeginsAgainAfterShutdown) {
-  Pair pair(awaits_ready, by_turns, false);
+  Pair pair(wait_for_ready, controlled_by_both, false);
   for (int round = 1; round < 4; ++round) {
     pair.begin();
     EXPECT_EQ(pair.owner.times_opened, round);
@@ -216,8 +214,8 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
 
 // The side that speaks first was restarted and has lost its state. The other side may be in any state.
 TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
-  for (const LinkOpening opening : {sends_ready, awaits_ready, awaits_go, sends_go})
-    for (const LinkFlow flow : {by_turns, on_request, always})
+  for (const LinkOpening opening : {send_ready, wait_for_ready, wait_for_go, send_go})
+    for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true})
         for (std::size_t words = 0; words < 12; ++words) {
           SCOPED_TRACE(testing::Message()
@@ -225,10 +223,10 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
           Pair pair(opening, flow, has_memory);
           pair.owner.begin();
           pair.client.begin();
-          if (flow == always) pair.client.set_client_ready();
+          if (flow == always_on) pair.client.set_client_ready();
           for (std::size_t passed = 0; passed < words; ++passed)
             Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
-          Side& first = opening == sends_ready || opening == sends_go ? pair.owner : pair.client;
+          Side& first = opening == send_ready || opening == send_go ? pair.owner : pair.client;
           first.sent.clear();
           (&first == &pair.owner ? pair.client : pair.owner).sent.clear();
           first.begin();
@@ -243,7 +241,7 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
 }
 
 TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
-  Pair pair(sends_ready, on_request, true);
+  Pair pair(send_ready, controlled_by_client, true);
   pair.begin();
   pair.owner.own_offset = 512;
   pair.begin();
@@ -252,8 +250,8 @@ TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
 }
 
 TEST(Conversation, StartsAgainRightAfterAStop) {
-  for (const LinkFlow flow : {by_turns, on_request}) {
-    Pair pair(sends_ready, flow, false);
+  for (const LinkFlow flow : {controlled_by_both, controlled_by_client}) {
+    Pair pair(send_ready, flow, false);
     pair.begin();
     EXPECT_FALSE(pair.client.stop());
     pair.client.start();
@@ -266,7 +264,7 @@ TEST(Conversation, StartsAgainRightAfterAStop) {
 // The client announces itself twice before the owner starts. The owner answers each announcement, so the client
 // receives the memory's address twice.
 TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
-  Pair pair(awaits_go, always, true);
+  Pair pair(wait_for_go, always_on, true);
   pair.client.begin();
   pair.client.begin();
   pair.client.set_client_ready();
@@ -280,7 +278,7 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
 }
 
 TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
-  Pair pair(sends_ready, by_turns, false);
+  Pair pair(send_ready, controlled_by_both, false);
   pair.begin();
   LinkWord full = link_word(kLinkRingFull, 100);
   full.waits = 1;
@@ -291,8 +289,8 @@ TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
 }
 
 TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
-  for (const LinkFlow flow : {by_turns, on_request, always}) {
-    Pair pair(sends_ready, flow, false);
+  for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on}) {
+    Pair pair(send_ready, flow, false);
     const auto try_all = [&](Side& side) {
       const std::size_t sent = side.sent.size();
       const auto state = side.state();
@@ -320,20 +318,20 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
 
 TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
-  Side client({sends_go, always}, memory);
+  Side client({send_go, always_on}, memory);
   client.begin();
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 64, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
   // The first size is larger than the memory that can be mapped. The client then discards both the size and the
   // address, so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
-  EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
+  EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kBytesPerUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 64, 1024)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 1088, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 64, 1024)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 1088, 0)));
   EXPECT_TRUE(client.rings.empty());
-  EXPECT_TRUE(client.receive(link_range(kLinkOwnerReadRing, 1024, 0)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 512, 0))) << "twice";
+  EXPECT_TRUE(client.receive(link_ring_word(kLinkOwnerReadRing, 1024, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 512, 0))) << "twice";
   EXPECT_EQ(client.rings.size(), 1u);
 }
 }  // namespace

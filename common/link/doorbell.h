@@ -9,7 +9,7 @@ class RingDoorbell {
   static constexpr u16 kNever = 0xFFFF;
 
   struct Reasons {
-    bool new_records, fills_up;
+    bool new_records, nearly_full;
   };
 
   constexpr explicit RingDoorbell(u32 threshold = 0) : threshold_(threshold) {}
@@ -24,8 +24,8 @@ class RingDoorbell {
     }
     const bool was_above = is_above_;
     is_above_ = threshold_ && write.used() > threshold_;
-    reasons.fills_up = is_above_ && !was_above;
-    if (reasons.new_records || reasons.fills_up) unannounced_ = 0;
+    reasons.nearly_full = is_above_ && !was_above;
+    if (reasons.new_records || reasons.nearly_full) unannounced_ = 0;
     return reasons;
   }
 

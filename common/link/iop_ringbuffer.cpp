@@ -83,13 +83,13 @@ void clear_last_granule(std::byte* end, u32 granule) {
 }
 
 void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const RecordHeader& header,
-                  std::span<const RingPart> parts) {
+                  std::span<const PayloadPart> parts) {
   std::byte* const start = ring.base + ring.data + position;
   // Clears the record's last granule first, because the parts may fill only some of its bytes.
   clear_last_granule(start + size, ring.geometry.granule);
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;
-  for (const RingPart part : parts) {
+  for (const PayloadPart part : parts) {
     if (!part.empty()) std::memcpy(to, part.data(), part.size());
     to += part.size();
   }
@@ -136,20 +136,20 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
   barrier(*ring);
 }
 
-RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts, u32 interface,
+RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const PayloadPart> parts, u32 interface,
                                 u32 flags, u32 tag) {
-  if (!ring || !ring->base || parts.size() > kMaxParts) return RingStatus::refused;
+  if (!ring || !ring->base || parts.size() > kMaxParts) return RingStatus::invalid_argument;
   u64 length = 0;
-  for (const RingPart part : parts) {
-    if (part.size() > kMaxPartSize) return RingStatus::refused;
+  for (const PayloadPart part : parts) {
+    if (part.size() > kMaxPartSize) return RingStatus::invalid_argument;
     length += part.size();
   }
-  if (!length) return RingStatus::refused;
+  if (!length) return RingStatus::invalid_argument;
 
   const RingState at = read_ring_state(*ring);
   if (!check(*ring, at.size != 0 && at.size <= ring->data_size, 566) ||
       !check(*ring, at.read < at.size, 567) || !check(*ring, at.write < at.size, 568))
-    return RingStatus::broken;
+    return RingStatus::corrupted;
   const u64 size = round_up(length + kHeaderSize, ring->geometry.granule);
   const auto [status, position] = find_write_position(at, size);
   if (status != RingStatus::written) return status;

@@ -18,10 +18,11 @@
 
 #include "common/types.h"
 
-using RingPart = std::span<const std::byte>;  // a part of a record's payload
+using PayloadPart = std::span<const std::byte>;  // a part of a record's payload
 
 struct RingRecord {
-  RingPart payload;  // points into the ring until the record is released; the other side may still change it
+  // Points into the ring until the record is released. The other side may still change it.
+  PayloadPart payload;
   u32 interface;     // the interface that the record belongs to
   u32 flags;
   u32 tag;
@@ -44,9 +45,9 @@ struct RingWrite {
 enum class RingStatus : u8 {
   written,
   no_space,
-  too_large,  // does not even fit into the empty ring
-  refused,    // too many or too long parts, an empty record, or no ring
-  broken,     // the other side has corrupted the ring
+  too_large,         // does not even fit into the empty ring
+  invalid_argument,  // too many or too long parts, an empty record, or no ring
+  corrupted,         // the other side has corrupted the ring
 };
 
 // Operations that depend on the memory and on the processors that share it. Offsets count from the start of the ring's
@@ -101,7 +102,7 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
                          RingLayout layout = kTagFirst, RingGeometry geometry = {});
 
 // Writes one record whose payload consists of the parts.
-[[nodiscard]] RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts,
+[[nodiscard]] RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const PayloadPart> parts,
                                               u32 interface, u32 flags, u32 tag = kHubTag);
 
 // Returns the next record, if there is one. iop_ringbuffer_release() returns the space of all records read so far to

@@ -54,7 +54,7 @@ struct Ring {
 
   RingStatus write(const Payload& payload, u32 flags = 0) {
     const std::size_t half = payload.size() / 2;
-    const RingPart parts[] = {RingPart(payload).first(half), {}, RingPart(payload).subspan(half)};
+    const PayloadPart parts[] = {PayloadPart(payload).first(half), {}, PayloadPart(payload).subspan(half)};
     return iop_ringbuffer_write(&writer, parts, 0x481, flags);
   }
   std::optional<Payload> read() {
@@ -177,14 +177,14 @@ TEST(Ring, DistinguishesTooLargeRecordsFromMissingRoom) {
 TEST(Ring, RefusesInvalidRecords) {
   Ring ring(16 << 10);
   const Payload byte(1), huge((4 << 20) + 1);
-  const std::vector<RingPart> seventeen(17, byte), sixteen(16, byte);
-  const RingPart too_long[] = {huge};
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, seventeen, 0, 0), RingStatus::refused);
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, too_long, 0, 0), RingStatus::refused);
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, {}, 0, 0), RingStatus::refused);
+  const std::vector<PayloadPart> seventeen(17, byte), sixteen(16, byte);
+  const PayloadPart too_long[] = {huge};
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, seventeen, 0, 0), RingStatus::invalid_argument);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, too_long, 0, 0), RingStatus::invalid_argument);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, {}, 0, 0), RingStatus::invalid_argument);
   EXPECT_EQ(iop_ringbuffer_write(&ring.writer, sixteen, 0, 0), RingStatus::written);
   iop_ringbuffer none;
-  EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingStatus::refused);
+  EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingStatus::invalid_argument);
 }
 
 TEST(Ring, ReportsWhichRuleTheOtherSideViolates) {
@@ -276,8 +276,8 @@ struct Rings {
     std::string rings;
     for (const u32 flag : flags) {
       EXPECT_EQ(ring.write(Payload(48), flag), RingStatus::written);
-      const auto [new_records, fills_up] = bell.on_record_written(ring.writer.last);
-      rings += fills_up ? 'f' : new_records ? 'n' : '-';
+      const auto [new_records, nearly_full] = bell.on_record_written(ring.writer.last);
+      rings += nearly_full ? 'f' : new_records ? 'n' : '-';
       while (reads && ring.read()) ring.release();
     }
     return rings;

@@ -41,10 +41,10 @@ enum LinkCommand : u32 {
 
 // kLinkNewRecords is usually sent only for the first record in an empty ring, and possibly before kLinkStarted. So the
 // reader has to read until the ring is empty, also when the link starts.
-enum LinkReason : u32 { kLinkNewRecords = 0, kLinkRingFillsUp = 2 };
+enum LinkReason : u32 { kLinkNewRecords = 0, kLinkRingNearlyFull = 2 };
 
 union LinkWord {
-  static constexpr u64 kUnit = 64;  // unit of sizes and offsets, in bytes
+  static constexpr u64 kBytesPerUnit = 64;  // unit of sizes and offsets, in bytes
   static constexpr u64 kTag = 0xCAFE;
 
   u64 word = 0;
@@ -64,8 +64,9 @@ union LinkWord {
 constexpr LinkWord link_word(LinkCommand command, u64 value = 0) {
   return {.word = (value & decltype(LinkWord::value)::mask) | u64{command} << 48};
 }
-constexpr LinkWord link_range(LinkCommand command, u64 size, u64 offset = 0) {
-  return link_word(command, LinkWord::kTag | size / LinkWord::kUnit << 16 | offset / LinkWord::kUnit << 32);
+constexpr LinkWord link_ring_word(LinkCommand command, u64 size, u64 offset = 0) {
+  return link_word(command, LinkWord::kTag | size / LinkWord::kBytesPerUnit << 16 |
+                                offset / LinkWord::kBytesPerUnit << 32);
 }
 
 const char* link_command_name(u64 command);  // returns the command's name for logs

@@ -23,8 +23,8 @@ struct [[gnu::packed]] TransportHeader {
 static_assert(sizeof(TransportHeader) == 16);
 
 enum class PacketVersion : u8 {
-  hub = 2,       // the always-on processor and its peers
-  display3 = 3,  // like `display`, with other buffer descriptors
+  hub = 2,         // the always-on processor and its peers
+  display_v3 = 3,  // like `display`, with other buffer descriptors
   display = 4,
 };
 

@@ -46,32 +46,32 @@ u32 SmdRing::for_each_contiguous_part(u32 at, u32 size, Visit visit) {
   return (at + size) % capacity();
 }
 
-u32 SmdRing::put(u32 at, Part bytes) {
+u32 SmdRing::copy_in(u32 at, MessagePart bytes) {
   return for_each_contiguous_part(at, static_cast<u32>(bytes.size()), [&](u32 place, u32 done, u32 size) {
     std::memcpy(&memory_[place], &bytes[done], size);
   });
 }
 
-u32 SmdRing::get(u32 at, std::span<std::byte> to) {
+u32 SmdRing::copy_out(u32 at, std::span<std::byte> to) {
   return for_each_contiguous_part(at, static_cast<u32>(to.size()), [&](u32 place, u32 done, u32 size) {
     std::memcpy(&to[done], &memory_[place], size);
   });
 }
 
-bool SmdRing::write(std::span<const Part> parts) {
+bool SmdRing::write(std::span<const MessagePart> parts) {
   constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
   u32 message = 0;
-  for (const Part part : parts) message += static_cast<u32>(part.size());
+  for (const MessagePart part : parts) message += static_cast<u32>(part.size());
   const u32 size = padded_size(sizeof(FrameHeader) + message), start = header().write;
   acquire(kReadIndex, kCacheLineSize);
   const u32 end = load(header().read);
   if (std::max(start, end) >= capacity() || capacity() - 1 - used(end, start) < size) return false;
 
   const FrameHeader head{kFrameMagic, size - static_cast<u32>(sizeof(FrameHeader))};
-  u32 at = put(start, std::as_bytes(std::span(&head, 1)));
-  for (const Part part : parts) at = put(at, part);
+  u32 at = copy_in(start, std::as_bytes(std::span(&head, 1)));
+  for (const MessagePart part : parts) at = copy_in(at, part);
   constexpr std::byte kPadding[kCacheLineSize] = {};
-  at = put(at, std::span(kPadding).first(size - sizeof head - message));
+  at = copy_in(at, std::span(kPadding).first(size - sizeof head - message));
   for_each_contiguous_part(start, size, [this](u32 place, u32, u32 length) { release(place, length); });
 
   __atomic_store_n(&header().write, at, __ATOMIC_SEQ_CST);
@@ -91,11 +91,11 @@ SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
   for_each_contiguous_part(start, used, [this](u32 place, u32, u32 length) { acquire(place, length); });
 
   FrameHeader head;
-  const u32 at = get(start, std::as_writable_bytes(std::span(&head, 1)));
+  const u32 at = copy_out(start, std::as_writable_bytes(std::span(&head, 1)));
   if (head.magic != kFrameMagic) return {Frame::invalid_magic, head.magic};
   if (!head.length) return {Frame::empty};
   if (head.length > to.size() || head.length > used - sizeof head) return {Frame::too_long, head.length};
-  const u32 next = get(at, to.first(head.length));
+  const u32 next = copy_out(at, to.first(head.length));
   __atomic_store_n(&header().read, next, __ATOMIC_SEQ_CST);
   release(kReadIndex, kCacheLineSize);
   return {Frame::complete, head.length, to.first(head.length)};

@@ -8,12 +8,12 @@
 class SmdRing {
  public:
   static constexpr u32 kCacheLineSize = 64;  // size of a cache line
-  using Part = std::span<const std::byte>;
+  using MessagePart = std::span<const std::byte>;
 
   void begin(std::span<std::byte> memory, bool initialize);
 
   // Writes one message that consists of the parts. Returns false if there is no space for it.
-  [[nodiscard]] bool write(std::span<const Part> parts);
+  [[nodiscard]] bool write(std::span<const MessagePart> parts);
 
   struct Frame {
     enum State { none, complete, invalid_index, invalid_magic, empty, too_long } state;
@@ -39,8 +39,8 @@ class SmdRing {
   Header& header() const { return *reinterpret_cast<Header*>(memory_.data()); }
   u32 capacity() const;
   u32 used(u32 read, u32 write) const { return write >= read ? write - read : write + capacity() - read; }
-  u32 put(u32 at, Part bytes);
-  u32 get(u32 at, std::span<std::byte> to);
+  u32 copy_in(u32 at, MessagePart bytes);
+  u32 copy_out(u32 at, std::span<std::byte> to);
   template <typename Visit>
   u32 for_each_contiguous_part(u32 at, u32 size, Visit visit);
 

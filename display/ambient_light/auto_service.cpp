@@ -91,7 +91,7 @@ IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) 
 }
 
 Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
-  ltq_log(kLtqEvents, "%s called for key: %s", __func__, key_text(key));
+  ltq_log(kLtqEvents, "%s called for key: %s", __func__, key_to_text(key));
   const LockGuard lock(lock_);
   if (key.isEqualTo(ZLKString("CurrentBrightness")))
     return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(display_nits() * 65536)));
@@ -183,4 +183,4 @@ constinit LTQAutoService auto_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_auto_driver =
-    static_service(auto_service, ServiceId::ltq_auto, "ltqauto-service", ServiceId::ltq_root);
+    make_static_driver(auto_service, ServiceId::ltq_auto, "ltqauto-service", ServiceId::ltq_root);

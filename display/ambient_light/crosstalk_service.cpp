@@ -149,4 +149,4 @@ constinit LTQXTalkService crosstalk_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_crosstalk_driver =
-    static_service(crosstalk_service, ServiceId::ltq_crosstalk, "ltqxtalk-service", ServiceId::ltq_root);
+    make_static_driver(crosstalk_service, ServiceId::ltq_crosstalk, "ltqxtalk-service", ServiceId::ltq_root);

@@ -35,5 +35,5 @@ constexpr Property kClientProperties[] = {{"endpoint", ServiceId::ltq_endpoint}}
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord ltq_host_client_driver = static_service(
+ZLKDriverRecord ltq_host_client_driver = make_static_driver(
     client, ServiceId::ltq_root_client, "ltqrootservice-zorc", ServiceId::ltq_root, kClientProperties);

@@ -56,17 +56,17 @@ void LTQRootService::remove_always_on_client(const LTQBEVServiceEPClient& client
 }
 
 Ref<ZLKObject> LTQRootService::getProperty(const ZLKObject& key, const ZLKService* requester) const {
-  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_text(key));
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_to_text(key));
   const auto all = peers();
   for (const auto& peer : *all)
     if (auto value = static_cast<LTQService&>(*peer).copyLTQProperty(key)) return value;
   ltq_log(kLtqCalls, "%s: property returned NULL from peer services for key: %s, calling super", __func__,
-          key_text(key));
+          key_to_text(key));
   return LTQService::getProperty(key, requester);
 }
 
 IoStatus LTQRootService::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
-  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_text(*key));
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_to_text(*key));
   IoStatus status = IoStatus::ok;
   const auto all = peers();
   for (const auto& peer : *all) {
@@ -209,4 +209,4 @@ constinit LTQRootService root_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_root_driver =
-    static_service(root_service, ServiceId::ltq_root, "ltqroot-service", ServiceId::platform_expert);
+    make_static_driver(root_service, ServiceId::ltq_root, "ltqroot-service", ServiceId::platform_expert);

@@ -12,11 +12,11 @@ Ref<ZLKObject> LTQService::handleCommand(LTQ::CommandType command, LTQ::RawData)
 }
 
 Ref<ZLKObject> LTQService::copyLTQProperty(const ZLKObject& key) {
-  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), key_text(key));
+  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), key_to_text(key));
   return nullptr;
 }
 
-const char* key_text(const ZLKObject& key) {
+const char* key_to_text(const ZLKObject& key) {
   const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
   return text ? text->getCStringNoCopy() : "?";
 }

@@ -25,7 +25,7 @@ class LTQService : public ZLKService {
   virtual Ref<ZLKObject> copyLTQProperty(const ZLKObject& key);
 };
 
-const char* key_text(const ZLKObject& key);  // returns the key as text for log messages
+const char* key_to_text(const ZLKObject& key);  // returns the key as text for log messages
 
 void log_malformed_payload(std::size_t expected, std::size_t received);
 // Returns the payload as a record, or nothing if the payload has a different size.

@@ -77,7 +77,7 @@ bool PYXAVController::start(ZLKService* provider) {
   setPropertyByName("SupportsDSC", zlk_boolean(supportsDSC()));
   if (!PYXAVEPClient::createStaticClient(*this, make<PYXAVControllerEPClient>(), "pyxav-controller-zorc",
                                          "pyxav-controller-ep", getUnit())) {
-    AV_LOG(kAvFailures, "start", "not started");
+    AV_LOG(kAvError, "start", "not started");
     return false;
   }
   registerService();
@@ -117,12 +117,12 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
 bool PYXAVController::openAuxiliaryProviders() {
   audio_ = createAudioLinkDelegate();
   if (!audio_) {
-    AV_LOG(kAvSteps, "start", "No audio link delegate configured.");
+    AV_LOG(kAvInfo, "start", "No audio link delegate configured.");
     return true;
   }
   const IoStatus status = audio_->initialize();
   if (status != IoStatus::ok)
-    AV_LOG(kAvFailures, "start", "failed to initialize audio link delegate: ret=0x%08x",
+    AV_LOG(kAvError, "start", "failed to initialize audio link delegate: ret=0x%08x",
            static_cast<u32>(status));
   return status == IoStatus::ok;
 }
@@ -153,11 +153,11 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     ++adding_;
     const auto add = [&] {
       if (hasDevice(*device)) {
-        AV_LOG(kAvFailures, "addDevice", "already added");
+        AV_LOG(kAvError, "addDevice", "already added");
         return false;
       }
       if (!device->init(nullptr) || !device->attach(*this)) {
-        AV_LOG(kAvFailures, "addDevice", "failed attaching");
+        AV_LOG(kAvError, "addDevice", "failed attaching");
         return false;
       }
       char name[24];
@@ -166,7 +166,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
       AV_DETAIL(kAvLifecycle, "addDevice", "starting device");
       if (!device->start(this)) {
         device->detach(*this);
-        AV_LOG(kAvFailures, "addDevice", "not started");
+        AV_LOG(kAvError, "addDevice", "not started");
         notifyDeviceStartFailed(*device);
         return false;
       }
@@ -176,7 +176,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     };
     const bool is_started = add();
     if (--adding_ == 0) ZLKWorkloop::wakeup(&adding_);
-    if (is_started) AV_LOG(kAvFailures, "addDevice", "bool ret=%d", is_started);
+    if (is_started) AV_LOG(kAvError, "addDevice", "bool ret=%d", is_started);
     AV_DETAIL(kAvLifecycle, "addDeviceGated", "power=%d device=%p attached=%d started=%d", 0,
               static_cast<void*>(device.get()), device->getProvider().get() == this, is_started);
     return is_started;

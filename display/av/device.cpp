@@ -118,15 +118,15 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
 }
 
 IoStatus PYXAVDevice::startLink(LinkRecord& link) {
-  return run("startLinkGated", link, kAvLinkStarts, kAvStartLink,
+  return run("startLinkGated", link, kAvLinkStarting, kAvStartLink,
              [this](LinkRecord& link) { return controller_->startLink(*this, link); });
 }
 IoStatus PYXAVDevice::updateLink(LinkRecord& link) {
-  return run("updateLinkGated", link, kAvLinkUpdates, kAvUpdateLink,
+  return run("updateLinkGated", link, kAvLinkUpdating, kAvUpdateLink,
              [this](LinkRecord& link) { return controller_->updateLink(*this, link); });
 }
 IoStatus PYXAVDevice::stopLink(LinkRecord& link) {
-  return run("stopLinkGated", link, kAvLinkStops, kAvStopLink,
+  return run("stopLinkGated", link, kAvLinkStopping, kAvStopLink,
              [this](LinkRecord& link) { return controller_->stopLink(*this, link); });
 }
 IoStatus PYXAVDevice::didStartLink(LinkRecord& link) {
@@ -152,7 +152,7 @@ IoStatus PYXAVDevice::readEDIDBlock(u32 index, Ref<ZLKData>& data) {
 
 InfoFrame* PYXAVDevice::info_frame_slot(u32 type) {
   const u32 index = type - InfoFrame::kFirstType;
-  return index < InfoFrame::kTypes ? &frames_[index] : nullptr;
+  return index < InfoFrame::kTypeCount ? &frames_[index] : nullptr;
 }
 IoStatus PYXAVDevice::setInfoFrame(const InfoFrame& frame) {
   return getWorkloop()->runAction([&] {

@@ -93,5 +93,5 @@ class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterS
   Ref<PYXAVEventLog> event_log_;
   Callback callback_;
   // The active info frame of each type; protected by the gate of the device's workloop.
-  std::array<InfoFrame, InfoFrame::kTypes> frames_{};
+  std::array<InfoFrame, InfoFrame::kTypeCount> frames_{};
 };

@@ -26,7 +26,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     PYXAVEPClient::handleNotification(session, event);
     if (event == SessionEvent::connected || event == SessionEvent::will_disconnect)
-      post_to_gate([this, event] {
+      schedule_in_gate([this, event] {
         has_host_ = event == SessionEvent::connected;
         if (has_host_) ZLKWorkloop::wakeup(&has_host_, true);
       });
@@ -57,7 +57,7 @@ bool VelkoPYXAVPowerController::start(ZLKService* provider) {
 void VelkoPYXAVPowerController::registerSMCNotifications() {
   management_controller_.watch([this] {
     const auto found = management_controller_.get();
-    AV_LOG(kAvSteps, "registerSMCNotifications", "[%s:%p] SMC service found Notification: Publish [%s:%p] ",
+    AV_LOG(kAvInfo, "registerSMCNotifications", "[%s:%p] SMC service found Notification: Publish [%s:%p] ",
            class_name(), static_cast<void*>(this), found ? found->class_name() : "",
            static_cast<void*>(found.get()));
     zlk_log(kLogStart, "Registering power service");

@@ -29,7 +29,7 @@ void SharedService::close(ZLKService& client) {
 }
 
 void SharedService::message(u32 type, u64 argument, ZLKService& sender) {
-  const bool loses_provider = type == kProviderTerminates && getProvider().get() == &sender;
+  const bool loses_provider = type == kProviderTerminating && getProvider().get() == &sender;
   if (loses_provider && !(state() & kInactive))
     end();
   else
@@ -47,6 +47,6 @@ void SharedService::end() {
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();
     notify(ZLKServiceNotification::terminated, *this);
-    send_to_all(kClients, kProviderTerminates, 0);
+    send_to_all(kClients, kProviderTerminating, 0);
   });
 }

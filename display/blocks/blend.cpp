@@ -52,14 +52,14 @@ void UPBlock_Blend_v1::mark_all_registers_dirty() {
 void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(BackgroundColour{0}, 4 * i);
   stream.write(BlendControl{0});
-  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i) stream.write(BlendInput{kInputDefaults | i}, 4 * i);
+  for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i) stream.write(BlendInput{kInputDefaults | i}, 4 * i);
   colour_changed_ = needs_full_program = true;
 }
 
 bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
   if (needs_curve_) return false;
   u32 active = 0;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!layer_is_shown(region.request, i)) continue;
     ++active;
     const PixelFormatDescriptor* const format =
@@ -85,13 +85,13 @@ void UPBlock_Blend_v1::set_curve_scale(float scale) {
 void UPBlock_Blend_v1::program_curve() {
   colour_changed_ = true;
   if (has_curve()) {
-    if (program_curve_lut(*curve_, stream, StageCurve::blender, kDegammaLayout, curve_scale_)) return;
+    if (program_curve_lut(*curve_, stream, CurveStage::blender, kDegammaLayout, curve_scale_)) return;
     log_error("%s: failed to set dst curve\n", "program_degamma");
   }
   program_lut(stream, srgb_decode, kDegammaLayout);
 }
 
-u32 UPBlock_Blend_v1::background_signal(u32 component) const {
+u32 UPBlock_Blend_v1::encode_background_component(u32 component) const {
   if (!has_curve()) return component * 0x1'0101;
   const double signal = source_signal(*curve_, srgb_decode(component / 255.0), curve_scale_);
   return static_cast<u32>(std::clamp(signal, 0.0, 1.0) * 0xFF'FFFF + 0.5);
@@ -103,7 +103,7 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
   if (crossbar.colour) set_default_colour(*crossbar.colour);
   if (std::exchange(colour_changed_, false))
     for (u32 i = 0; i < 3; ++i)
-      stream.write(BackgroundColour{background_signal(colour_ >> 8 * i & 0xFF)}, 4 * i);
+      stream.write(BackgroundColour{encode_background_component(colour_ >> 8 * i & 0xFF)}, 4 * i);
 
   const bool is_passthrough = crossbar.is_passthrough();
   const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {
@@ -111,7 +111,7 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
   BlendSettings mixture{.control = (is_bypassed ? kBypassBit : 0) | (is_passthrough ? 0 : kDecodeBit)};
-  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
+  for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i)
     mixture.inputs[i] = kInputDefaults | i | input_mode(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;
   if (!is_new && !needs_full_program) return;

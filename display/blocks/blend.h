@@ -31,13 +31,13 @@ class UPBlock_Blend_v1 final : public UPBlock {
  private:
   struct BlendSettings {
     u32 control = 0;
-    std::array<u32, LayerCrossbar::kPlanes> inputs{};
+    std::array<u32, LayerCrossbar::kPlaneCount> inputs{};
     bool operator==(const BlendSettings&) const = default;
   };
 
   bool has_curve() const { return curve_ && curve_->is_active; }
   void program_curve();
-  u32 background_signal(u32 component) const;  // signal of one component of the background colour
+  u32 encode_background_component(u32 component) const;  // signal of one component of the background colour
 
   BlendSettings mixture_;  // the last mixture that was written
   u32 colour_ = 0;

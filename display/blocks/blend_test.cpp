@@ -61,7 +61,7 @@ TEST_F(BlendBlock, SelectsTheAlphaBlendingModeOfEachLayer) {
 }
 
 TEST_F(BlendBlock, KeepsTheBackgroundUntilASwapChangesIt) {
-  request->swap.enabled = kSwapHasColour;
+  request->swap.enabled = kSwapHasBackgroundColour;
   request->swap.colour = 0x80'0000;
   program({});
   EXPECT_EQ(at(kRed), 0x80'8080u);
@@ -95,7 +95,7 @@ TEST_F(BlendBlock, UsesSrgbUnlessAnotherCurveIsActive) {
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.source = {&square}};
   block.set_curve_object(&state);
-  request->swap.enabled = kSwapHasColour;
+  request->swap.enabled = kSwapHasBackgroundColour;
   request->swap.colour = 0xFF'0000 & 0xBC'0000;  // red with the sRGB value 0xBC, which is half of the light
   const auto expect = [&](bool is_active, u32 half, u32 red) {
     state.is_active = is_active;

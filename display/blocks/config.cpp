@@ -8,17 +8,17 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kCapturedRegisterOffsets[UPBlock_Config::kCapturedRegisters] = {
+constexpr u32 kCapturedRegisterOffsets[UPBlock_Config::kCapturedRegisterCount] = {
     0x46040, 0x46198, 0x46090, 0x46044, 0x46048, 0x4604C, 0x46050, 0x46054, 0x46058, 0x46094,
     0x46098, 0x4609C, 0x460A0, 0x460A4, 0x460A8, 0x460AC, 0x460B0, 0x461D0, 0x46074, 0x46078,
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
-constexpr u32 kWrittenWithFrameCount =
+constexpr u32 kDeferredRegisterCount =
     2;  // the first registers are written by the next frame instead of at power-on
 constexpr u32 kFirstIndex = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
 
 using Start = WordRegister<0>;
-using ProcessedSize = PairRegister<0x4603C>;  // width and height
+using ProcessedSize = HalfwordPairRegister<0x4603C>;  // width and height
 constexpr u32 kSizeAfterReset = 0x20'0020;
 using HoldControl = WordRegister<0x46130>;
 using Status = WordRegister<0x46134>;
@@ -43,7 +43,7 @@ bool UPBlock_Config::did_boot() {
             .trigger_mask = gxv_boot_arg("gxv_trgr", 0),
             .analyser_profile = gxv_boot_arg("gxv_ocla_profile", 0)};
   read_register_trace();
-  for (u32 i = 0; i < kCapturedRegisters; ++i)
+  for (u32 i = 0; i < kCapturedRegisterCount; ++i)
     captured_[i] = stream.read<Start>(kCapturedRegisterOffsets[i]).word;
   captured_[kFirstIndex] &= ~3u;
   captured_[kLatencyControlIndex] |= 1;
@@ -76,8 +76,8 @@ void UPBlock_Config::read_register_trace() {
 bool UPBlock_Config::did_power_on() {
   mark_all_registers_dirty();
   program_active_size();
-  restore_registers(17, kCapturedRegisters);
-  restore_registers(kWrittenWithFrameCount, 17);
+  restore_registers(17, kCapturedRegisterCount);
+  restore_registers(kDeferredRegisterCount, 17);
   if (debug_.stops_on_underrun) stream.write(Stop{kUnderrun});
   if (debug_.stopping_interrupts) {
     stream.write(Stop{kInterrupts});
@@ -98,7 +98,7 @@ void UPBlock_Config::restore_registers(u32 first, u32 last) {
 
 GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   if (std::exchange(needs_captured_, false)) {
-    restore_registers(0, kWrittenWithFrameCount);
+    restore_registers(0, kDeferredRegisterCount);
     program_active_size();
   }
   if (std::exchange(settings_changed, false))
@@ -108,7 +108,7 @@ GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
 }
 
 GXVStatus UPBlock_Config::program_active_region(const ActiveRegion& region) {
-  const auto pair = [](auto high, auto low) { return PairRegister<0>(high, low).word; };
+  const auto pair = [](auto high, auto low) { return HalfwordPairRegister<0>(high, low).word; };
   const Rectangle &margin = region.margin, &aligned = region.aligned;
   const u32 words[] = {pair(margin.x, margin.y), pair(margin.width, margin.height),
                        pair(aligned.x, aligned.y), pair(aligned.width, aligned.height)};
@@ -137,7 +137,7 @@ void UPBlock_Config::trace_interrupt() const {
 
 // The tunables (tunables.cpp) write the same value to register 0x46040 for every panel. So this function need not read
 // the register.
-bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
+bool UPBlock_Config::default_bit9() const { return kRegister46040Value >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {
   if (width == width_ && height == height_) return;

@@ -7,7 +7,7 @@ namespace GXV {
 
 class UPBlock_Config final : public UPBlock {
  public:
-  static constexpr u32 kCapturedRegisters = 40;
+  static constexpr u32 kCapturedRegisterCount = 40;
 
   using UPBlock::UPBlock;
 
@@ -33,7 +33,7 @@ class UPBlock_Config final : public UPBlock {
   void restore_registers(u32 first, u32 last);
   void read_register_trace();
 
-  std::array<u32, kCapturedRegisters> captured_{};
+  std::array<u32, kCapturedRegisterCount> captured_{};
   u32 width_ = 0, height_ = 0;  // size of the processed picture
   bool needs_size_ = false, needs_captured_ = true;
 

@@ -70,7 +70,7 @@ bool UPBlock_Dither_v3::did_boot() {
   panel_bits_ = pipe.read_node_u32("display-panel-bit-depth", 8);
   for (RegisterBank& bank : banks_) stream.read(bank.base, bank.words);
   is_wide_ = (reg_addr(kSizeRegister) & 0xFFFF) >= kMinWidePanelWidth || pipe.is_external_link;
-  for (u32 i = 0; i < kUnits; ++i) {
+  for (u32 i = 0; i < kUnitCount; ++i) {
     const u32 unit = i * kUnitStride, period = reg_addr(kPeriodRegister + unit),
               seed = reg_addr(kSeedRegister + unit);
     const bool is_known = i && period == reg_addr(kPeriodRegister) && seed == reg_addr(kSeedRegister);
@@ -96,7 +96,7 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
     stream.writeWord(kControlRegister,
                      control);  // not delayed until the next frame, unlike the other registers
   } else if (!is_wide_) {
-    for (u32 i = 0; i < kUnits; ++i)
+    for (u32 i = 0; i < kUnitCount; ++i)
       if (const u32 unit = reg_addr(kUnitControlRegister + i * kUnitStride); !(unit & kEnabledBit))
         write_register(kUnitControlRegister + i * kUnitStride, (unit & ~0x3Bu) | 9);
   }
@@ -130,14 +130,14 @@ bool UPBlock_Dither_v3::is_ready(ActiveRegion& region) {
   if (is_wide_) return true;
   region.is_aligned_to_four = true;
   constexpr u32 kBusy = kEnabledBit | 4;
-  for (u32 i = 0; i < kUnits; ++i)
+  for (u32 i = 0; i < kUnitCount; ++i)
     if ((reg_addr(kUnitControlRegister + i * kUnitStride) & kBusy) == kBusy) return false;
   return true;
 }
 
 GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
   u32 phases = 0;
-  for (u32 i = 0; i < kUnits; ++i) {
+  for (u32 i = 0; i < kUnitCount; ++i) {
     const auto& table = tables_[i];
     if (table.empty()) return GXV_OK;
     const auto& state =

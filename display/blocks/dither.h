@@ -36,7 +36,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   static constexpr bool default_enabled() { return true; }
 
  private:
-  static constexpr u32 kUnits = 2;
+  static constexpr u32 kUnitCount = 2;
   struct RegisterBank {
     u32 base;
     std::vector<u32> words;
@@ -52,7 +52,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
                                       {0x8'2000, std::vector<u32>(367)},
                                       {0x8'3000, std::vector<u32>(367)},
                                       {0x8'1000, std::vector<u32>(33)}}};
-  std::array<std::vector<DitherSequence::State>, kUnits> tables_;
+  std::array<std::vector<DitherSequence::State>, kUnitCount> tables_;
   Property<RuntimeProperty::enableDither> is_requested_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;
   bool is_wide_ = false;  // wide and external panels use another dithering mode

@@ -21,10 +21,10 @@ union Control {
 constexpr u32 kInitialControl = 1 << 17, kStrobeBits = 3 << 14;
 
 // The upper half of these four registers contains the vertical value, the lower half the horizontal one.
-using ActiveSize = PairRegister<0x4802C>;
-using FrontPorch = PairRegister<0x48030>;
-using SyncWidth = PairRegister<0x48034>;
-using BackPorch = PairRegister<0x48038>;
+using ActiveSize = HalfwordPairRegister<0x4802C>;
+using FrontPorch = HalfwordPairRegister<0x48030>;
+using SyncWidth = HalfwordPairRegister<0x48034>;
+using BackPorch = HalfwordPairRegister<0x48038>;
 
 using HostControl = WordRegister<0x48000>;
 using ModeFields = WordRegister<0x48028>;
@@ -47,13 +47,13 @@ union TeStatus {
   Bit32<0> is_idle;
 };
 
-using RegionSize = PairRegister<0x48840>;
+using RegionSize = HalfwordPairRegister<0x48840>;
 using RegionFrontPorch = WordRegister<0x48844>;
 using RegionSyncWidth = WordRegister<0x48848>;
 using RegionBackPorch = WordRegister<0x4884C>;
 using RegionEnable = WordRegister<0x48860>;
-using RegionOrigin = PairRegister<0x48864>;
-using MappedSize = PairRegister<0x48868>;
+using RegionOrigin = HalfwordPairRegister<0x48864>;
+using MappedSize = HalfwordPairRegister<0x48868>;
 }  // namespace
 
 bool UPBlock_VFTG_v1::did_boot() {

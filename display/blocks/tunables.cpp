@@ -10,9 +10,9 @@
 namespace GXV {
 namespace {
 // Register values that depend on the panel.
-enum PanelValue : u8 { kNone, kPanelSize, kBlanking, kProcessedSize, kPriorities };
+enum PanelRegisterValue : u8 { kNone, kPanelSize, kBlanking, kProcessedSize, kPriorities };
 
-constexpr u32 panel_value_for(const PanelType& panel, PanelValue value) {
+constexpr u32 panel_register_value(const PanelType& panel, PanelRegisterValue value) {
   switch (value) {
     case kPanelSize: return panel.height << 16 | panel.width;
     case kBlanking: return panel.blank_height << 16 | panel.blank_width;
@@ -29,13 +29,13 @@ struct Tunable {
   u32 offset;
   u32 value = 0;
   u16 words = 1;                   // number of consecutive registers with the same value
-  PanelValue panel_value = kNone;  // replaces `value`
+  PanelRegisterValue panel_value = kNone;  // replaces `value`
   u8 unused_by = 0;                // mask of the panel generations for which the register is not written
 
   constexpr bool applies_to(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
 constexpr Tunable run(u32 offset, u16 words) { return {.offset = offset, .words = words}; }
-constexpr Tunable make_panel_tunable(u32 offset, PanelValue value, u8 unused_by = 0) {
+constexpr Tunable make_panel_tunable(u32 offset, PanelRegisterValue value, u8 unused_by = 0) {
   return {.offset = offset, .panel_value = value, .unused_by = unused_by};
 }
 
@@ -50,7 +50,7 @@ constexpr Tunable kTunables[] = {
     {0x4585C, 0x15},
     // Configuration block (config.h)
     make_panel_tunable(0x4603C, kProcessedSize),
-    {0x46040, kConfigurationTunable},
+    {0x46040, kRegister46040Value},
     run(0x46044, 3),
     run(0x46050, 3),
     run(0x46074, 4),
@@ -181,14 +181,14 @@ u32 UPBlock_Tunables_v1::write_tunables() {
   for (const Tunable& tunable : kTunables) {
     if (!tunable.applies_to(panel())) continue;
     count += tunable.words;
-    words.fill(tunable.panel_value ? panel_value_for(panel(), tunable.panel_value) : tunable.value);
+    words.fill(tunable.panel_value ? panel_register_value(panel(), tunable.panel_value) : tunable.value);
     for (u32 written = 0; written < tunable.words; written += kAtOnce)
       stream_.writeDirect(tunable.offset + written * sizeof(u32),
                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));
   }
   // The pixel compensation always applies its luma curve. This one changes no pixel.
   static const LumaCurve unchanged = luma_curve(1);
-  stream_.writeDirect(CompensationRegisters::kLuma, unchanged);
+  stream_.writeDirect(CompensationRegisters::kLumaTableRegister, unchanged);
   return count + static_cast<u32>(unchanged.size());
 }
 

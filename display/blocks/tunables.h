@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-constexpr u32 kConfigurationTunable = 0x1210;  // value of register 0x46040
+constexpr u32 kRegister46040Value = 0x1210;  // value of register 0x46040
 
 class UPBlock_Tunables_v1 {
  public:

@@ -180,5 +180,5 @@ constexpr Property kBrightnessProperties[] = {
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord brightness_driver = static_service(service, ServiceId::brightness, "brightness-service",
-                                                   ServiceId::platform_expert, kBrightnessProperties);
+ZLKDriverRecord brightness_driver = make_static_driver(service, ServiceId::brightness, "brightness-service",
+                                                       ServiceId::platform_expert, kBrightnessProperties);

@@ -5,12 +5,12 @@
 // A factor for bytes, stored in 24 bits. It may be very small or large, because frames are displayed for moments or for
 // hours, and their light may be weak. So the number of fractional bits depends on the factor.
 struct BicAccumulator::Weight {
-  static constexpr int kBits = 24;
+  static constexpr int kWeightBits = 24;
 
   Weight(double weight, u32 rounding) {
-    const int bits = std::clamp(std::ilogb(weight) + 1, 0, kBits);  // number of integer bits
-    shift = static_cast<u32>(kBits - bits);
-    factor = static_cast<u32>(std::min(std::ldexp(weight, kBits - bits), 0x1p24 - 1));
+    const int bits = std::clamp(std::ilogb(weight) + 1, 0, kWeightBits);  // number of integer bits
+    shift = static_cast<u32>(kWeightBits - bits);
+    factor = static_cast<u32>(std::min(std::ldexp(weight, kWeightBits - bits), 0x1p24 - 1));
     offset = static_cast<u32>(u64{rounding} << shift >> 32);
   }
 

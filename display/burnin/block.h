@@ -19,10 +19,10 @@ namespace GXV {
 // Returns a completion that runs `function` in the gate, because the burn-in processor calls completions on its own
 // thread.
 template <auto function, typename Owner>
-BicCompletion gated_callback(Owner& owner) {
+BicCompletion make_gated_completion(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {
             Owner& self = *static_cast<Owner*>(object);
-            static_cast<void>(self.gate().in_gate([&] {
+            static_cast<void>(self.block_manager().in_gate([&] {
               (self.*function)(result);
               return GXV_OK;
             }));
@@ -78,7 +78,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
   // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
-  void release_parked_tables(u32 swap_id);
+  void release_retired_tables(u32 swap_id);
   // Adds the memory traffic of this block for one line of the panel to both sums, `*first` and `*second`. The traffic
   // is the same for all frames, so `record` is ignored. If `accumulate` is false, the previous sums are replaced.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
@@ -96,11 +96,11 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void request_update_unless_held();
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
-  bool captures_always_on_wear() const { return statistics_enabled() && !skips_always_on_; }
+  bool measures_always_on_wear() const { return statistics_enabled() && !skips_always_on_; }
 
   // State (state.cpp)
   State state() const { return state_; }
-  const GXVBlockManager& gate() const { return pipe.block_data; }
+  const GXVBlockManager& block_manager() const { return pipe.block_data; }
   void set_state(State state);
   void await_history();        // called when the host's driver stops; the next driver sends the history
   GXVStatus request_update();  // requests new compensation maps
@@ -126,8 +126,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   static constexpr u32 stripe_width(u32 width, u32 /*channel*/) { return width; }
   Stripe compute_striping() const;
   bool read_tunables();  // returns false if the hardware has none
-  bool take_over_boot_tables();
-  void take_over_boot_levels();
+  bool adopt_boot_tables();
+  void adopt_boot_levels();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
   // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
@@ -149,7 +149,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void update_levels(double level);  // `level` is in nits
   void update_gains();
 
-  static constexpr BicData::RawRunIntervals kRunLimits{11, 3};
+  static constexpr BicData::RawRunIntervals kRawRunIntervals{11, 3};
 
   // --- Registers ----------------------------------------------------------------------------------------------------
   enum DirtyFlag : u32 {
@@ -178,7 +178,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void write_table_addresses();
   void write_gains();
   void write_exposure_tables(u32 shift);
-  void write_captures();
+  void write_capture_addresses();
   void write_temperatures();
 
   const BicParams* params_ = &bics_params(30);
@@ -196,9 +196,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   std::optional<MemBlockAllocator> memory_;  // empty: the host's driver must provide memory
   BicDataPool pool_;
-  Ref<BicData> current_, next_, parked_;
-  u32 parked_until_ = 0;        // the swap after which the hardware no longer reads the parked tables
-  bool keeps_current_ = false;  // whether the hardware may still read the current tables
+  Ref<BicData> current_, next_, retired_;
+  u32 retired_until_ = 0;           // the swap after which the hardware no longer reads the parked tables
+  bool is_current_in_use_ = false;  // whether the hardware may still read the current tables
 
   ScreenTime screen_time_;
   VshRecordOwner* vsh_ = nullptr;

@@ -23,7 +23,7 @@ void UPBlock_BICS_v4::update_brightness_limits() {
   exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
 }
 
-void UPBlock_BICS_v4::write_captures() {
+void UPBlock_BICS_v4::write_capture_addresses() {
   constexpr u32 kUnits = ~0x7Fu;
   for (u32 i = 0; i < 3; ++i) {
     const IoMemory& memory = exposure_.captures[i];

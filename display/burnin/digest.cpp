@@ -13,7 +13,7 @@ static_assert(BIC_SALT[66] == '.' && BIC_SALT[67] == 0, "67 characters, then zer
 constexpr std::size_t kMaxInput = 20;
 }  // namespace
 
-void make_bic_digest(const BicDigestRequest& request, std::span<u8, kBicDigestSize> digest,
+void make_bic_digest(const BicDigestOptions& request, std::span<u8, kBicDigestSize> digest,
                      std::span<const u8> input) {
   const u64 now = _ksq_timebase_now();
   const std::span time(reinterpret_cast<const u8*>(&now), sizeof now);

@@ -5,12 +5,12 @@
 
 #include "common/types.h"
 
-struct BicDigestRequest {
+struct BicDigestOptions {
   bool cleans_cache = false;  // necessary if the key is read from memory by hardware
 };
 
 constexpr std::size_t kBicDigestSize = 16;
 
 // Creates a key from a constant text, the current time and the first 20 bytes of the input.
-void make_bic_digest(const BicDigestRequest& request, std::span<u8, kBicDigestSize> digest,
+void make_bic_digest(const BicDigestOptions& request, std::span<u8, kBicDigestSize> digest,
                      std::span<const u8> input);

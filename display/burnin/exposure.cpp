@@ -42,7 +42,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.accepts_frames();
   missed_ += seconds;
   if (is_free && !main.is_full(max_frame_increment_)) {
-    const TracedScope traced(TraceCode::wear_begins, main.count, static_cast<u64>(missed_));
+    const TracedScope traced(TraceCode::wear_begin, main.count, static_cast<u64>(missed_));
     main.add(captures, weights, std::exchange(missed_, 0));
   } else if (owner_.state_for_trace()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
@@ -69,7 +69,7 @@ bool BicExposure::is_due_for_update() const {
   const u32 frames = main.count - last_update_frames_;
   const double seconds = main.seconds - last_update_seconds_;
   const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
-  return frames && (seconds >= kHour || exposed_frames(frames, seconds) >= enough);
+  return frames && (seconds >= kHour || equivalent_frame_count(frames, seconds) >= enough);
 }
 
 void BicExposure::on_update_done(bool is_accepted) {

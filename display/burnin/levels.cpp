@@ -24,10 +24,10 @@ float level_coefficient(const BicParams& params, double level) {
                                   : interpolate_curve(params.level_coefficients, level);
 }
 
-// Returns the smallest shift that reduces the value to at most 1, but not more than `most`.
-u32 required_shift(double value, u32 most) {
+// Returns the smallest shift that reduces the value to at most 1, but not more than `max_shift`.
+u32 required_shift(double value, u32 max_shift) {
   if (value <= 1) return 0;
-  return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
+  return std::min(static_cast<u32>(std::ceil(std::log2(value))), max_shift);
 }
 }  // namespace
 

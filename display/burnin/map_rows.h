@@ -14,7 +14,7 @@ struct MapRows {
 // in its group.
 template <typename Format>
 MapRows find_map_rows(const Format& format, u32 row_samples, u32 first_row, u32 rows) {
-  const u32 code = format.y_code;
+  const u32 code = format.y_exponent;
   const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
   const u32 shared = 1u << code;  // number of panel rows for a row of samples
   const u32 start = phase + first_row, first = start / shared;

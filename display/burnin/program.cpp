@@ -30,7 +30,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   constexpr u32 kAlways = kCaptures | kControl | kReadOut;
   if (!is_powered_) return GXV_OK;
   is_adopting_ = false;
-  if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
+  if (retired_ && dirty_ & kTables) retired_until_ = request.swap.swap_id;
   update_brightness_limits();
   record_exposure();
   const bool compensates = can_compensate() && !is_passthrough;
@@ -42,7 +42,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
 
   if (dirty_ & (kGains | kLight)) stream.write(Dimming{to_fixed(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
-  if (consume_change(kCaptures)) write_captures();
+  if (consume_change(kCaptures)) write_capture_addresses();
   if (counts) program_statistics();
   // The register for the read-out timing is not written, because nothing provides this timing.
   if (consume_change(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
@@ -84,10 +84,10 @@ void UPBlock_BICS_v4::write_format() {
   stream.write(Format{0});
   stream.write(Dimensions(pipe.height, pipe.width));
   for (u32 i = 0; i < 3; ++i) {
-    const BicScale scale = current_->scales[i];
+    const BicSubsampling scale = current_->scales[i];
     ChannelFormat format;
-    format.x_code = scale.x_code();
-    format.y_code = scale.y_code();
+    format.x_exponent = scale.x_exponent();
+    format.y_exponent = scale.y_exponent();
     format.has_no_half_row = 1;
     format.sample_bits = params_->sample_bits;
     format.fraction_bits = params_->extra_fraction_bits;
@@ -151,7 +151,7 @@ void UPBlock_BICS_v4::update_gains() {
 }
 
 void UPBlock_BICS_v4::program_tables() {
-  current_->validate(kRunLimits);
+  current_->validate(kRawRunIntervals);
   update_gains();
   dirty_ |= kTables | kFormat | kTunables;
   is_adopting_ = true;

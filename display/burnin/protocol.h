@@ -27,7 +27,7 @@ enum Type : u32 {
 // To write compensation data, the host specifies only the number of the chunk; to write a history, it omits the
 // identifier.
 struct Chunk {
-  static constexpr u32 kWords = 1000;
+  static constexpr u32 kWordCount = 1000;
 
   u8 retry;  // the answer is not ready; request the same chunk again
   u8 unused0[3];
@@ -35,7 +35,7 @@ struct Chunk {
   u32 total;  // number of words in all chunks
   // Identifies a transfer of data to the host. No earlier transfer had the same key, not even before a restart.
   std::array<u8, 16> key;
-  std::array<u32, kWords> words;
+  std::array<u32, kWordCount> words;
 };
 static_assert(sizeof(Chunk) == 4028);
 // Flag in the number of the chunk: the history comes from another device.
@@ -58,7 +58,7 @@ struct CompensationHeader {
 
   u32 version;
   std::array<u8, 3> fraction_bits, sample_bits, one, zero0, zero1;
-  std::array<u8, 3> y_code, x_code;  // 0, 1, 2: one, two or four rows or columns share a sample
+  std::array<u8, 3> y_exponent, x_exponent;  // 0, 1, 2: one, two or four rows or columns share a sample
   u8 unused0;
   struct Size {
     u16 across, down;

@@ -18,19 +18,19 @@ union Control {
 union ChannelFormat {
   static constexpr u32 offset = 0x9011C;
   u32 word = 0;
-  Field32<0, 1> x_code;  // 0, 1, 2: one, two or four columns share a sample; `y_code`: rows
-  Field32<2, 3> y_code;
+  Field32<0, 1> x_exponent;  // 0, 1, 2: one, two or four columns share a sample; `y_exponent`: rows
+  Field32<2, 3> y_exponent;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
   Field32<9, 12> sample_bits;
   Field32<13, 15> fraction_bits;
 };
 using Format = WordRegister<0x90100>;
-using Dimensions = PairRegister<0x90104>;  // height and width
+using Dimensions = HalfwordPairRegister<0x90104>;  // height and width
 using RelativeLevel = WordRegister<0x90108>;
 using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
 using LightShift = WordRegister<0x90118>;
-using TableGeometry = PairRegister<0x90128>;  // number of rows of samples, and samples in each row
+using TableGeometry = HalfwordPairRegister<0x90128>;  // number of rows of samples, and samples in each row
 using ChannelScale = WordRegister<0x90134>;
 using EntriesAddress = WordRegister<0x90140>;
 using EntriesSize = WordRegister<0x9014C>;
@@ -46,11 +46,11 @@ constexpr u32 kExposureTables = 0x91000, kExposureTableSize = 129;
 // two registers select the entries of these rows in the map's table: their position and size, both in bytes.
 using FirstRowEntry = WordRegister<0x90ED0>;
 using RowEntryCount = WordRegister<0x90EDC>;
-using RowDimensions = PairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
+using RowDimensions = HalfwordPairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
 
 // Statistics
 using Statistics = WordRegister<0x90700>;
-using StatisticsDimensions = PairRegister<0x90704>;
+using StatisticsDimensions = HalfwordPairRegister<0x90704>;
 constexpr u32 kColumnBounds = 0x90708, kRowBounds = 0x9074C, kColumnSlopes = 0x90790, kRowSlopes = 0x907D4;
 using BandLevel = WordRegister<0x90818>;
 using ReferenceLevel = WordRegister<0x9081C>;

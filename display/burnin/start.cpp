@@ -25,8 +25,8 @@ bool UPBlock_BICS_v4::did_boot() {
   control_ = stream.read<Control>().word;
   Control control{control_};
   control.counts = 0;
-  if (!read_tunables() || (control.compensates && !take_over_boot_tables())) control.compensates = 0;
-  if (control.compensates) take_over_boot_levels();
+  if (!read_tunables() || (control.compensates && !adopt_boot_tables())) control.compensates = 0;
+  if (control.compensates) adopt_boot_levels();
   control_ = control.word;
   set_config(*params_);
   return true;
@@ -47,12 +47,12 @@ bool UPBlock_BICS_v4::read_tunables() {
 }
 
 // Continues to use the tables of the boot loader if they are in the firmware's memory.
-bool UPBlock_BICS_v4::take_over_boot_tables() {
+bool UPBlock_BICS_v4::adopt_boot_tables() {
   const auto fits = [&](const IoMemory& memory, u32 address, u32 size) {
     return memory && size <= memory.size() && address == static_cast<u32>(memory.device_address());
   };
   bool is_ours = current_ && !current_->is_initialised;
-  std::array<BicScale, 3> scales;
+  std::array<BicSubsampling, 3> scales;
   for (u32 i = 0; is_ours && i < 3; ++i) {
     BicData::Channel& channel = current_->channels[i];
     const u32 entries_size = stream.read<EntriesSize>(4 * i).word,
@@ -63,19 +63,19 @@ bool UPBlock_BICS_v4::take_over_boot_tables() {
     channel.data_size = data_size;
     const auto format = stream.read<ChannelFormat>(4 * i);
     formats_[i] = format.word;
-    scales[i] = BicScale::from_codes(format.x_code, format.y_code);
+    scales[i] = BicSubsampling::from_exponents(format.x_exponent, format.y_exponent);
   }
   if (!is_ours) {
     log_error("GXV %s - disable BIC (config init failed)\n", "read_bic");
     return false;
   }
   current_->set_scales(scales);
-  current_->validate(kRunLimits);
+  current_->validate(kRawRunIntervals);
   dirty_ |= kTables;
   return true;
 }
 
-void UPBlock_BICS_v4::take_over_boot_levels() {
+void UPBlock_BICS_v4::adopt_boot_levels() {
   const float level = static_cast<float>(std::ldexp(stream.read<RelativeLevel>().word & 0xF'FFFF, -18));
   const float factor = exposure_factor(params_->gains, level);
   for (u32 i = 0; i < 3; ++i) {
@@ -122,7 +122,7 @@ bool UPBlock_BICS_v4::alloc_late_buffers() {
                          .height = height,
                          .widths = widths,
                          .heights = {height, height, height},
-                         .raw_intervals = {kRunLimits.native, kRunLimits.coarse}};
+                         .raw_intervals = {kRawRunIntervals.native, kRawRunIntervals.coarse}};
   const char* failure = nullptr;
   if (!processor_->setup(*params_, config))
     failure = "bgp->setup failed";
@@ -148,7 +148,7 @@ void UPBlock_BICS_v4::set_config(const BicParams& params) {
 
 bool UPBlock_BICS_v4::did_power_on() {
   is_powered_ = !pipe.is_headless;
-  keeps_current_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
+  is_current_in_use_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
   if (is_powered_) screen_time_.start();
   dirty_ |= kReadOut;
   return UPBlock::did_power_on();
@@ -169,11 +169,11 @@ void UPBlock_BICS_v4::will_power_off() {
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();
   pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
   control_ = kOff;
-  is_adopting_ = keeps_current_ = false;
+  is_adopting_ = is_current_in_use_ = false;
   is_powered_ = false;
   // The hardware is off, so it no longer reads the parked tables.
-  parked_ = nullptr;
-  parked_until_ = 0;
+  retired_ = nullptr;
+  retired_until_ = 0;
 }
 
 void UPBlock_BICS_v4::mark_all_registers_dirty() {

@@ -31,7 +31,7 @@ void UPBlock_BICS_v4::begin_next_job() {
 void UPBlock_BICS_v4::update_history() {
   set_state(kHistoryUpdate);
   const GXVStatus status =
-      processor_->request_update(gated_callback<&UPBlock_BICS_v4::on_history_updated>(*this),
+      processor_->request_update(make_gated_completion<&UPBlock_BICS_v4::on_history_updated>(*this),
                                  exposure_.main.usage, exposure_.main.sample_bits);
   if (status != GXV_OK) on_history_updated({status});
 }
@@ -47,13 +47,13 @@ void UPBlock_BICS_v4::on_history_updated(const BicResult& result) {
 // Starts to calculate new compensation maps. While the hardware still reads the previous maps, there is no memory for
 // new ones.
 void UPBlock_BICS_v4::update_tables() {
-  next_ = parked_ ? nullptr : pool_.allocate();
+  next_ = retired_ ? nullptr : pool_.allocate();
   if (!next_) return;
   set_state(kBicCompute);
   is_update_requested_ = false;
   next_->invalidate_cache();
   const GXVStatus status = processor_->request_gain_full(
-      gated_callback<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
+      make_gated_completion<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
   if (status != GXV_OK) on_tables_created({status});
 }
 
@@ -73,15 +73,15 @@ void UPBlock_BICS_v4::on_tables_created(const BicResult& result) {
 }
 
 void UPBlock_BICS_v4::replace_tables(Ref<BicData> tables) {
-  if (keeps_current_) parked_ = current_;
+  if (is_current_in_use_) retired_ = current_;
   current_ = std::move(tables);
   program_tables();
 }
 
-void UPBlock_BICS_v4::release_parked_tables(u32 swap_id) {
-  if (!parked_until_ || parked_until_ != swap_id) return;
-  parked_ = nullptr;
-  parked_until_ = 0;
+void UPBlock_BICS_v4::release_retired_tables(u32 swap_id) {
+  if (!retired_until_ || retired_until_ != swap_id) return;
+  retired_ = nullptr;
+  retired_until_ = 0;
   // An update of the tables may have waited until the parked tables were released. set_state() starts it.
   if (state_ == kRunning) set_state(kRunning);
 }

@@ -32,7 +32,7 @@ class BicData {
 
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
   void reset();  // resets the sizes to those of maps at full resolution
-  void set_scales(const std::array<BicScale, 3>& to) {
+  void set_scales(const std::array<BicSubsampling, 3>& to) {
     scales = to;
     is_initialised = true;
   }
@@ -47,10 +47,10 @@ class BicData {
   };
   void validate(RawRunIntervals limits);
 
-  bool is_native() const { return std::ranges::all_of(scales, &BicScale::is_native); }
+  bool is_full_resolution() const { return std::ranges::all_of(scales, &BicSubsampling::is_full_resolution); }
 
   std::array<Channel, 3> channels;
-  std::array<BicScale, 3> scales;
+  std::array<BicSubsampling, 3> scales;
   bool is_valid = false, is_initialised = false;
 
  private:
@@ -61,7 +61,7 @@ class BicData {
 // The two sets of compensation maps. Access to them is protected by the gate of the framebuffer.
 class BicDataPool {
  public:
-  static constexpr u32 kSets = 2;
+  static constexpr u32 kSetCount = 2;
 
   // Allocates the sets in `block`, or in memory of the host if it is null.
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
@@ -70,6 +70,6 @@ class BicDataPool {
 
  private:
   friend class BicData;
-  std::array<std::unique_ptr<BicData>, kSets> sets_;
-  std::array<BicData*, kSets> free_{};
+  std::array<std::unique_ptr<BicData>, kSetCount> sets_;
+  std::array<BicData*, kSetCount> free_{};
 };

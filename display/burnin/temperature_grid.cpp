@@ -16,13 +16,13 @@ BicTemperatureGrid::Axis clip_axis(std::span<const u32> bounds, u32 size) {
   return axis;
 }
 
-float value_at(const std::array<u32, 33>& table, float place) {
+float value_at(const std::array<u32, 33>& table, float position) {
   const float last = static_cast<float>(table.size() - 1);
-  place = std::clamp(place, 0.0f, last);
-  const u32 index = static_cast<u32>(place);
+  position = std::clamp(position, 0.0f, last);
+  const u32 index = static_cast<u32>(position);
   if (index == table.size() - 1) return static_cast<float>(table[index]);
   const float from = static_cast<float>(table[index]), to = static_cast<float>(table[index + 1]);
-  return from + (place - static_cast<float>(index)) * (to - from);
+  return from + (position - static_cast<float>(index)) * (to - from);
 }
 
 struct UniformTemperature final : PanelTemperatures {
@@ -56,8 +56,9 @@ BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 
   });
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
-      const double place = std::ldexp(lowest, -17) + k / stretch;
-      grid.tables[channel][k] = static_cast<u32>(value_at(table[channel], static_cast<float>(place)) + 0.5f);
+      const double position = std::ldexp(lowest, -17) + k / stretch;
+      grid.tables[channel][k] =
+          static_cast<u32>(value_at(table[channel], static_cast<float>(position)) + 0.5f);
     }
   return grid;
 }

@@ -17,7 +17,7 @@ TransferCurve output_curve(const DisplayColorState& state, float scale) {
 double source_signal(const DisplayColorState& state, double light, float scale) {
   if (!state.source.params) return 0;
   if (has_destination(state)) light = std::pow(light / scale, 1 / double{state.destination->g}) * scale;
-  return find_input(state.source, light);
+  return invert_curve(state.source, light);
 }
 
 namespace {
@@ -28,17 +28,17 @@ TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   return compose(scaled_power(state.destination->g, scale), std::move(curve));
 }
 
-TransferCurve stage_curve(const DisplayColorState& state, StageCurve stage, float scale) {
+TransferCurve stage_curve(const DisplayColorState& state, CurveStage stage, float scale) {
   switch (stage) {
-    case StageCurve::blender: return blender_curve(state, scale);
-    case StageCurve::encoding: return output_curve(state, scale);
-    case StageCurve::decoding: return inverse_power(kInverseDisplayGamma);
+    case CurveStage::blender: return blender_curve(state, scale);
+    case CurveStage::encoding: return output_curve(state, scale);
+    case CurveStage::decoding: return inverse_power(kInverseDisplayGamma);
   }
   return nullptr;
 }
 }  // namespace
 
-bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, StageCurve stage,
+bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, CurveStage stage,
                        const LutLayout& layout, float scale) {
   return state.is_active && program_lut(stream, stage_curve(state, stage, scale), layout);
 }

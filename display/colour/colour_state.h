@@ -30,8 +30,8 @@ double source_signal(const DisplayColorState& state, double light,
 //   blender   converts the picture's signals for the blender, with `source` and `destination`
 //   encoding  converts light for the panel, with `output`
 //   decoding  converts signals with a gamma of 1 / 2.2 to light
-enum class StageCurve : u32 { blender = 2, encoding = 5, decoding = 6 };
+enum class CurveStage : u32 { blender = 2, encoding = 5, decoding = 6 };
 
 // Returns false and writes nothing if there is no such curve.
-bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, StageCurve stage,
+bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, CurveStage stage,
                        const LutLayout& layout, float scale);

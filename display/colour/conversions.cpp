@@ -13,8 +13,9 @@ constexpr s32 to_fixed(double value) {
 struct YccOffsets {
   double luma, chroma;
 };
-constexpr ConversionSet make_conversion(const Matrix3& matrix, YccOffsets pre = {}, YccOffsets post = {}) {
-  ConversionSet set{to_fixed(pre.luma), to_fixed(pre.chroma), to_fixed(pre.chroma)};
+constexpr ConversionCoefficients make_conversion(const Matrix3& matrix, YccOffsets pre = {},
+                                                 YccOffsets post = {}) {
+  ConversionCoefficients set{to_fixed(pre.luma), to_fixed(pre.chroma), to_fixed(pre.chroma)};
   for (u32 i = 0; i < 9; ++i) set[3 + i] = to_fixed(matrix[i]);
   set[12] = to_fixed(post.luma);
   set[13] = set[14] = to_fixed(post.chroma);
@@ -39,7 +40,7 @@ struct SignalRange {
 constexpr SignalRange kFullRange{1, 1, 0}, kLimitedRange{219 / 256.0, 224 / 256.0, 16 / 256.0},
     kNarrowRange{219 / 256.0, 219 / 256.0, 16 / 256.0};
 
-constexpr ConversionSet rgb_to_ycc(YccStandard standard, SignalRange range) {
+constexpr ConversionCoefficients rgb_to_ycc(YccStandard standard, SignalRange range) {
   const double red = standard.red, green = standard.green(), blue = standard.blue;
   const double to_blue = range.chroma / 2 / (1 - blue), to_red = range.chroma / 2 / (1 - red);
   return make_conversion({red * range.luma, green * range.luma, blue * range.luma,  //
@@ -48,7 +49,7 @@ constexpr ConversionSet rgb_to_ycc(YccStandard standard, SignalRange range) {
                          {}, {range.black, 0.5});
 }
 
-constexpr ConversionSet ycc_to_rgb(YccStandard standard, SignalRange range) {
+constexpr ConversionCoefficients ycc_to_rgb(YccStandard standard, SignalRange range) {
   const double luma = 1 / range.luma, from_red = 2 * (1 - standard.red) / range.chroma,
                from_blue = 2 * (1 - standard.blue) / range.chroma;
   return make_conversion({luma, 0, from_red,  //
@@ -57,22 +58,22 @@ constexpr ConversionSet ycc_to_rgb(YccStandard standard, SignalRange range) {
                          {-range.black, -0.5});
 }
 
-constexpr ConversionSet gamut_conversion(const Gamut& from, const Gamut& to) {
+constexpr ConversionCoefficients gamut_conversion(const Gamut& from, const Gamut& to) {
   return make_conversion(product(inverse(rgb_to_xyz_matrix(to)), rgb_to_xyz_matrix(from)));
 }
 
-constexpr ConversionSet kExpandedRangeConversion = [] {
-  ConversionSet set = make_conversion({}, {-0.375, -0.375});
+constexpr ConversionCoefficients kExpandedRangeConversion = [] {
+  ConversionCoefficients set = make_conversion({}, {-0.375, -0.375});
   set[3] = set[7] = set[11] = 538'449'944;
   return set;
 }();
-constexpr ConversionSet kRgbToLmsConversion{0,          0,           0,           95'768'409, 158'955'235,
-                                            13'711'811, 42'068'546,  200'799'198, 25'567'711, 0,
-                                            11'119'732, 257'315'723, 0,           0,          0};
+constexpr ConversionCoefficients kRgbToLmsConversion{
+    0,          0, 0,          95'768'409,  158'955'235, 13'711'811, 42'068'546, 200'799'198,
+    25'567'711, 0, 11'119'732, 257'315'723, 0,           0,          0};
 
 constexpr SignalRange kHalfRange{0.5, 0.5, 0.25};
 
-constinit ConversionSet sets[kConversionCount] = {
+constinit ConversionCoefficients sets[kConversionCount] = {
     make_conversion(diagonal_matrix(1)),
     make_conversion(diagonal_matrix(-1), {}, {1, 1}),
     make_conversion(repeated_row_matrix(k601.red, k601.green(), k601.blue)),
@@ -107,10 +108,10 @@ constinit ConversionSet sets[kConversionCount] = {
 };
 }  // namespace
 
-const ConversionSet& get_CSC(u32 conversion) {
+const ConversionCoefficients& get_CSC(u32 conversion) {
   if (conversion < kConversionCount) return sets[conversion];
   log_error("GXV %s: Unexpected enum value (%d).\n", __func__, conversion);
   return sets[kNoConversion];
 }
 
-void set_panel_conversion(const ConversionSet& set) { sets[kToPanel] = set; }
+void set_panel_conversion(const ConversionCoefficients& set) { sets[kP3ToPanel] = set; }

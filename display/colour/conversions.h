@@ -5,14 +5,14 @@
 #include "common/types.h"
 
 // Pre-offsets, coefficients by row, post-offsets; all with 28 fractional bits
-using ConversionSet = std::array<s32, 15>;
+using ConversionCoefficients = std::array<s32, 15>;
 
 enum ColourConversion : u32 {
   kNoConversion = 0,
-  kInversion = 1,
+  kInvertColours = 1,
   kLuma = 2,  // writes the luma to all channels
-  kMean = 3,
-  kInvertedLuma = 4,
+  kMeanToAllChannels = 3,
+  kInvertedLumaToAllChannels = 4,
   kRgbToYcc601Full = 5,
   kRgbToYcc601 = 6,
   kRgbToYcc709Full = 7,
@@ -36,11 +36,11 @@ enum ColourConversion : u32 {
   kP3To709 = 25,
   kP3To2020 = 26,
   k2020ToP3 = 27,
-  kToPanel = 28,  // converts from P3 to the colours of the panel; set by the pipe
+  kP3ToPanel = 28,  // converts from P3 to the colours of the panel; set by the pipe
   kRgbToLms = 29,
   kLmsToIpt = 30,
   kConversionCount
 };
 
-const ConversionSet& get_CSC(u32 conversion);
-void set_panel_conversion(const ConversionSet& set);
+const ConversionCoefficients& get_CSC(u32 conversion);
+void set_panel_conversion(const ConversionCoefficients& set);

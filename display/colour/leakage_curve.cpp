@@ -32,29 +32,29 @@ double NestedReader::read_rational() {
 }
 
 namespace {
-double evaluate(const CurvePiece& curvelet, double x) {
+double evaluate(const CurveSegment& curvelet, double x) {
   const auto& p = curvelet.parameters;
   switch (curvelet.kind) {
-    case CurvePiece::kPolynomial: {
+    case CurveSegment::kPolynomial: {
       double y = 0;
       for (const double coefficient : p) y = y * x + coefficient;
       return y;
     }
-    case CurvePiece::kPower:
+    case CurveSegment::kPower:
       return p[1] * std::pow(static_cast<float>(p[0] * x + p[2]), static_cast<float>(p[4])) + p[3];
-    case CurvePiece::kSrgbEncode: return srgb_encode(x);
-    case CurvePiece::kSrgbDecode: return srgb_decode(x);
+    case CurveSegment::kSrgbEncode: return srgb_encode(x);
+    case CurveSegment::kSrgbDecode: return srgb_decode(x);
     default: return x;
   }
 }
 }  // namespace
 
-double evaluate_curve(std::span<const CurvePiece> curve, double x) {
+double evaluate_curve(std::span<const CurveSegment> curve, double x) {
   if (curve.empty()) {
     log_error("GXV curve op: no curvelet found\n");
     return x;
   }
-  for (const CurvePiece& curvelet : curve)
+  for (const CurveSegment& curvelet : curve)
     if (curvelet.start <= x) return evaluate(curvelet, x);
   return evaluate(curve.back(), x);
 }

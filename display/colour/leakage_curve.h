@@ -28,7 +28,7 @@ class NestedReader {
   bool is_exhausted_ = false;
 };
 
-struct CurvePiece {
+struct CurveSegment {
   // The function of the piece. A piece of any other kind returns its input.
   enum Function : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };
 
@@ -38,4 +38,4 @@ struct CurvePiece {
   std::vector<double> parameters;
 };
 // The pieces must be sorted by descending start.
-double evaluate_curve(std::span<const CurvePiece> curve, double x);
+double evaluate_curve(std::span<const CurveSegment> curve, double x);

@@ -15,8 +15,8 @@ TEST(NestedReader, StopsAtTheEndOfTheInnerRecord) {
 }
 
 TEST(LeakageCurve, UsesThePieceWhoseRangeContainsTheInput) {
-  const CurvePiece curve[] = {
-      {2, CurvePiece::kPower, {2, 3, 1, 4, 2}}, {1, CurvePiece::kPolynomial, {1, 0, -1}}, {0.5, 77, {}}};
+  const CurveSegment curve[] = {
+      {2, CurveSegment::kPower, {2, 3, 1, 4, 2}}, {1, CurveSegment::kPolynomial, {1, 0, -1}}, {0.5, 77, {}}};
   EXPECT_DOUBLE_EQ(evaluate_curve(curve, 2), 3 * 25 + 4);
   EXPECT_DOUBLE_EQ(evaluate_curve(curve, 1.5), 1.25);
   EXPECT_DOUBLE_EQ(evaluate_curve(curve, 0.2), 0.2);

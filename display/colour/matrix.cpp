@@ -11,7 +11,7 @@ constexpr s32 multiply(s32 a, s32 b) {  // rounded to the nearest value
 s32 to_matrix_format(u64 value, FixedPointFormat format) {
   return static_cast<s32>(static_cast<u32>(convert_fixed_point(kMatrixFormat, value, format)));
 }
-constexpr s64 to_32_32_format(s32 value) { return s64{value} << 8; }
+constexpr s64 to_fixed_32_32(s32 value) { return s64{value} << 8; }
 }  // namespace
 
 void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedPointFormat format) {
@@ -48,14 +48,14 @@ void ColourMatrix::apply(const MatrixRecord& record) {
 void ColourMatrix::apply(const std::array<float, 15>& record) {
   MatrixRecord values;
   std::ranges::transform(record, values.begin(),
-                         [](float value) { return to_32_32_format(static_cast<s32>(value * kOne)); });
+                         [](float value) { return to_fixed_32_32(static_cast<s32>(value * kFixedOne)); });
   apply(values);
 }
 
 void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
   MatrixRecord values{};
   std::ranges::transform(coefficients, values.begin() + 3,
-                         [](double value) { return to_32_32_format(static_cast<s32>(value * kOne)); });
+                         [](double value) { return to_fixed_32_32(static_cast<s32>(value * kFixedOne)); });
   apply(values);
 }
 
@@ -67,7 +67,7 @@ void ColourMatrix::apply(const std::array<s32, 15>& conversion) {
 
 bool ColourMatrix::invert() {
   FixedMatrix inverse;
-  for (u32 i = 0; i < 9; ++i) inverse[i] = to_32_32_format(rows_[i / 3][i % 3]);
+  for (u32 i = 0; i < 9; ++i) inverse[i] = to_fixed_32_32(rows_[i / 3][i % 3]);
   if (!matrix_invert(inverse, inverse)) return false;
   for (u32 i = 0; i < 3; ++i) {
     for (u32 column = 0; column < 3; ++column)
@@ -92,9 +92,9 @@ void ColourMatrix::normalize() {
 MatrixRecord ColourMatrix::record() const {
   MatrixRecord record;
   for (u32 i = 0; i < 3; ++i) {
-    record[i] = to_32_32_format(pre_[i]);
-    record[12 + i] = to_32_32_format(rows_[i][3]);
-    for (u32 column = 0; column < 3; ++column) record[3 + 3 * i + column] = to_32_32_format(rows_[i][column]);
+    record[i] = to_fixed_32_32(pre_[i]);
+    record[12 + i] = to_fixed_32_32(rows_[i][3]);
+    for (u32 column = 0; column < 3; ++column) record[3 + 3 * i + column] = to_fixed_32_32(rows_[i][column]);
   }
   return record;
 }

@@ -10,7 +10,7 @@ constexpr FixedPointFormat kMatrixFormat{8, 24};
 
 class ColourMatrix {
  public:
-  static constexpr s32 kOne = 1 << 24;
+  static constexpr s32 kFixedOne = 1 << 24;
 
   s32 coefficient(u32 row, u32 column) const { return rows_[row][column]; }
   s32 pre_offset(u32 i) const { return pre_[i]; }
@@ -33,7 +33,7 @@ class ColourMatrix {
   Words words(FixedPointFormat pre, FixedPointFormat coefficients, FixedPointFormat post) const;
 
  private:
-  std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
+  std::array<std::array<s32, 4>, 3> rows_{{{kFixedOne, 0, 0, 0}, {0, kFixedOne, 0, 0}, {0, 0, kFixedOne, 0}}};
   std::array<s32, 3> pre_{};
   // Whether coefficients were applied. Later offsets must not be multiplied by them, so `add_offsets` adds to the
   // post-offset instead of the pre-offset.

@@ -35,7 +35,7 @@ struct CurveDescriptor {
 
 TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the descriptor must have parameters
 // Returns the input for which the curve returns `value`, which must not be in the linear part of the curve.
-double find_input(const CurveDescriptor& descriptor, double value);
+double invert_curve(const CurveDescriptor& descriptor, double value);
 
 // Returns a curve that applies `inner`, then `outer`.
 TransferCurve compose(TransferCurve outer, TransferCurve inner);

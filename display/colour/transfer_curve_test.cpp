@@ -33,7 +33,7 @@ TEST(TransferCurve, ComputesTheOutputOfEachCurveType) {
   // Also tests the inverse function, except where it is ambiguous or not defined.
   for (const u32 i : {0, 2, 5, 7}) {
     SCOPED_TRACE(cases[i].name);
-    EXPECT_NEAR(find_input({&cases[i].params, kTable}, cases[i].expected), cases[i].x, 1e-6);
+    EXPECT_NEAR(invert_curve({&cases[i].params, kTable}, cases[i].expected), cases[i].x, 1e-6);
   }
   for (const CurveParams& bad :
        {CurveParams{.type = 0}, CurveParams{.type = 9}, CurveParams{.type = 8, .entries = 1}})

@@ -19,15 +19,15 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;
   while (descriptor.remaining()) {
-    CurvePiece piece{start, descriptor.read_byte(), {}};
-    if (piece.kind == CurvePiece::kPolynomial) {
+    CurveSegment piece{start, descriptor.read_byte(), {}};
+    if (piece.kind == CurveSegment::kPolynomial) {
       const u32 order = descriptor.read_byte();
       if (order > kHighestOrder) {
         log_error("GXV %s: Polynomials not supported with order > %d\n", "init", kHighestOrder);
         return false;
       }
       for (u32 i = 0; i <= order; ++i) piece.parameters.push_back(descriptor.read_rational());
-    } else if (piece.kind == CurvePiece::kPower) {
+    } else if (piece.kind == CurveSegment::kPower) {
       std::array<double, 5> p;
       for (double& each : p) each = descriptor.read_rational();
       piece.parameters = {p[0], p[3], p[1], p[4], p[2]};
@@ -71,7 +71,7 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
   });
   read_each(half(), grids, [&] {
     std::vector<GridCell> grid;
-    read_each(kCells, grid, [&] {
+    read_each(kCellCount, grid, [&] {
       GridCell cell;
       std::ranges::generate(cell.words, word);
       cell.last = half();
@@ -114,7 +114,7 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
     return GXV_INVALID;
   configuration_ = nullptr;
   const u32 levels = record.level_count;
-  if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMax)
+  if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMaxEntries)
     return GXV_INVALID;
   auto configuration = std::make_unique<LeakageConfiguration>();
   configuration->record = record;

@@ -9,14 +9,14 @@
 
 // The host's configuration of the compensation. Its curves and further tables are in a stream in the host's memory.
 struct LeakageRecord {
-  static constexpr u32 kMax = 20;
+  static constexpr u32 kMaxEntries = 20;
 
   u32 version, reserved;
-  s32 temperatures[kMax], levels[kMax];  // in degrees and in nits, both 16.16 and ascending
+  s32 temperatures[kMaxEntries], levels[kMaxEntries];  // in degrees and in nits, both 16.16 and ascending
   s32 reference_level;                   // in nits (16.16); must be one of the `levels`
   u32 figure;
   u16 third_count, reserved2;
-  u32 tables[2][kMax];
+  u32 tables[2][kMaxEntries];
   u16 temperature_count, level_count;
   u64 stream;
   u32 stream_size, reserved3;
@@ -52,8 +52,8 @@ struct LeakageConfiguration {
     std::array<u32, 8> words;
     u16 last;
   };
-  static constexpr u32 kCells = 17 * 17;
-  using Curve = std::vector<CurvePiece>;
+  static constexpr u32 kCellCount = 17 * 17;
+  using Curve = std::vector<CurveSegment>;
 
   LeakageRecord record{};
   u32 reference = 0;  // index of the reference level, counted from 1
@@ -87,7 +87,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   GXVStatus on_property_changed(GXV::RuntimeProperty, bool is_new) override;
   struct Axis {
     LeakageStatus::RangeStatus figure{};
-    s32 (LeakageRecord::*const keys)[LeakageRecord::kMax];
+    s32 (LeakageRecord::*const keys)[LeakageRecord::kMaxEntries];
     u16 LeakageRecord::*const count;
     const u32 table;
   };

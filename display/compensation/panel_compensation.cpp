@@ -27,7 +27,7 @@ void PanelCompensation::did_boot() {
   backlight.load();
 
   auto& records = pipe_.block_data;
-  using OneByTemperature = TemperatureCompensator1D;
+  using Compensator1D = TemperatureCompensator1D;
   records.add<&UniformityCompensator::get_record, &UniformityCompensator::set_record>(
       19, uniformity, {0, 1},
       {.version = UniformityGridRecord::kVersion,
@@ -35,7 +35,7 @@ void PanelCompensation::did_boot() {
        .size = offsetof(UniformityGridRecord, grid_size)});
   records.add<&BacklightCompensator::get_record>(6, backlight);
   records.add<&TemperatureCompensator2D::get_record, &TemperatureCompensator2D::set_record>(1, temperatures);
-  records.add<&OneByTemperature::get_record, &OneByTemperature::set_record>(0, temperature, {0, 1});
+  records.add<&Compensator1D::get_record, &Compensator1D::set_record>(0, temperature, {0, 1});
 }
 
 GXVStatus PanelCompensation::refresh_temperature_services() {

@@ -5,8 +5,8 @@
 #include <utility>
 
 namespace {
-constexpr u32 kLastEntry = GainSampler::kEntries - 1;
-constexpr u32 gain_to_13_19(u32 gain) { return gain << 3; }
+constexpr u32 kLastEntry = GainSampler::kEntryCount - 1;
+constexpr u32 to_fixed_13_19(u32 gain) { return gain << 3; }
 
 template <typename KeyPosition>
 s32 interpolate(std::span<const KeyPosition> points, s32 KeyPosition::*from, s32 KeyPosition::*to,
@@ -25,10 +25,10 @@ s32 interpolate(std::span<const KeyPosition> points, s32 KeyPosition::*from, s32
 
 // Assigns each key of the compensator's table, such as a temperature, to the nearest of the hardware's 17 entries. If
 // two keys are nearest to the same entry, one of them is moved to the next free one.
-void GainSampler::add_points(std::span<const s32> keys) {
+void GainSampler::assign_keys_to_entries(std::span<const s32> keys) {
   points_.clear();
-  if (keys.size() < 2 || keys.size() > kEntries || keys.front() == keys.back()) return;
-  std::array<std::optional<s32>, kEntries> places;
+  if (keys.size() < 2 || keys.size() > kEntryCount || keys.front() == keys.back()) return;
+  std::array<std::optional<s32>, kEntryCount> places;
   const double scale = kLastEntry / (static_cast<double>(keys.back()) - keys.front());
   for (const s32 key : keys) {
     const auto place = static_cast<u32>(std::lround(scale * (static_cast<double>(key) - keys.front())));
@@ -41,7 +41,7 @@ void GainSampler::add_points(std::span<const s32> keys) {
     else
       return;
   }
-  for (u32 i = 0; i < kEntries; ++i)
+  for (u32 i = 0; i < kEntryCount; ++i)
     if (places[i]) points_.push_back({*places[i], static_cast<s32>(i * step_)});
 }
 
@@ -53,11 +53,12 @@ s32 GainSampler::key_to_position(s32 key) const {
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {
-  add_points(table.keys());
+  assign_keys_to_entries(table.keys());
   Words words;
-  for (u32 i = 0; i < kEntries; ++i) {
+  for (u32 i = 0; i < kEntryCount; ++i) {
     const Gains gains = table.lookup_interpolated(position_to_key(static_cast<s32>(i * step_)));
-    for (u32 colour = 0; colour < 3; ++colour) words[colour * kEntries + i] = gain_to_13_19(gains[colour]);
+    for (u32 colour = 0; colour < 3; ++colour)
+      words[colour * kEntryCount + i] = to_fixed_13_19(gains[colour]);
   }
   return words;
 }

@@ -6,9 +6,9 @@
 
 class GainSampler {
  public:
-  static constexpr u32 kEntries = 17;
+  static constexpr u32 kEntryCount = 17;
   // All entries of red, then green, then blue, with 19 fractional bits.
-  using Words = std::array<u32, 3 * kEntries>;
+  using Words = std::array<u32, 3 * kEntryCount>;
 
   // `step` is the distance between two entries of the hardware's table, in the unit of `position`.
   explicit GainSampler(u32 step = 0) : step_(step) {}
@@ -21,7 +21,7 @@ class GainSampler {
   struct KeyPosition {
     s32 key, position;
   };
-  void add_points(std::span<const s32> keys);
+  void assign_keys_to_entries(std::span<const s32> keys);
   s32 position_to_key(s32 position) const;
 
   u32 step_;

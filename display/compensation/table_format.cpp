@@ -19,9 +19,9 @@ std::vector<u32> to_native_words(std::span<const u8> data) {
   return words;
 }
 
-u32 from_2_30_format(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
-Gains read_2_30_gains(Words words) {
-  return {from_2_30_format(words[0]), from_2_30_format(words[1]), from_2_30_format(words[2])};
+u32 from_fixed_2_30(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
+Gains read_fixed_2_30_gains(Words words) {
+  return {from_fixed_2_30(words[0]), from_fixed_2_30(words[1]), from_fixed_2_30(words[2])};
 }
 
 Table make_table(std::span<const Entry> entries) {
@@ -50,12 +50,12 @@ CompensationTable::Range read_range(Words words) {
   return {at(0), at(1), at(4), at(3), words[2]};
 }
 
-Table read_ranged(Words words) {
+Table read_gains_with_range(Words words) {
   if (words.size() < kRangeWords + 4 || (words.size() - kRangeWords) % 4) return nullptr;
   const CompensationTable::Range range = read_range(words);
   std::vector<Entry> entries;
   for (words = words.subspan(kRangeWords); !words.empty(); words = words.subspan(4))
-    entries.push_back({static_cast<s32>(words[0]), read_2_30_gains(words.subspan(1))});
+    entries.push_back({static_cast<s32>(words[0]), read_fixed_2_30_gains(words.subspan(1))});
   return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries, range)
                                                     : nullptr;
 }
@@ -73,7 +73,7 @@ Table read_grid(Words words) {
   auto table = std::make_unique<CompensationTable>(entries, static_cast<u32>(rows), read_range(words));
   words = words.subspan(kHeader + columns);
   for (u32 row = 0; row < rows; ++row, words = words.subspan(1 + 3 * columns)) {
-    for (u32 i = 0; i < columns; ++i) entries[i].gains = read_2_30_gains(words.subspan(1 + 3 * i));
+    for (u32 i = 0; i < columns; ++i) entries[i].gains = read_fixed_2_30_gains(words.subspan(1 + 3 * i));
     table->set_grid_row(row, static_cast<s32>(words[0]), entries);
   }
   return table;
@@ -89,7 +89,7 @@ Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const 
   const Words content = Words(words).subspan(1);
   switch (found->format) {
     case TableFormat::gains: return read_gains(content);
-    case TableFormat::gains_with_range: return read_ranged(content);
+    case TableFormat::gains_with_range: return read_gains_with_range(content);
     case TableFormat::grid: return read_grid(content);
     case TableFormat::single_values: return read_single_values(content);
   }

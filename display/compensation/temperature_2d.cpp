@@ -65,14 +65,14 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
 
 // Sets the positions at which the parts of the panel end, in one direction. They must increase, and the last one must
 // be the edge of the panel.
-void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
-                                          bool warns) {
-  std::ranges::copy(wanted, bounds.begin());
-  for (u32 i = 0; i < kBounds; ++i) {
-    if (i + 1 < kBounds && bounds[i + 1] >= size) return;
-    if (i + 1 < kBounds && bounds[i + 1] > bounds[i]) continue;
+void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&new_bounds)[kBoundCount], u32 size,
+                                          bool logs_error) {
+  std::ranges::copy(new_bounds, bounds.begin());
+  for (u32 i = 0; i < kBoundCount; ++i) {
+    if (i + 1 < kBoundCount && bounds[i + 1] >= size) return;
+    if (i + 1 < kBoundCount && bounds[i + 1] > bounds[i]) continue;
     bounds[i] = size;
-    if (warns) log_error("GXV WARNING 2D Comp Handler set: grid too small for panel.\n");
+    if (logs_error) log_error("GXV WARNING 2D Comp Handler set: grid too small for panel.\n");
     return;
   }
 }
@@ -115,17 +115,17 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
   const auto record = std::make_unique<TempComp2DRecord>();
   record->version = 1;
   record->parts = kHasTemperatures | kHasAxes;
-  for (u32 i = 0; i < kBounds; ++i) {
-    record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
-    record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
+  for (u32 i = 0; i < kBoundCount; ++i) {
+    record->columns[i] = ((i + 1) * pipe_.width * 2 / kBoundCount + 1) / 2;
+    record->rows[i] = ((i + 1) * pipe_.height * 2 / kBoundCount + 1) / 2;
   }
   // Creates temperatures that decrease from left to right: from `temperature` + `highest` to `temperature` + `lowest`.
   // These limits are part of the compensation table.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCellsPerSide; ++column)
-      row[column] =
-          temperature + highest + (lowest - highest) / static_cast<s32>(kBounds) * static_cast<s32>(column);
+      row[column] = temperature + highest +
+                    (lowest - highest) / static_cast<s32>(kBoundCount) * static_cast<s32>(column);
   static_cast<void>(set_record(*record));
   has_axes_ = false;
 }

@@ -6,7 +6,8 @@
 
 class TemperatureCompensator2D final : public TemperatureCompensator, public PanelTemperatures {
  public:
-  static constexpr u32 kCellsPerSide = TempComp2DRecord::kCellsPerSide, kBounds = TempComp2DRecord::kBounds;
+  static constexpr u32 kCellsPerSide = TempComp2DRecord::kCellsPerSide,
+                       kBoundCount = TempComp2DRecord::kBoundCount;
 
   using TemperatureCompensator::TemperatureCompensator;
 
@@ -23,13 +24,13 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   GXVStatus set_record(const TempComp2DRecord& record);
 
  private:
-  using Bounds = std::array<u32, kBounds>;
+  using Bounds = std::array<u32, kBoundCount>;
   struct Centre {
     s64 offset;
     s32 temperature;
   };
 
-  void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
+  void set_bounds(Bounds& bounds, const u32 (&new_bounds)[kBoundCount], u32 size, bool logs_error);
   void on_table_changed() override;
   Centre centre() const;
   s32 table_temperature(s32 temperature, const Centre& centre) const;

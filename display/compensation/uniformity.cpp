@@ -46,13 +46,13 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
 // --- For the host -----------------------------------------------------------------------------------------------------
 
 namespace {
-constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide, kBounds = UniformityRecord::kBounds;
+constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide, kBoundCount = UniformityRecord::kBoundCount;
 
 // The second page of the host's record. It contains only the bounds, which are not at the same position as in the first
 // page (UniformityRecord).
 struct BoundsPage {
   u32 version, reserved;
-  u32 rows[kBounds], columns[kBounds];
+  u32 rows[kBoundCount], columns[kBoundCount];
 };
 
 GXVStatus report_illegal_page(const char* operation) {
@@ -64,8 +64,8 @@ GXVStatus report_illegal_page(const char* operation) {
 void copy(const std::vector<u32>& from, std::span<u32> to) {
   std::ranges::copy_n(from.begin(), static_cast<s64>(std::min(from.size(), to.size())), to.begin());
 }
-std::vector<u32> first_values(std::span<const u32> figures, u32 count) {
-  return {figures.begin(), figures.begin() + count};
+std::vector<u32> first_values(std::span<const u32> values, u32 count) {
+  return {values.begin(), values.begin() + count};
 }
 }  // namespace
 
@@ -109,8 +109,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
   if (page > 1) return report_illegal_page(__func__);
   if (page == 1) {
     const auto& bounds = reinterpret_cast<const BoundsPage&>(record);
-    grid_.columns.bounds = first_values(bounds.columns, kBounds);
-    grid_.rows.bounds = first_values(bounds.rows, kBounds);
+    grid_.columns.bounds = first_values(bounds.columns, kBoundCount);
+    grid_.rows.bounds = first_values(bounds.rows, kBoundCount);
     correct_bounds(grid_.columns, pipe_.width);
     correct_bounds(grid_.rows, pipe_.height);
     changed();
@@ -118,8 +118,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
   }
   Grid grid{.size = kCellsPerSide,
             .values = {record.values[0], record.values[1]},
-            .columns = {first_values(record.columns, kBounds), {}},
-            .rows = {first_values(record.rows, kBounds), {}}};
+            .columns = {first_values(record.columns, kBoundCount), {}},
+            .rows = {first_values(record.rows, kBoundCount), {}}};
   for (u32 colour = 0; colour < 3; ++colour)
     for (const auto& row : record.grid[colour])
       grid.planes[colour].insert(grid.planes[colour].end(), std::begin(row), std::end(row));

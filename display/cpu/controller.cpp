@@ -26,15 +26,19 @@ union RunControl {
 };
 
 // Placeholders of the right size, filled with zeros. The real programs have not been written yet.
-constexpr M3Hal_v1::ProgramSegment kFrameInstructions{nullptr, 0xBCF}, kFrameData{nullptr, 0x506},
-    kPanelInstructions{nullptr, 0x6EA}, kPanelData{nullptr, 0xDD7};
-constexpr M3Hal_v1::descriptor kFrameProcessor{
-    "APT", 0x1'0000, 0x307, {0, 0x2000, {&kFrameInstructions, 1}}, {0x8000, 0x2000, {&kFrameData, 1}}};
+constexpr M3Hal_v1::ProgramSegment kFrameProcessorInstructions{nullptr, 0xBCF},
+    kFrameProcessorData{nullptr, 0x506}, kPanelProcessorInstructions{nullptr, 0x6EA},
+    kPanelProcessorData{nullptr, 0xDD7};
+constexpr M3Hal_v1::descriptor kFrameProcessor{"APT",
+                                               0x1'0000,
+                                               0x307,
+                                               {0, 0x2000, {&kFrameProcessorInstructions, 1}},
+                                               {0x8000, 0x2000, {&kFrameProcessorData, 1}}};
 constexpr M3Hal_v1::descriptor kPanelProcessor{"PCC",
                                                0xD'4000,
                                                0x307,
-                                               {0xC'4000, 0x2000, {&kPanelInstructions, 1}},
-                                               {0xC'C000, 0x2000, {&kPanelData, 1}}};
+                                               {0xC'4000, 0x2000, {&kPanelProcessorInstructions, 1}},
+                                               {0xC'C000, 0x2000, {&kPanelProcessorData, 1}}};
 
 u32 read_register(const VelkoRegisterStream& stream, u32 offset) {
   u32 value = 0;

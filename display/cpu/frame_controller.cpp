@@ -7,9 +7,9 @@ namespace GXV {
 
 namespace {
 template <typename Callback>
-void set_callback_once(Callback& place, Callback callback, const char* kind) {
-  if (place) return log_error("GXV: can't change %s handler if it's set already\n", kind);
-  place = std::move(callback);
+void set_callback_once(Callback& target, Callback callback, const char* kind) {
+  if (target) return log_error("GXV: can't change %s handler if it's set already\n", kind);
+  target = std::move(callback);
 }
 }  // namespace
 
@@ -85,7 +85,7 @@ void CmdModeMailboxHandler::handle_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
   if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
   read_and_clear_drop_count(kDrops);
-  struct ShownFrame {
+  struct ActiveFrameCall {
     CmdModeMailboxHandler* handler;
     u64 time;
     u32 frame, outbox_generation;
@@ -95,7 +95,7 @@ void CmdModeMailboxHandler::handle_frame(u32 index) {
     }
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
-  post(ShownFrame{this, read_time(kTimeHigh, kTimeLow, index), frame, outbox_generation()});
+  post(ActiveFrameCall{this, read_time(kTimeHigh, kTimeLow, index), frame, outbox_generation()});
 }
 
 void CmdModeMailboxHandler::handle_frame_info(u32 index) {

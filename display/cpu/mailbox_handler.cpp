@@ -110,7 +110,7 @@ void MailboxHandler::log_dropped_messages() {
 
 void MailboxHandler::outbox_read_callback(u32 message) {
   log_dropped_messages();
-  const u32 index = message % kSlots;
+  const u32 index = message % kSlotCount;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
   if (slot.command == kFatal || (slot.command == kLogLine && prints)) return print(index, slot);
   if (slot.command != kLogLine && !handle_command(slot))
@@ -119,9 +119,9 @@ void MailboxHandler::outbox_read_callback(u32 message) {
 }
 
 bool MailboxHandler::check_bounds(u32 offset, u32 length) {
-  if (offset + length <= kSlots) return true;
+  if (offset + length <= kSlotCount) return true;
   log_error("GXV: %s: offset (0x%x) or length (0x%x) out of bounds (0x%x-0x%x)\n", __func__, offset, length,
-            0, kSlots);
+            0, kSlotCount);
   return false;
 }
 
@@ -132,7 +132,7 @@ void MailboxHandler::print(u32 index, Slot slot) {
     return log_error("%s: message out of bounds (offset:0x%x length:%d)\n", "outbox_read_callback", first * 4,
                      length * 4);
   }
-  std::array<u32, kSlots + 1> words{};
+  std::array<u32, kSlotCount + 1> words{};
   for (u32 i = 0; i < length; ++i) words[i] = hal_->read_data(memory_.texts + (first + i) * sizeof(u32));
   std::string_view text = reinterpret_cast<const char*>(words.data());
   if (text.ends_with('\n')) text.remove_suffix(1);

@@ -39,7 +39,7 @@ class MailboxHandler : public RefCounted {
   // Handles a command of the derived class; returns false if it is unknown.
   virtual bool handle_command(Slot) { return false; }
 
-  static constexpr u32 kSlots = 128;
+  static constexpr u32 kSlotCount = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 read_and_clear_drop_count(u32 counter) const;
   // Changes when the outbox is disabled. A message that was received in an earlier generation must be discarded.
@@ -63,7 +63,7 @@ class MailboxHandler : public RefCounted {
   bool is_enabled_ = false, reads_outbox_ = true;
   u32 generation_ = 0;
   u32 mask_ = 0, pending_ = 0;      // bits of MailboxHal::Flag; `pending_` is accessed atomically
-  ValueRing<u32, kSlots> waiting_;  // messages to the processor
+  ValueRing<u32, kSlotCount> waiting_;  // messages to the processor
 };
 
 // The mailboxes of the processor that analyses the picture. It only sends log messages and reports of fatal errors,

@@ -12,8 +12,8 @@ namespace {
 using Clock = WordRegister<0x4'4004>;
 using ClockLow = WordRegister<0x4'4020>;
 using ClockHigh = WordRegister<0x4'4024>;
-using DueLow = WordRegister<0x4'4814>;
-using DueHigh = WordRegister<0x4'4818>;
+using DueTimeLow = WordRegister<0x4'4814>;
+using DueTimeHigh = WordRegister<0x4'4818>;
 using CommandLow = WordRegister<0x4'481C>;
 using CommandHigh = WordRegister<0x4'4820>;
 using PushWord = WordRegister<0x4'4824>;
@@ -21,7 +21,7 @@ union QueueEntry {
   static constexpr u32 offset = 0x4'4828;
   u32 word = 1 << 30;
   Field32<16, 19> frame;
-  Bit32<22> captures_always_on_wear;
+  Bit32<22> measures_always_on_wear;
 };
 using ModeRequest = WordRegister<0x4'580C>;
 using ModeChanged = WordRegister<0x4'5828>;
@@ -54,14 +54,14 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   detect_timebase_offset_fast();
   const s64 due = static_cast<s64>(entry.due) - offset_;
   const u64 time = due > 0 ? static_cast<u64>(due) : 0;
-  stream_.writeDirect(DueLow{static_cast<u32>(time)});
-  stream_.writeDirect(DueHigh{static_cast<u32>(time >> 32)});
+  stream_.writeDirect(DueTimeLow{static_cast<u32>(time)});
+  stream_.writeDirect(DueTimeHigh{static_cast<u32>(time >> 32)});
   stream_.writeDirect(CommandLow{static_cast<u32>(entry.command)});
   stream_.writeDirect(CommandHigh{static_cast<u32>(entry.command >> 32)});
   stream_.writeDirect(PushWord{entry.push_word});
   QueueEntry control;
   control.frame = entry.frame;
-  control.captures_always_on_wear = entry.captures_always_on_wear;
+  control.measures_always_on_wear = entry.measures_always_on_wear;
   stream_.write_release(control);
 }
 

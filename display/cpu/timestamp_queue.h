@@ -15,7 +15,7 @@ class UPTSQ_Hal_v1 {
     u32 push_word = 0;
     u32 frame = 0;
     // Whether the controller measures how much this frame wears the panel; only used in always-on mode.
-    bool captures_always_on_wear = false;
+    bool measures_always_on_wear = false;
   };
 
   explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}

@@ -59,7 +59,7 @@ class PanelLink {
   IoStatus enableSWMPR(bool enable);
   IoStatus setPLLFreq(u32 n, u32 m, u32 p);
   // Sets whether the clock may be changed while the link is active.
-  void set_agile(bool is_agile) { is_agile_ = is_agile; }
+  void allow_clock_changes(bool allowed) { is_agile_ = allowed; }
   IoStatus waitForFrameIdle(bool wait);
   IoStatus pulseClockLane();  // wakes the panel's side of the link; must not be called while a packet is sent
 
@@ -95,8 +95,8 @@ class PanelLink {
   void write_host_registers(std::initializer_list<u32> offsets) const;
   void write_phy_registers(std::initializer_list<u32> offsets) const;
 
-  IoStatus send_short(u8 type, u8 first, u8 second);
-  IoStatus send_long(u8 type, std::span<const u8> data);
+  IoStatus send_short_packet(u8 type, u8 first, u8 second);
+  IoStatus send_long_packet(u8 type, std::span<const u8> data);
   // Writes a register of the controller, through the queue if that is enabled.
   void write_packet_word(u32 offset, u32 value);
   template <typename ReadAnswer>

@@ -164,7 +164,7 @@ TEST_F(PanelLinkTest, CanChangeItsClockWhileItIsActive) {
   EXPECT_EQ(native_register_accesses, 0u);  // the registers have no power yet
   bring_up_link();
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);
-  link.set_agile(true);
+  link.allow_clock_changes(true);
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::ok);
   EXPECT_EQ(model.lane_rate(), 902e6);
   EXPECT_EQ(link.enableHighSpeedMode(false), IoStatus::ok);

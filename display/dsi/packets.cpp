@@ -13,11 +13,11 @@ constexpr u32 kLongReadAttempts = 5, kShortReadAttempts = kHardwareTimeout / kAt
 
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
   const Transaction transaction(*this);
-  return workloop_->runAction([&] { return send_short(type, first, second); });
+  return workloop_->runAction([&] { return send_short_packet(type, first, second); });
 }
 IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
   const Transaction transaction(*this);
-  return workloop_->runAction([&] { return send_long(type, data); });
+  return workloop_->runAction([&] { return send_long_packet(type, data); });
 }
 
 void PanelLink::write_packet_word(u32 offset, u32 value) {
@@ -26,9 +26,9 @@ void PanelLink::write_packet_word(u32 offset, u32 value) {
   write(hardware_.queue, DsiQueueInput{value});
 }
 
-IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
+IoStatus PanelLink::send_short_packet(u8 type, u8 first, u8 second) {
   if (!is_up_) {
-    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Sending command while MIPI is off");
+    AV_LOG_FOR(AVClass::controller, kAvError, "send_short", "Sending command while MIPI is off");
     return report("ShortCommand", IoStatus::not_running);
   }
   const LinkUserGuard use(*this);
@@ -43,7 +43,7 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
   return IoStatus::ok;
 }
 
-IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
+IoStatus PanelLink::send_long_packet(u8 type, std::span<const u8> data) {
   const LinkUserGuard use(*this);
   if (is_up_)
     for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
@@ -51,7 +51,8 @@ IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
       std::memcpy(&word, &data[at], std::min(data.size() - at, sizeof word));
       write_packet_word(kDsiPayload, word);
     }
-  const IoStatus status = send_short(type, static_cast<u8>(data.size()), static_cast<u8>(data.size() >> 8));
+  const IoStatus status =
+      send_short_packet(type, static_cast<u8>(data.size()), static_cast<u8>(data.size() >> 8));
   if (status == IoStatus::ok && !uses_queue_)
     poll_until([this] { return read<DsiCommandStatus>(hardware_.host).has_sent_payload; });
   return report("Send long command", status);
@@ -85,7 +86,7 @@ template <typename ReadAnswer>
 IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, ReadAnswer read_answer) {
   return workloop_->runAction([&] {
     if (!is_up_) {
-      AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
+      AV_LOG_FOR(AVClass::controller, kAvError, "receive", "Receive command while MIPI is off");
       return IoStatus::not_running;
     }
     const LinkUserGuard use(*this);
@@ -95,7 +96,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, ReadAns
     drain_answers();
     is_command_done_ = false;
     write(hardware_.host, DsiStatus{0x1FFF});
-    IoStatus status = send_short(type, parameters[0], parameters[1]);
+    IoStatus status = send_short_packet(type, parameters[0], parameters[1]);
     if (status == IoStatus::ok) status = await_answer(attempts);
     if (status == IoStatus::ok) read_answer();
     errors_ = 0;
@@ -116,16 +117,16 @@ IoStatus PanelLink::await_answer(u32 attempts) {
     wait_for_command_done();
     const DsiStatus status{errors_};
     if (status.errors) {
-      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi cmd error 0x%x", errors_);
+      AV_LOG_FOR(AVClass::controller, kAvError, __func__, "mipi cmd error 0x%x", errors_);
       return IoStatus::device_error;
     }
     if (status.timeouts) {
-      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi: timing out");
+      AV_LOG_FOR(AVClass::controller, kAvError, __func__, "mipi: timing out");
       return IoStatus::timed_out;
     }
     if (!read<DsiCommandStatus>(hardware_.host).is_reading) return IoStatus::ok;
   }
-  AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi_dsim_read_long_command: timing out");
+  AV_LOG_FOR(AVClass::controller, kAvError, __func__, "mipi_dsim_read_long_command: timing out");
   return IoStatus::timed_out;
 }
 

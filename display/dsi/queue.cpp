@@ -36,7 +36,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
   ZLK_ASSERT(is_up_, "getLinkStatus()");
   const LinkUserGuard use(*this);
   if (!configuration_.has_queue) {
-    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "SWMPR not supported");
+    AV_LOG_FOR(AVClass::controller, kAvError, __func__, "SWMPR not supported");
     return report("enable SWMPR", IoStatus::unsupported);
   }
   const bool is_on = read<DsiQueueEnable>(hardware_.queue).word;

@@ -6,7 +6,7 @@
 namespace {
 constexpr u64 kNanosecondsPerSecond = 1'000'000'000;
 
-constexpr u64 divide_up(u64 dividend, u64 divisor) { return (dividend + divisor - 1) / divisor; }
+constexpr u64 divide_rounding_up(u64 dividend, u64 divisor) { return (dividend + divisor - 1) / divisor; }
 
 u32 colour_coding(u32 bits_per_pixel) {
   switch (bits_per_pixel) {
@@ -23,21 +23,23 @@ struct DerivedTiming {
       : columns(round_to_even(timing.columns + timing.more_columns)),
         all_columns(timing.front_porch + columns + timing.sync + timing.back_porch),
         pixel_rate(timing.pixel_clock / timing.pixels_per_clock),
-        byte_clock(divide_up(lane_rate(settings), 8)) {}
+        byte_clock(divide_rounding_up(lane_rate(settings), 8)) {}
 
-  u32 byte_clocks(u32 pixels) const { return static_cast<u32>(divide_up(byte_clock * pixels, pixel_rate)); }
+  u32 byte_clocks(u32 pixels) const {
+    return static_cast<u32>(divide_rounding_up(byte_clock * pixels, pixel_rate));
+  }
 
   // Returns how many lines it takes to send the longest command (256 bytes). In that many lines at the end of a frame,
   // no command may begin.
-  u32 lines_without_commands(const LinkSettings& settings) const {
-    const u64 byte_time = divide_up(kNanosecondsPerSecond, byte_clock);
+  u32 max_command_lines(const LinkSettings& settings) const {
+    const u64 byte_time = divide_rounding_up(kNanosecondsPerSecond, byte_clock);
     // Duration of a pixel in picoseconds.
-    const u64 pixel_time = divide_up(kNanosecondsPerSecond, divide_up(pixel_rate, 1000));
-    const u64 line_time = divide_up(pixel_time * all_columns, 1000);
+    const u64 pixel_time = divide_rounding_up(kNanosecondsPerSecond, divide_rounding_up(pixel_rate, 1000));
+    const u64 line_time = divide_rounding_up(pixel_time * all_columns, 1000);
     const u64 slow_byte = byte_time * settings.escape_divider;
     const u64 lost = 24 * slow_byte + (4 + settings.data_to_fast + settings.data_to_slow) * byte_time;
-    const u64 bytes_per_line = divide_up(line_time - lost, 16 * slow_byte);
-    return static_cast<u32>(divide_up(256, bytes_per_line));
+    const u64 bytes_per_line = divide_rounding_up(line_time - lost, 16 * slow_byte);
+    return static_cast<u32>(divide_rounding_up(256, bytes_per_line));
   }
 
   const u32 columns, all_columns, pixel_rate;
@@ -53,7 +55,7 @@ void set_timing(RegisterImage<kDsiRegistersSize>& host, const DisplayTiming& tim
   host[kDsiLineTime] = derived.byte_clocks(derived.all_columns);
   host[kDsiSyncLines] = timing.rows_sync;
   host[kDsiBackPorchLines] = timing.rows_back_porch;
-  host[kDsiFrontPorchLines] = timing.rows_front_porch - derived.lines_without_commands(settings);
+  host[kDsiFrontPorchLines] = timing.rows_front_porch - derived.max_command_lines(settings);
   host[kDsiActiveLines] = round_to_even(timing.rows);
   host[0xF4] = 2 * host[kDsiLineTime];
   if (timing.is_command_mode == 1) host[kDsiCommandSize] = derived.columns;
@@ -83,7 +85,7 @@ u32 pll_word(const LinkSettings& settings) {
 u64 lane_rate(const LinkSettings& settings) {
   constexpr u32 kDividers[] = {2, 4, 1, 1};
   if (settings.pll_output >> 4 & 1)
-    AV_LOG_FOR(AVClass::controller, kAvNotices, "_initRegisters", "Unknown pll configuration");
+    AV_LOG_FOR(AVClass::controller, kAvWarning, "_initRegisters", "Unknown pll configuration");
   return u64{settings.reference_clock} * settings.pll_m / (settings.pll_n + 1) /
          kDividers[settings.pll_output >> 3 & 3];
 }

@@ -27,24 +27,24 @@ constexpr Property kLinkProperties[] = {{"timing", kTimingProperties}};
 // The rates of the panel's link. The host selects one that does not disturb the radios.
 struct LinkRate {
   constexpr LinkRate(u32 n, u32 m)
-      : row{{"frequency", kQuarterReference * m / (n + 1)},
+      : row{{"frequency", kQuarterReferenceFrequency * m / (n + 1)},
             {"sacDivisor", 8},
             {"noiseWidth", 1'500'000},
             {"pllN", n},
             {"pllM", m},
             {"pllP", 0}} {}
-  static constexpr u64 kQuarterReference = 6'000'000;
+  static constexpr u64 kQuarterReferenceFrequency = 6'000'000;
   Property row[6];
 };
 constexpr LinkRate kRates[] = {{2, 451}, {4, 756}, {2, 452}, {0, 151}, {2, 455}, {0, 152}};
-constexpr Property kRateRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
-                                  {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
-constexpr Property kModeTables[] = {{"", PropertyList{kRateRows}}};  // one table for each video mode
+constexpr Property kLinkRateRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
+                                      {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
+constexpr Property kModeTables[] = {{"", PropertyList{kLinkRateRows}}};  // one table for each video mode
 
 constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
                                          {"agile-clocking-data", PropertyList{kModeTables}}};
-constexpr Property kPanelList[] = {{"DispTargetWx72", StoredTable{kPanelProperties}},
-                                   {"DispTargetWx71", StoredTable{kPanelProperties}}};
+constexpr Property kPanelList[] = {{"DispTargetWx72", SerializedTable{kPanelProperties}},
+                                   {"DispTargetWx71", SerializedTable{kPanelProperties}}};
 
 constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
                                     {"s2r-threshold", DataWord(1000u)},
@@ -58,5 +58,5 @@ constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_driver = static_service(chip_expert, ServiceId::platform_expert,
-                                                   "pyxexpert-service", ServiceId::root, kProperties);
+ZLKDriverRecord pyx_expert_driver = make_static_driver(chip_expert, ServiceId::platform_expert,
+                                                       "pyxexpert-service", ServiceId::root, kProperties);

@@ -37,5 +37,5 @@ constexpr Property kClientProperties[] = {{"endpoint", ServiceId::platform_exper
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord pyx_expert_client_driver =
-    static_service(client, ServiceId::platform_expert_client, "pyxexpert-zorc", ServiceId::platform_expert,
-                   kClientProperties);
+    make_static_driver(client, ServiceId::platform_expert_client, "pyxexpert-zorc",
+                       ServiceId::platform_expert, kClientProperties);

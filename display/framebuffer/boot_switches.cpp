@@ -17,7 +17,7 @@ BootSwitches BootSwitches::read() {
           .lights_up = is_on("light-em-up"),
           .benchmark_period = frames_per_second ? 1'000'000'000 / frames_per_second : 0,
           .scales_for_edr = is_on("gxv_enable_edr_scaling", true),
-          .keeps_host_power = is_on("gxv_skip_tzim_power_off")};
+          .suppresses_power_off_report = is_on("gxv_skip_tzim_power_off")};
 }
 
 }  // namespace GXV

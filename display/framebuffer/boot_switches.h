@@ -15,7 +15,7 @@ struct BootSwitches {
   bool lights_up = false;
   u32 benchmark_period = 0;  // duration of a frame in nanoseconds; 0: no benchmark
   bool scales_for_edr = true;
-  bool keeps_host_power = false;  // if true, the host is not notified when the display loses power
+  bool suppresses_power_off_report = false;  // if true, the host is not notified when the display loses power
 };
 
 }  // namespace GXV

@@ -17,7 +17,7 @@ void add_values(ZLKDictionary& to, NamedValues figures) {
   for (const auto& [name, value] : figures) to.setObject(name, ZLKNumber::withNumber(value));
 }
 
-constexpr const char* kLayerKeys[kSwapLayers] = {"layer0", "layer1", "layer2", "layer3"};
+constexpr const char* kLayerKeys[kSwapLayerCount] = {"layer0", "layer1", "layer2", "layer3"};
 
 Ref<ZLKDictionary> describe_layer(const GXV::Layer& layer) {
   const auto description = ZLKDictionary::create();
@@ -42,7 +42,7 @@ namespace GXV {
 
 Ref<ZLKDictionary> describe_displayed_layers(const DisplayedData& displayed) {
   const auto description = ZLKDictionary::create();
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (const Layer& layer = displayed.layer(i); layer.surface)
       description->setObject(kLayerKeys[i], describe_layer(layer));
   return description;
@@ -50,7 +50,7 @@ Ref<ZLKDictionary> describe_displayed_layers(const DisplayedData& displayed) {
 
 Ref<ZLKDictionary> describe_swap(const SwapRequest& request) {
   const auto description = ZLKDictionary::create();
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!request.layers[i].surface) continue;
     const auto layer = describe_layer(request.layers[i]);
     add_values(*layer, {{"rotation", request.layers[i].rotation}});
@@ -105,7 +105,7 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;
-  const TracedScope traced(TraceCode::debug_information_begins);
+  const TracedScope traced(TraceCode::debug_information_begin);
   const auto all = ZLKDictionary::create();
   std::unique_ptr<GXV::SwapHistory> history;
   const bool has_state = workloop.runAction([&] {

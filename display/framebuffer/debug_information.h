@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-Ref<ZLKDictionary> describe_displayed(const DisplayedData& displayed);
+Ref<ZLKDictionary> describe_displayed_data(const DisplayedData& displayed);
 Ref<ZLKDictionary> describe_swap(const SwapRequest& request);
 Ref<ZLKArray> describe_queue(const SwapList& queue);
 Ref<ZLKDictionary> describe_history(const SwapHistory& history);

@@ -59,7 +59,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
              is_visible = has_timings && level;
   const bool had_timings = this->has_timings(), was_visible = state_ == State::visible;
   if (had_timings && !has_timings && display_.aot_enabled()) {
-    state_ = State::falling_asleep;
+    state_ = State::going_to_sleep;
     display_.set_asleep(true);
   }
   if (was_visible && !is_visible) display_.blank_panel();

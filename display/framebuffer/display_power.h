@@ -65,7 +65,7 @@ class DisplayPower {
   u32 next_power_level() const {
     return pending_request_ ? pending_request_->powered.value_or(level_) : level_;
   }
-  bool has_timings() const { return state_ >= State::falling_asleep; }
+  bool has_timings() const { return state_ >= State::going_to_sleep; }
   // While the display is asleep, the panel refreshes itself.
   bool is_asleep() const { return state_ >= State::asleep && state_ <= State::waking; }
 
@@ -88,7 +88,7 @@ class DisplayPower {
   enum class State : u8 {
     off,
     asleep,
-    falling_asleep,  // the timings still run
+    going_to_sleep,  // the timings still run
     waking,          // the timings already run
     blank,           // the timings run, but the panel shows nothing
     visible,

@@ -13,7 +13,7 @@ void FrameInfoBuffer::add(const FrameInfo& info) {
 }
 
 GXVStatus FrameInfoBuffer::on_property_changed(RuntimeProperty, bool) {
-  return upload_trace(is_wanted_, kFile) == IoStatus::ok ? GXV_OK : GXV_ERROR;
+  return upload_trace(is_wanted_, kFilePath) == IoStatus::ok ? GXV_OK : GXV_ERROR;
 }
 
 // Starts the trace, or ends it and sends the records to the host. The host may call this again while it receives the

@@ -12,7 +12,7 @@ namespace GXV {
 class FrameInfoBuffer final : PropertyOwner {
  public:
   static constexpr u32 kMaxRecords = 65536;  // further records overwrite the oldest ones
-  static constexpr const char* kFile = "/var/log/display-frames.bin";
+  static constexpr const char* kFilePath = "/var/log/display-frames.bin";
 
   explicit FrameInfoBuffer(PropMgr& properties) : is_wanted_(properties, *this, false) {}
 

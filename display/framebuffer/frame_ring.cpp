@@ -13,7 +13,7 @@ FrameRecord FrameRing::init_frame_record(const SwapRequest& request, u32 counter
 
 FrameRecord& FrameRing::add(const SwapRequest& request, u32 counter_mask) {
   const u32 index = head_;
-  head_ = (head_ + 1) % kFrames;
+  head_ = (head_ + 1) % kCapacity;
   frames_[index] = init_frame_record(request, counter_mask);
   frames_[index].frame_index = static_cast<u8>(index);
   return frames_[index];

@@ -50,7 +50,7 @@ class Gexpo {
                             Out<bool> completed);
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // reports that the layer is ready to be shown
-  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result);
+  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result);
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);
@@ -175,7 +175,8 @@ class Gexpo {
   u64 default_address_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
-  std::array<u32, kSwapLayers> last_swaps_{};  // the last swap that set each layer, even if it was dropped
+  std::array<u32, kSwapLayerCount>
+      last_swaps_{};  // the last swap that set each layer, even if it was dropped
   bool reported_keeps_on_screen_ = false;
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; created when it is needed
 };

@@ -8,23 +8,23 @@ using GXV::SwapRequest;
 GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   if (intent >= kSwapIntentCount) return GXV_INVALID;
   if (!is_ready_) return GXV_NOT_READY;
-  if (intent == kShowDefault) {
+  if (intent == kShowDefaultPicture) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
   } else if (!GXV::SwapQueue::shows_frame(intent)) {
     // No extra frame is needed if the next one begins soon, because it applies the new settings, too.
-    const bool is_programming = presenter_.pending() && !presenter_.is_programmed();
+    const bool is_programming = presenter_.pending() && !presenter_.is_pending_swap_programmed();
     if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;
   }
   u32 swap_id;
   if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
   GXVSwap swap{.presentation_time = time, .swap_id = swap_id, .intent = intent};
-  if (intent == kShowDefault || intent == kShowSecondDefault) {
+  if (intent == kShowDefaultPicture || intent == kShowSecondDefaultPicture) {
     swap.enabled = swap.completed = ~0u;
     default_swap_id_ = swap_id;
   }
   GXV::Surfaces surfaces;
   Submission more;
-  if (const Ref<GXV::Surface> picture = default_framebuffer_; picture && intent == kShowDefault) {
+  if (const Ref<GXV::Surface> picture = default_framebuffer_; picture && intent == kShowDefaultPicture) {
     surfaces[0] = picture;
     more.addresses[0] = default_address_;
     swap.surface_ids[0] = picture->id;

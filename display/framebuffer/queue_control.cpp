@@ -16,7 +16,7 @@ SwapRequest* Gexpo::find_swap(u32 swap_id) const {
 }
 
 GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
-  if (layer >= kSwapLayers) return GXV_INVALID;
+  if (layer >= kSwapLayerCount) return GXV_INVALID;
   SwapRequest* const queued = swap_queue_.find(swap_id);
   SwapRequest* const request = queued ? queued : swap_queue_.started().find(swap_id);
   if (!request) return GXV_ERROR;
@@ -41,7 +41,7 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   return GXV_OK;
 }
 
-bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result) {
+bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result) {
   trace(TraceCode::surface_signalled, swap_id, surface_id, time, result.code);
   SwapRequest* const request = find_swap(swap_id);
   if (!request) return false;
@@ -87,15 +87,15 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
     return layer.surface && layer.surface->id == surface_id;
   };
   std::optional<u32> layer;
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (shows(displayed_data().layer(i))) layer = i;
   const auto takes_its_place = [&](const SwapRequest& request) {
-    for (u32 i = 0; i < kSwapLayers; ++i)
+    for (u32 i = 0; i < kSwapLayerCount; ++i)
       if (shows(request.layers[i])) {
         layer = i;
         return false;
       }
-    return layer && request.has_layer(*layer) && request.submission != SwapRequest::kIsRefused;
+    return layer && request.has_layer(*layer) && request.submission != SwapRequest::kRefused;
   };
   *releasable = presenter_.pending() && takes_its_place(*presenter_.pending());
   for (const GXV::SwapList* const list :
@@ -121,22 +121,22 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
     return may_wait ? GXV_INVALID : GXV_BUSY;
   }
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
-  trace(TraceCode::host_waits, swap_id, last_shown_swap_id_, !may_wait);
-  enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
+  trace(TraceCode::host_wait_started, swap_id, last_shown_swap_id_, !may_wait);
+  enum Reason : u32 { kStillQueued = 1, kNotLastShown, kNotEnded, kMustNotWait };
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(u64{milliseconds} * 1000);
   for (;;) {
     if (is_benchmarking()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
     if (awaited && awaited.get() != presenter_.pending())
-      trace(TraceCode::host_wait_step, swap_id, kIsQueued);
+      trace(TraceCode::host_wait_step, swap_id, kStillQueued);
     if (mode == kUntilIdle) {
       if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilEnded || swap_id != last_shown_swap_id_)) {
-      trace(TraceCode::host_wait_step, swap_id, mode == kUntilEnded ? kIsOver : kIsNotLastShown);
+      trace(TraceCode::host_wait_step, swap_id, mode == kUntilEnded ? kNotEnded : kNotLastShown);
       return GXV_OK;
     }
     if (!may_wait) {
-      trace(TraceCode::host_wait_step, swap_id, kMayNotWait);
+      trace(TraceCode::host_wait_step, swap_id, kMustNotWait);
       return GXV_BUSY;
     }
     if (awaited && awaited->is_cancelled) return GXV_ABORTED;

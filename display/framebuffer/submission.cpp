@@ -28,7 +28,7 @@ GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0,
   if (!swap) return GXV_INVALID;
   const HostSurface* const described[] = {layer0, layer1, layer2, layer3};
   GXV::Surfaces surfaces;
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (described[i]) surfaces[i] = make<GXV::Surface>(*described[i]);
   Submission submission{.addresses = addresses, .is_full_screen = (options & kFullScreen) != 0};
   if (sets_fraction) submission.fraction = fraction;
@@ -38,7 +38,7 @@ GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0,
 GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& submission,
                              bool* completed) {
   const u32 id = swap.swap_id;
-  const TracedScope traced(TraceCode::submission_begins, id);
+  const TracedScope traced(TraceCode::submission_begin, id);
   if (completed) *completed = false;
   if (submission.fraction) set_swap_fraction(*submission.fraction);
   const Ref<SwapRequest> request = workloop.runAction([&] { return claim_swap_gated(swap, id); });
@@ -79,8 +79,8 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
 // Copies the host's record once and then uses only the copy, because the host may change the record at any time.
 Ref<SwapRequest> Gexpo::claim_swap_gated(const GXVSwap& swap, u32 swap_id) {
   const Ref<SwapRequest> request(swap_queue_.started().find(swap_id));
-  if (!request || request->submission != SwapRequest::kIsNew) return nullptr;
-  request->submission = SwapRequest::kIsSubmitted;
+  if (!request || request->submission != SwapRequest::kNotSubmitted) return nullptr;
+  request->submission = SwapRequest::kSubmitted;
   const u32 signalled = request->swap.completed;
   GXVSwap& copy = request->swap = swap;
   copy.swap_id = swap_id;
@@ -101,7 +101,7 @@ bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces,
   if (swap.has_parameters && swap.parameters)
     request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
   bool is_good = true;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!request.has_layer(i)) continue;
     Layer& layer = request.layers[i];
     layer = {.surface = surfaces[i],
@@ -177,7 +177,7 @@ const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) con
 
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
   u32 counts[3] = {}, surfaces = 0;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     const Layer& layer = layer_after_queue(request, i);
     ++counts[layer.kind()];
     surfaces += static_cast<bool>(layer.surface);
@@ -206,7 +206,7 @@ GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
   swap_queue_.queue_swap(request);
   trace(TraceCode::swap_queued, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
-  trace(TraceCode::swap_waits, +swap.swap_id, +swap.presentation_time);
+  trace(TraceCode::swap_not_due, +swap.swap_id, +swap.presentation_time);
   trace(TraceCode::submission_time, +swap.swap_id, request.submit_time);
   schedule_swaps();
   kick_swap_begin();

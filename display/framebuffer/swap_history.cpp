@@ -7,7 +7,7 @@
 namespace GXV {
 namespace {
 void record_surfaces(const SwapRequest& request, SwapHistoryRecord& record) {
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (const Surface* const surface = request.layers[i].surface.get()) {
       const SurfacePlane plane = surface->plane(0);
       record.layers[i] = {surface->id, plane.width, plane.height, surface->format, plane.size};

@@ -12,7 +12,7 @@ struct SwapHistoryRecord {
 
   u32 intent;
   u32 written_registers;
-  std::array<Layer, kSwapLayers> layers;
+  std::array<Layer, kSwapLayerCount> layers;
   SwapStage stage;
   u32 swap_id;           // 0: no swap; the panel's timings were switched on or off
   u64 created, changed;  // times in ticks
@@ -24,7 +24,7 @@ struct SwapHistoryRecord {
 
 class SwapHistory {
  public:
-  static constexpr u32 kMax = 50;
+  static constexpr u32 kMaxRecords = 50;
 
   // If `request` is null, the stage belongs to no swap.
   void create_swap_record(SwapRequest* request, SwapStage stage);
@@ -39,7 +39,7 @@ class SwapHistory {
  private:
   SwapHistoryRecord* find(u32 swap_id);
 
-  ValueRing<SwapHistoryRecord, kMax> records_;
+  ValueRing<SwapHistoryRecord, kMaxRecords> records_;
 };
 
 }  // namespace GXV

@@ -31,7 +31,7 @@ Ref<SwapRequest> SwapPresenter::complete_without_frame(Ref<SwapRequest> next, bo
 }
 
 Ref<SwapRequest> SwapPresenter::remove_unprogrammed_swap() {
-  return is_programmed() ? nullptr : std::exchange(pending_, nullptr);
+  return is_pending_swap_programmed() ? nullptr : std::exchange(pending_, nullptr);
 }
 
 FrameRecord& SwapPresenter::add_frame_record() {
@@ -46,7 +46,8 @@ void SwapPresenter::program_pipe_gated() {
   constexpr u32 kMaxFailures = 3;
   SwapRequest& request = *pending_;
   FrameRecord& frame = add_frame_record();
-  trace(TraceCode::frame_begun, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
+  trace(TraceCode::frame_started, +request.swap.swap_id, request.frame_index,
+        +request.swap.presentation_time);
   if (const GXVStatus status = display_.program_swap(request, request.frame_index, frame.planes);
       status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
@@ -66,11 +67,12 @@ void SwapPresenter::program_pipe_gated() {
 // Frames that were given up are ignored.
 Ref<SwapRequest> SwapPresenter::frame_done(u32 frame) {
   const bool is_new = std::exchange(last_frame_, frame) != frame;
-  return is_new && is_programmed() && pending_->frame_index == frame ? surface_complete(true) : nullptr;
+  return is_new && is_pending_swap_programmed() && pending_->frame_index == frame ? surface_complete(true)
+                                                                                  : nullptr;
 }
 
 void SwapPresenter::on_frame_timeout() {
-  if (!is_programmed()) return;
+  if (!is_pending_swap_programmed()) return;
   if (display_.is_discarding_frames()) {
     lost_frame_.arm(kTimeout);
     return;
@@ -83,7 +85,7 @@ void SwapPresenter::on_frame_timeout() {
 }
 
 Ref<SwapRequest> SwapPresenter::surface_complete(bool is_shown) {
-  const TracedScope traced(TraceCode::completion_begins, pending_ ? pending_->swap.swap_id : 0, is_shown);
+  const TracedScope traced(TraceCode::completion_begin, pending_ ? pending_->swap.swap_id : 0, is_shown);
   if (!pending_) return nullptr;
   lost_frame_.cancel();
   const SwapInfos infos = notify_swap_done_gated();

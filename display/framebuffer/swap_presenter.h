@@ -57,7 +57,7 @@ class SwapPresenter {
   Ref<SwapRequest> complete_without_frame(Ref<SwapRequest> next, bool is_shown);
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
-  bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
+  bool is_pending_swap_programmed() const { return pending_ && pending_->stage == kProgrammed; }
   void program_pipe_gated();  // programs the pending swap, which must not have reached the pipe yet
   // Returns the pending swap to the caller if it has not reached the pipe yet, otherwise null.
   Ref<SwapRequest> remove_unprogrammed_swap();

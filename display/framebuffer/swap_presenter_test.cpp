@@ -79,7 +79,7 @@ TEST_F(SwapPresenter, ContinuesAfterALostFrame) {
   EXPECT_EQ(full_programs, 1u);  // the next frame must contain the settings of the lost one
   const u32 next = begin(2);
   EXPECT_FALSE(frame_done(lost));  // this report is too late and must not complete another swap
-  EXPECT_TRUE(presenter.is_programmed());
+  EXPECT_TRUE(presenter.is_pending_swap_programmed());
   EXPECT_TRUE(frame_done(next));
   chip.run_for(300 * kMs);
   EXPECT_EQ(over, (Pairs{{1, 0}, {2, 1}}));

@@ -23,7 +23,7 @@ Ref<SwapRequest> SwapQueue::start_swap(u64 client) {
 void SwapQueue::refuse_swap(SwapRequest& request) { cancel_and_release(started_, request, kStarted); }
 
 void SwapQueue::mark_refused(SwapRequest& request) {
-  request.submission = SwapRequest::kIsRefused;
+  request.submission = SwapRequest::kRefused;
   if (request.is_cancelled) cancel_started(request);
 }
 
@@ -98,7 +98,7 @@ void SwapQueue::purge_cancelled_swaps() {
 }
 
 void SwapQueue::cancel_started(SwapRequest& request) {
-  if (request.submission == SwapRequest::kIsSubmitted)
+  if (request.submission == SwapRequest::kSubmitted)
     request.is_cancelled = true;
   else
     cancel_and_release(started_, request, kDropped);
@@ -137,7 +137,7 @@ void SwapQueue::drop_superseded_swaps() {
   const SwapRequest* const newest = last();
   if (!newest || !newest->is_ready()) return;
   bool has_surface = false;
-  for (u32 i = 0; i < kSwapLayers; ++i) has_surface |= newest->has_layer(i) && newest->layers[i].surface;
+  for (u32 i = 0; i < kSwapLayerCount; ++i) has_surface |= newest->has_layer(i) && newest->layers[i].surface;
   if (!has_surface) return;
   drop_swaps(kSuperseded,
              [=](const SwapRequest& request) { return &request != newest && request.swap.is_immediate; });

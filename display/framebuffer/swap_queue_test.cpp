@@ -24,7 +24,7 @@ struct SwapQueue : testing::Test {
     host.answer(driver_calls::swaps_done, [this](const SwapCompletionBatch& done) {
       batches.push_back(done.count);
       shown.insert(shown.end(), done.swap_ids.begin(), done.swap_ids.begin() + done.count);
-      return std::array<u32, SwapCompletionBatch::kMax>{};
+      return std::array<u32, SwapCompletionBatch::kMaxSwaps>{};
     });
   }
   ~SwapQueue() override {
@@ -35,7 +35,7 @@ struct SwapQueue : testing::Test {
   template <typename Change = void (*)(GXVSwap&)>
   u32 add(Change change = [](GXVSwap&) {}) {
     const Ref<SwapRequest> request = queue.start_swap(0);
-    request->submission = SwapRequest::kIsSubmitted;
+    request->submission = SwapRequest::kSubmitted;
     request->swap.enabled = request->swap.completed = 1;
     request->layers[0].surface = make<GXV::Surface>(HostSurface{});
     change(request->swap);
@@ -83,7 +83,7 @@ TEST_F(SwapQueue, CancelsWaitingAndStartedSwaps) {
   EXPECT_EQ(waiting(), (Ids{ids[1], early}));
 
   const Ref<SwapRequest> submitted = queue.start_swap(0), started = queue.start_swap(0);
-  submitted->submission = SwapRequest::kIsSubmitted;
+  submitted->submission = SwapRequest::kSubmitted;
   for (const auto& request : {submitted, started})
     EXPECT_EQ(queue.cancel_temp_swap(request->swap.swap_id), GXV_OK);
   EXPECT_TRUE(submitted->is_cancelled && started->is_cancelled);

@@ -26,7 +26,8 @@ void SwapReports::report_completed(const SwapRequest& request, bool is_shown, u3
     report_frame(swap.swap_id, is_shown, report, infos);
     return;
   }
-  if (swap.intent == kShowDefault || swap.intent == kShowSecondDefault || swap.intent == kBlankFrame)
+  if (swap.intent == kShowDefaultPicture || swap.intent == kShowSecondDefaultPicture ||
+      swap.intent == kBlankFrame)
     call_host(driver_calls::own_swap_done, swap.swap_id, is_shown, swap.intent, width, height);
   if (const u64 value = report.completion_value; report.has_completion_value)
     call_host(driver_calls::completion_value, static_cast<u32>(value), false, static_cast<u32>(value >> 32),
@@ -65,7 +66,7 @@ void SwapReports::send_stored_reports() {
       call_host(driver_calls::swap_dropped, (next++)->swap_id);
       continue;
     }
-    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapCompletionBatch::kMax);
+    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapCompletionBatch::kMaxSwaps);
     const auto end =
         std::find_if(next, next + most, [](const StoredReport& swap) { return swap.is_dropped; });
     batched_swap_complete_ap_gated({next, end});
@@ -85,7 +86,7 @@ void SwapReports::batched_swap_complete_ap_gated(std::span<const StoredReport> s
   // has been sent by then.
   const std::span record(reinterpret_cast<u8*>(done.get()), sizeof *done);
   static_cast<void>(link_rpc_call(driver_calls::swaps_done.selector, record,
-                                  record.first(driver_calls::swaps_done.kOutput)));
+                                  record.first(driver_calls::swaps_done.kOutputSize)));
 }
 
 }  // namespace GXV

@@ -12,11 +12,11 @@ u64 pack(const Rectangle& area) {
 }
 
 // The first three layers that have a surface
-struct ShownLayers {
-  static constexpr u32 kMax = 3;
+struct TracedLayers {
+  static constexpr u32 kMaxLayers = 3;
 
   void add(u32 index, const Layer& layer) {
-    if (!layer.surface || count == kMax) return;
+    if (!layer.surface || count == kMaxLayers) return;
     layers[count++] = &layer;
     mask |= 1 << index;
   }
@@ -26,7 +26,7 @@ struct ShownLayers {
   u32 format(u32 i) const { return i < count ? layers[i]->surface->format : 0; }
   u32 id(u32 i) const { return i < count ? layers[i]->surface->id : 0; }
 
-  std::array<const Layer*, kMax> layers{};
+  std::array<const Layer*, kMaxLayers> layers{};
   u32 count = 0, mask = 0;
 };
 }  // namespace
@@ -34,8 +34,8 @@ struct ShownLayers {
 void trace_submission(const SwapRequest& request) {
   const GXVSwap& swap = request.swap;
   const u32 id = swap.swap_id;
-  ShownLayers shown;
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  TracedLayers shown;
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i)) shown.add(i, request.layers[i]);
   trace(TraceCode::swap_described, id, +swap.presentation_time);
   trace(TraceCode::layer_sizes, id, shown.size(0), shown.size(1), shown.size(2));
@@ -49,8 +49,8 @@ void trace_submission(const SwapRequest& request) {
 void trace_completion(const SwapRequest& request, const DisplayedData& displayed) {
   const GXVSwap& swap = request.swap;
   const u32 id = swap.swap_id;
-  ShownLayers shown;
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  TracedLayers shown;
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     shown.add(i, request.has_layer(i) ? request.layers[i] : displayed.layer(i));
   trace(TraceCode::shown_surfaces, id, pack(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));

@@ -10,7 +10,7 @@ struct TypeCount {
   u32 alive, most;
 };
 // The number of objects of each type, in the order in which the types first appeared. Protected by `accounts_lock`.
-TypeCount type_counts[RefCounted::kTypes];
+TypeCount type_counts[RefCounted::kMaxTypes];
 constinit _ksq_lock accounts_lock;
 
 void increment_count(TypeCount& type_count, u32 tag) {

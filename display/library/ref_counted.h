@@ -10,9 +10,9 @@ class RefCounted : public Counted {
  public:
   virtual u32 type_tag() const = 0;
 
-  static constexpr u32 kTypes = 63;  // number of types that are counted separately
+  static constexpr u32 kMaxTypes = 63;  // number of types that are counted separately
   static void track_type(u32 tag, bool increment);
 
  private:
-  void count_instance(bool is_alive) override { track_type(type_tag(), is_alive); }
+  void update_instance_count(bool is_alive) override { track_type(type_tag(), is_alive); }
 };

@@ -1,12 +1,12 @@
 // The events of the display in the host's trace. The comments list their arguments. If the name of an event ends with
-// `begins`, the event with the next number marks the end of the same operation.
+// `begin`, the event with the next number marks the end of the same operation.
 #pragma once
 #include "common/types.h"
 
 enum class TraceCode : u32 {
   // The way of a swap from the host to the panel, in this order. The first argument is the swap's ID.
   swap_started = 0x3180'0034,
-  submission_begins = 0x3180'01E1,
+  submission_begin = 0x3180'01E1,
   swap_not_queued = 0x3180'0014,   // masks of enabled and complete layers
   swap_described = 0x3180'0300,    // presentation time
   layer_sizes = 0x3180'0038,       // of three layers
@@ -16,7 +16,7 @@ enum class TraceCode : u32 {
   next_layer_area = 0x3180'0110,   // the same
   swap_queued = 0x3180'0010,       // masks of enabled and complete layers, intent
   // Presentation time. Recorded again whenever the pipe could take the swap, but the swap is not due yet.
-  swap_waits = 0x3180'0130,
+  swap_not_due = 0x3180'0130,
   submission_time = 0x3180'0138,    // time
   layer_ready = 0x3180'0020,        // masks of enabled and complete layers, layer
   layer_ready_early = 0x3180'0024,  // the same, if the swap is not queued yet
@@ -24,8 +24,8 @@ enum class TraceCode : u32 {
   surface_ready = 0x3180'030C,      // layer, surface
   surface_signalled = 0x3180'0458,  // surface, time, result
   swap_obsolete = 0x3180'011C,      // ID of the swap that replaces it, intent
-  frame_begun = 0x3180'013C,        // index of the frame, presentation time
-  completion_begins = 0x3180'01E9,  // whether the swap was shown
+  frame_started = 0x3180'013C,      // index of the frame, presentation time
+  completion_begin = 0x3180'01E9,   // whether the swap was shown
   shown_surfaces = 0x3180'001C,     // surfaces and formats of three layers
   completion_time = 0x3180'0040,    // time, mask of layers
   first_host_time = 0x3180'0044,    // time from the host's record of the swap
@@ -34,16 +34,16 @@ enum class TraceCode : u32 {
   report_answered = 0x3180'044E,  // no arguments
 
   // The host waits for a swap, whose ID is the first argument.
-  host_waits = 0x3180'0018,      // ID of the last shown swap, whether the call must return immediately
-  host_wait_step = 0x3180'003C,  // reason, see Gexpo::wait_for_swap()
+  host_wait_started = 0x3180'0018,  // ID of the last shown swap, whether the call must return immediately
+  host_wait_step = 0x3180'003C,     // reason, see Gexpo::wait_for_swap()
 
   // Frames
   frames_blocked = 0x3180'0134,        // mask of missing conditions, see UnifiedPipeline::can_begin()
-  block_begins = 0x3180'01D5,          // TracedBlock whose registers are written, ID of the swap
+  block_begin = 0x3180'01D5,           // TracedBlock whose registers are written, ID of the swap
   frame_presented = 0x3180'0108,       // upper and lower half of the time
   settings_frame_armed = 0x3180'0214,  // delay in milliseconds
   activity_hold = 0x3180'01C0,         // reason, and whether the hold begins (0xAE5) or ends (0xAF0)
-  mode_change_begins = 0x3180'0150,    // current and wanted RunMode
+  mode_change_begin = 0x3180'0150,     // current and wanted RunMode
 
   // Messages of the display's own controller (display/cpu/frame_controller.cpp)
   controller_message = 0x3180'0174,
@@ -64,9 +64,9 @@ enum class TraceCode : u32 {
   second_latencies = 0x3180'018C,
   third_latencies = 0x3180'0190,
   fourth_latencies = 0x3180'0194,
-  wear_begins = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
-  link_begins = 0x3180'01F1,
-  parameter_begins = 0x3180'01CD,
-  block_data_begins = 0x3180'0201,
-  debug_information_begins = 0x3180'0211,
+  wear_begin = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
+  link_begin = 0x3180'01F1,
+  parameter_begin = 0x3180'01CD,
+  block_data_begin = 0x3180'0201,
+  debug_information_begin = 0x3180'0211,
 };

@@ -51,7 +51,7 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   if (length < sizeof header)
     KSQ_abort("ap_link: rpc_callee_gated: payload size too small: %u < %zu", length, sizeof header);
   check_range(offset, sizeof header);
-  const SharedRange range(stream.peer_buffer_offset() + offset, sizeof header, 0);
+  const MappedLinkMemory range(stream.peer_buffer_offset() + offset, sizeof header, 0);
   std::memcpy(&header, link.region + stream.peer_buffer_offset() + offset, sizeof header);
   const u64 sum = sizeof header + u64{header.input_length} + header.output_length;
   if (sum != length)
@@ -67,7 +67,7 @@ void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
     KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
               CodeText(header.selector).text);
   const u32 input = stream.peer_buffer_offset() + request.offset + sizeof header;
-  const SharedRange range(input, header.input_length, header.output_length);
+  const MappedLinkMemory range(input, header.input_length, header.output_length);
   u8* const record = link.region + input;
   if (!answer({record, header.input_length}, {record + header.input_length, header.output_length}))
     KSQ_abort("ap_link: callback failed with: 0x%x", kLinkBadArgument);
@@ -79,7 +79,7 @@ LinkResult reply(const LinkStream& stream, LinkMessage request) {
   return link_send_message(stream, request);
 }
 
-LinkStream* stream_of_caller() {
+LinkStream* find_stream_of_current_thread() {
   const _ksq_thread* const caller = _ksq_thread_get_current_thread_pointer();
   for (auto& side : link.streams)
     for (LinkStream& stream : side)
@@ -120,10 +120,10 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
     return kLinkBadArgument;
   }
   const BufferReservation place(stream, static_cast<u32>(total));
-  const u32 start = stream.own_buffer_offset() + place.offset;
+  const u32 start = stream.local_buffer_offset() + place.offset;
   u8* const record = link.region + start + sizeof header;
   {
-    const SharedRange range(start, 0, sizeof header + header.input_length);
+    const MappedLinkMemory range(start, 0, sizeof header + header.input_length);
     std::memcpy(link.region + start, &header, sizeof header);
     std::copy_n(input.begin(), input.size(), record);
   }
@@ -149,7 +149,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   }
   if (const u32 status = stream.last.status)
     KSQ_abort("ap_link: rpc_caller_gated: callee link failure: 0x%x", status);
-  const SharedRange range(start + sizeof header + header.input_length, header.output_length, 0);
+  const MappedLinkMemory range(start + sizeof header + header.input_length, header.output_length, 0);
   std::copy_n(record + input.size(), output.size(), output.begin());
   return kLinkOk;
 }
@@ -173,12 +173,12 @@ void LinkStream::link_callee_thread() {
 }
 
 bool link_is_serving_nested_call() {
-  const LinkStream* const stream = stream_of_caller();
+  const LinkStream* const stream = find_stream_of_current_thread();
   return stream && stream->top;
 }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
-  LinkStream* const current = stream_of_caller();
+  LinkStream* const current = find_stream_of_current_thread();
   if (!link_calls_allowed) {
     if (!current && !link_driver_lost) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
     // This thread serves a call of the host, whose driver can't serve calls itself yet, or the driver is lost.

@@ -22,7 +22,7 @@ struct LinkStream {
   u32 top = 0;                   // number of buffer bytes that active calls use
   LinkMessage last;
 
-  u32 own_buffer_offset() const { return link_region::buffer(kLinkSide, opener, index); }
+  u32 local_buffer_offset() const { return link_region::buffer(kLinkSide, opener, index); }
   u32 peer_buffer_offset() const { return link_region::buffer(!kLinkSide, opener, index); }
   // Called when the host makes a call, which the stream's thread then serves.
   void claim_for_request(LinkMessage request);
@@ -45,11 +45,11 @@ extern LinkState link;
 
 // Maps a part of the link's shared memory while this object exists. The first `read` bytes are read-only. The following
 // `written` bytes can be written.
-class SharedRange {
+class MappedLinkMemory {
  public:
-  SharedRange(u32 offset, u32 read, u32 written);
-  ~SharedRange();
-  SharedRange(const SharedRange&) = delete;
+  MappedLinkMemory(u32 offset, u32 read, u32 written);
+  ~MappedLinkMemory();
+  MappedLinkMemory(const MappedLinkMemory&) = delete;
 
  private:
   const u32 start_, written_;  // start and size of the part that this firmware can write

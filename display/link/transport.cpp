@@ -55,7 +55,7 @@ void map_region(u64 address) {
             static_cast<unsigned long long>(reinterpret_cast<u64>(memory)));
   link_region::Header header;
   {
-    const SharedRange range(0, sizeof header, 0);
+    const MappedLinkMemory range(0, sizeof header, 0);
     std::memcpy(&header, memory, sizeof header);
   }
   if (header.heap_size)
@@ -81,15 +81,19 @@ void check_region(u64 address) {
               static_cast<unsigned long long>(address), static_cast<unsigned long long>(link.region_address));
 }
 
-using ChangeOwner = KSQ_status (*)(KSQ_mc_cookie region, u64 offset, u64 length);
+using CacheOperation = KSQ_status (*)(KSQ_mc_cookie region, u64 offset, u64 length);
 // The range is extended to whole cache lines, whose size is a power of two.
-void change_owner(ChangeOwner change, u32 offset, u32 length) {
+void apply_to_cache_lines(CacheOperation operation, u32 offset, u32 length) {
   const u32 place_in_line = static_cast<u32>(_ksq_cache_largest_line_size()) - 1;
   const u32 start = offset & ~place_in_line, end = (offset + length + place_in_line) & ~place_in_line;
-  KSQ_require(change(link.region_cookie, start, end - start));
+  KSQ_require(operation(link.region_cookie, start, end - start));
 }
-void link_shared_assume(u32 offset, u32 length) { change_owner(KSQ_mc_assume_subrange, offset, length); }
-void link_shared_release(u32 offset, u32 length) { change_owner(KSQ_mc_release_subrange, offset, length); }
+void link_shared_assume(u32 offset, u32 length) {
+  apply_to_cache_lines(KSQ_mc_assume_subrange, offset, length);
+}
+void link_shared_release(u32 offset, u32 length) {
+  apply_to_cache_lines(KSQ_mc_release_subrange, offset, length);
+}
 
 LinkStream& link_stream_lookup(LinkMessage message) {
   const u32 index = message.stream;
@@ -166,16 +170,17 @@ void LinkState::link_message_handler() {
     link_handle_message(message);
 }
 
-SharedRange::SharedRange(u32 offset, u32 read, u32 written) : start_(offset + read), written_(written) {
+MappedLinkMemory::MappedLinkMemory(u32 offset, u32 read, u32 written)
+    : start_(offset + read), written_(written) {
   link_shared_assume(offset, read + written);
 }
-SharedRange::~SharedRange() {
+MappedLinkMemory::~MappedLinkMemory() {
   if (written_) link_shared_release(start_, written_);
 }
 
 void link_share_state(const link_region::State& state) {
   if (!link.region) return;
-  const SharedRange range(link_region::kState, 0, sizeof state);
+  const MappedLinkMemory range(link_region::kState, 0, sizeof state);
   std::memcpy(link.region + link_region::kState, &state, sizeof state);
 }
 

@@ -32,37 +32,38 @@ constinit ZLKMBIRoute always_on_route(kAlwaysOnEndpoints, &KSQ_dev_wrapper_iop_o
                                       &KSQ_dev_wrapper_iop_inbox3);
 constinit ZLKBEVEndpoint always_on(32, display_patch_always_on_base, display_patch_always_on_size);
 
-constexpr ZLKDriverRecord on_host_route(ZLKEndpoint& endpoint, ServiceId node, const char* name) {
-  return static_service(endpoint, node, name, ServiceId::host_route, kEndpointProperties);
+constexpr ZLKDriverRecord make_host_endpoint_driver(ZLKEndpoint& endpoint, ServiceId node, const char* name) {
+  return make_static_driver(endpoint, node, name, ServiceId::host_route, kEndpointProperties);
 }
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_endpoint_drivers[] = {
-    static_service(endpoints, ServiceId::endpoints, "endpoints", ServiceId::platform_expert,
-                   kMainWorkloopProperties),
-    static_service(host_route, ServiceId::host_route, "ap-route", ServiceId::endpoints, kRouteProperties),
-    on_host_route(management, ServiceId::management_endpoint, "management-ep"),
-    on_host_route(crashlog, ServiceId::crashlog_endpoint, "crashlog-ep"),
-    on_host_route(syslog, ServiceId::syslog_endpoint, "syslog-ep"),
-    on_host_route(kdebug, ServiceId::kdebug_endpoint, "kdebug-ep"),
-    on_host_route(reports, ServiceId::report_endpoint, "report-ep"),
-    on_host_route(framebuffer_link, ServiceId::framebuffer_link, "gxv-link"),
-    on_host_route(system_endpoint, ServiceId::system_endpoint, "system-ep"),
-    on_host_route(test, ServiceId::test_endpoint, "test-ep"),
-    on_host_route(expert, ServiceId::platform_expert_endpoint, "pyxexpert-ep"),
-    on_host_route(display, ServiceId::display_endpoint, "disp0-ep"),
-    on_host_route(av_controller, ServiceId::av_controller_endpoint, "pyxav-controller-ep"),
-    on_host_route(av_power, ServiceId::av_power_endpoint, "pyxav-power-ep"),
-    on_host_route(av_sac, ServiceId::av_sac_endpoint, "pyxav-sac-ep"),
-    on_host_route(av_device, ServiceId::av_device_endpoint, "pyxav-device-ep"),
-    on_host_route(av_service, ServiceId::av_service_endpoint, "pyxav-service-ep"),
-    on_host_route(av_interface, ServiceId::av_interface_endpoint, "pyxav-interface-ep"),
-    on_host_route(ltq, ServiceId::ltq_endpoint, "ltqservice-ep"),
-    static_service(controller_endpoint, ServiceId::smc_endpoint, "zlksmc-service-ep", ServiceId::host_route),
-    static_service(controller, ServiceId::smc, "zlksmc-service", ServiceId::smc_endpoint, kSmcProperties),
-    static_service(always_on_route, ServiceId::always_on_route, "bev-route", ServiceId::endpoints,
-                   kRouteProperties),
-    static_service(always_on, ServiceId::always_on_endpoint, "bev-comms-ep", ServiceId::always_on_route,
-                   kEndpointProperties),
+    make_static_driver(endpoints, ServiceId::endpoints, "endpoints", ServiceId::platform_expert,
+                       kMainWorkloopProperties),
+    make_static_driver(host_route, ServiceId::host_route, "ap-route", ServiceId::endpoints, kRouteProperties),
+    make_host_endpoint_driver(management, ServiceId::management_endpoint, "management-ep"),
+    make_host_endpoint_driver(crashlog, ServiceId::crashlog_endpoint, "crashlog-ep"),
+    make_host_endpoint_driver(syslog, ServiceId::syslog_endpoint, "syslog-ep"),
+    make_host_endpoint_driver(kdebug, ServiceId::kdebug_endpoint, "kdebug-ep"),
+    make_host_endpoint_driver(reports, ServiceId::report_endpoint, "report-ep"),
+    make_host_endpoint_driver(framebuffer_link, ServiceId::framebuffer_link, "gxv-link"),
+    make_host_endpoint_driver(system_endpoint, ServiceId::system_endpoint, "system-ep"),
+    make_host_endpoint_driver(test, ServiceId::test_endpoint, "test-ep"),
+    make_host_endpoint_driver(expert, ServiceId::platform_expert_endpoint, "pyxexpert-ep"),
+    make_host_endpoint_driver(display, ServiceId::display_endpoint, "disp0-ep"),
+    make_host_endpoint_driver(av_controller, ServiceId::av_controller_endpoint, "pyxav-controller-ep"),
+    make_host_endpoint_driver(av_power, ServiceId::av_power_endpoint, "pyxav-power-ep"),
+    make_host_endpoint_driver(av_sac, ServiceId::av_sac_endpoint, "pyxav-sac-ep"),
+    make_host_endpoint_driver(av_device, ServiceId::av_device_endpoint, "pyxav-device-ep"),
+    make_host_endpoint_driver(av_service, ServiceId::av_service_endpoint, "pyxav-service-ep"),
+    make_host_endpoint_driver(av_interface, ServiceId::av_interface_endpoint, "pyxav-interface-ep"),
+    make_host_endpoint_driver(ltq, ServiceId::ltq_endpoint, "ltqservice-ep"),
+    make_static_driver(controller_endpoint, ServiceId::smc_endpoint, "zlksmc-service-ep",
+                       ServiceId::host_route),
+    make_static_driver(controller, ServiceId::smc, "zlksmc-service", ServiceId::smc_endpoint, kSmcProperties),
+    make_static_driver(always_on_route, ServiceId::always_on_route, "bev-route", ServiceId::endpoints,
+                       kRouteProperties),
+    make_static_driver(always_on, ServiceId::always_on_endpoint, "bev-comms-ep", ServiceId::always_on_route,
+                       kEndpointProperties),
 };

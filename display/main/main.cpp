@@ -79,7 +79,7 @@ void zlk_start_mailboxes() {
 }
 
 void start_services(const Ref<ZLKWorkloop>& workloop) {
-  share_workloop("main", workloop);
+  register_shared_workloop("main", workloop);
   zlk_log(kLogStart, "ZLKSystem init version '%s'", kKitVersion);
   ZLK_ASSERT(ZLKRootService::create(workloop), "r");
 }

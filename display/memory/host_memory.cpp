@@ -9,7 +9,7 @@
 // Reads the memory in pieces of equal size. The last piece is always shorter (or empty), which shows the host that the
 // transfer is complete.
 u16 read_host_memory(u8* destination, u64 address, u32 length) {
-  const auto piece = std::make_unique<HostMemoryPiece>();  // too large for the stack
+  const auto piece = std::make_unique<HostMemoryChunk>();  // too large for the stack
   while (true) {
     const u32 size = std::min(length, static_cast<u32>(piece->size()));
     const u16 result = call_host(driver_calls::read_memory, address, size, *piece);

@@ -22,7 +22,7 @@ TEST(HostMemory, IsReadInPieces) {
   for (const auto& [length, unreadable, pieces, result] : cases) {
     std::vector<u32> asked;
     NativeHost host;
-    host.answer(driver_calls::read_memory, [&](u64 address, u32 size, HostMemoryPiece& piece) {
+    host.answer(driver_calls::read_memory, [&](u64 address, u32 size, HostMemoryChunk& piece) {
       asked.push_back(size);
       for (u32 i = 0; i < size; ++i) piece[i] = static_cast<u8>((address - kAddress + i) / 100);
       return static_cast<u16>(address - kAddress != unreadable);

@@ -40,8 +40,8 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_de
   }
   memory.bytes_ = memory.descriptor_->map(options).bytes().first(size);
   if (!is_for_device) return GXV_OK;
-  const HostCode code = call_host(driver_calls::map_for_device, memory.descriptor_->handle(), 0, 0, false,
-                                  Out<u64>{&memory.mapping_}, Out<u64>{&memory.device_address_});
+  const HostStatus code = call_host(driver_calls::map_for_device, memory.descriptor_->handle(), 0, 0, false,
+                                    Out<u64>{&memory.mapping_}, Out<u64>{&memory.device_address_});
   const GXVStatus status = host_error_to_gxv_status(code.code);
   if (status != GXV_OK) {
     log_error("GXV %s tzim mapping failure\n", __func__);

@@ -79,7 +79,7 @@ void Controller::start_link() {
           boot_arg("partial-display", find_word(*this, "supports-partial-display", 0)) != 0,
       .panics_on_error = (boot_arg("mipi-panic-on-error", 0) & 0xFF) != 0};
   if (has_low_power_) configuration.modes[1] = {&modes_[1].timing, &modes_[1].link};
-  if (configuration.panics_on_error) AV_LOG(kAvSteps, "handleStart", "panicOnError Enabled");
+  if (configuration.panics_on_error) AV_LOG(kAvInfo, "handleStart", "panicOnError Enabled");
   setNumberProperty("VelkoSynopsysMIPIPLLMaxLockAttempts", 1);
   host_interrupt_ = connect(nub_->getInterruptLine(), &PanelLink::handle_interrupt);
   if (configuration.has_queue)
@@ -126,7 +126,7 @@ void Controller::set_link_interrupts(bool on) {
 void Controller::set_link_power(bool on) {
   if (!on) ignore(nub_->pmgrResetDevice(0));
   const IoStatus status = nub_->setPowerState(on ? kPowerOn : kPowerOff, 0);
-  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+  if (status != IoStatus::ok) AV_LOG(kAvError, __func__, "ret=%x", static_cast<u32>(status));
 }
 
 bool Controller::start_power_controller() {
@@ -181,7 +181,7 @@ IoStatus Controller::setPower(bool on) {
 void Controller::setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
   getWorkloop()->runAction([&] {
     std::swap(rates_, table);
-    link_.set_agile(static_cast<bool>(rates_));
+    link_.allow_clock_changes(static_cast<bool>(rates_));
   });
 }
 
@@ -193,6 +193,6 @@ IoStatus Controller::setPLLFreq(u32 row) {
     return link_.setPLLFreq(pll.pllN, pll.pllM, pll.pllP);
   });
   if (status != IoStatus::ok)
-    AV_LOG(kAvFailures, "_updateLinkRateGated", "error = 0x%x", static_cast<u32>(status));
+    AV_LOG(kAvError, "_updateLinkRateGated", "error = 0x%x", static_cast<u32>(status));
   return status;
 }

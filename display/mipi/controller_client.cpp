@@ -16,14 +16,14 @@ constexpr u64 kMaxPacketSize = 32;  // maximum size of a packet in bytes
 enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kCapacity = 5, kParameters = 6 };
 enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
 
-void read_short(Controller& controller, AVRecord& record) {
+void handle_short_read(Controller& controller, AVRecord& record) {
   std::array<u8, 2> buffer = record.get<std::array<u8, 2>>(kParameters);
   record.set(0, controller.link().receiveShortCommand(record.get<u8>(kReadType), buffer.data()));
   record.set(kAnswerLength, u64{buffer.size()});
   record.set(kAnswer, buffer);
 }
 
-void read_long(Controller& controller, AVRecord& record) {
+void handle_long_read(Controller& controller, AVRecord& record) {
   std::array<u8, kMaxPacketSize> buffer = record.get<std::array<u8, kMaxPacketSize>>(kParameters);
   std::size_t length = record.get<u64>(kCapacity);
   if (length > kMaxPacketSize) {
@@ -38,12 +38,12 @@ void read_long(Controller& controller, AVRecord& record) {
   std::memcpy(record.data(kAnswer, length).data(), buffer.data(), length);
 }
 
-void write_short(Controller& controller, AVRecord& record) {
+void handle_short_write(Controller& controller, AVRecord& record) {
   const auto parameters = record.get<std::array<u8, 2>>(kBytes);
   record.set(0, controller.link().sendShortCommand(record.get<u8>(kWriteType), parameters[0], parameters[1]));
 }
 
-void write_long(Controller& controller, AVRecord& record) {
+void handle_long_write(Controller& controller, AVRecord& record) {
   const u64 length = record.get<u64>(kWriteLength);
   if (length > kMaxPacketSize) {
     record.set(0, IoStatus::bad_argument);
@@ -54,10 +54,10 @@ void write_long(Controller& controller, AVRecord& record) {
              controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));
 }
 
-constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, handle_av_command<read_short>},
-                                   {"MIPILongRead", 0x80, handle_av_command<read_long>},
-                                   {"MIPIShortWrite", 0x50, handle_av_command<write_short>},
-                                   {"MIPILongWrite", 0x50, handle_av_command<write_long>}};
+constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, handle_av_command<handle_short_read>},
+                                   {"MIPILongRead", 0x80, handle_av_command<handle_long_read>},
+                                   {"MIPIShortWrite", 0x50, handle_av_command<handle_short_write>},
+                                   {"MIPILongWrite", 0x50, handle_av_command<handle_long_write>}};
 }  // namespace
 
 bool PYXMIPIControllerEPClient::start(ZLKService* provider) {

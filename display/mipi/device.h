@@ -7,9 +7,9 @@ class PYXMIPIDevice : public PYXAVDevice {
   KIT_CLASS(PYXMIPIDevice, PYXAVDevice);
 
  public:
-  PanelLink& link() const { return mipi().link(); }
-  VelkoPYXMIPIPowerController& getPowerController() const { return mipi().getPowerController(); }
-  u32 getDisplayID() const { return mipi().getDisplayID(); }
+  PanelLink& link() const { return mipi_controller().link(); }
+  VelkoPYXMIPIPowerController& getPowerController() const { return mipi_controller().getPowerController(); }
+  u32 getDisplayID() const { return mipi_controller().getDisplayID(); }
   bool supportsLPM() const { return link().supportsLPM(); }
   const DisplayTiming& getDisplayTiming(PanelLink::Mode mode) const {
     return *link().configuration().modes[mode].timing;
@@ -18,15 +18,15 @@ class PYXMIPIDevice : public PYXAVDevice {
     return link().configuration().modes[PanelLink::kNormal].link->overrides_pixel_format;
   }
   void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
-    mipi().setAggressorTable(std::move(table));
+    mipi_controller().setAggressorTable(std::move(table));
   }
-  IoStatus setPLLFreq(u32 row) { return mipi().setPLLFreq(row); }
+  IoStatus setPLLFreq(u32 row) { return mipi_controller().setPLLFreq(row); }
 
  protected:
   bool handleStart(ZLKService* provider) override;
 
  private:
-  VelkoPYXSynopsysMIPIDSIController& mipi() const {
+  VelkoPYXSynopsysMIPIDSIController& mipi_controller() const {
     return static_cast<VelkoPYXSynopsysMIPIDSIController&>(getController());
   }
 };

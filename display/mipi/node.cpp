@@ -14,13 +14,13 @@ constexpr auto kPhyData = to_data(kPanelPhySettings);
 constexpr auto kResetLineData = to_data(kPanelReset), kClockLineData = to_data(kPanelClock),
                kVddLineData = to_data(kPanelVdd), kDvddLineData = to_data(kPanelDvdd),
                kVciLineData = to_data(kPanelVci);
-constexpr auto kUnlockData = to_data(PanelRegister{0xB0, chip::kPanelUnlock}),
-               kLockData = to_data(PanelRegister{0xB0, chip::kPanelLock});
+constexpr auto kUnlockData = to_data(PanelRegister{0xB0, chip::kPanelUnlockKey}),
+               kLockData = to_data(PanelRegister{0xB0, chip::kPanelLockKey});
 
 constexpr DataWord kYes(1u), kNo(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.
 // Keys with this number at their end replace the usual ones for the variant.
-constexpr DataWord kLargePanelVariant(1u), kFirstBuild(1u);
+constexpr DataWord kLargePanelVariant(1u), kFirstBuildVariant(1u);
 constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
                                     {"display-timing-1", kLargeTimingData},
                                     {"mipi-config", kLinkData},
@@ -46,11 +46,11 @@ constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
                                     {"target-need-dbvvp", kYes},
                                     {"target-need-extend-id", kYes},
                                     {"target-require-1hzdtx-wa", kYes},
-                                    {"target-1hzdtx-build-id", kFirstBuild},
+                                    {"target-1hzdtx-build-id", kFirstBuildVariant},
                                     {"sac-enable", kYes}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord mipi_controller_driver =
-    static_service(mipi_controller, ServiceId::mipi_controller, "pyxav-controller-mipi",
-                   ServiceId::mipi_root_nub, kProperties);
+    make_static_driver(mipi_controller, ServiceId::mipi_controller, "pyxav-controller-mipi",
+                       ServiceId::mipi_root_nub, kProperties);

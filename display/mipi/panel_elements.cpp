@@ -43,10 +43,11 @@ Ref<ZLKArray> make_colours(bool has_own_format) {
 }  // namespace
 
 bool VelkoPYXMIPIPanel::handleAddInterfaces() {
-  const auto colours = make_colours(mipi().hasPixelFormatOverride());
+  const auto colours = make_colours(mipi_device().hasPixelFormatOverride());
   const auto timings = ZLKArray::create();
   const auto add = [&](PanelLink::Mode mode, u32 score) {
-    const auto element = PYXAVVideoTimingElement::initWithData(timing_record(mipi().getDisplayTiming(mode)));
+    const auto element =
+        PYXAVVideoTimingElement::initWithData(timing_record(mipi_device().getDisplayTiming(mode)));
     ZLK_ASSERT(element, "timingElement", "Missing display timing data.");
     element->set_id(mode);
     element->set_score(score);
@@ -54,7 +55,7 @@ bool VelkoPYXMIPIPanel::handleAddInterfaces() {
     timings->setObject(element);
   };
   add(PanelLink::kNormal, kNormalScore);
-  if (mipi().supportsLPM()) add(PanelLink::kLowPower, kLowPowerScore);
+  if (mipi_device().supportsLPM()) add(PanelLink::kLowPower, kLowPowerScore);
   setPropertyByName("TimingElements", timings);
 
   const auto transport = ZLKDictionary::create(), attributes = ZLKDictionary::create();

@@ -10,14 +10,14 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
   if (!boot_arg("sac-enable", find_word(*this, "sac-enable", 0))) return true;
   rate_changes_ = PYXAVAsyncEventSource::create([this] { applyAggressorRow(); }, *this, "mipiAggressor");
   if (!rate_changes_) {
-    AV_LOG(kAvFailures, "handleStart", "failed to create MIPI sac event source\n");
+    AV_LOG(kAvError, "handleStart", "failed to create MIPI sac event source\n");
     return false;
   }
   const PYXExpert& expert = *PYXExpert::instance();
   if (const auto display = expert.getDisplayTimingForTag(expert.timing_tag()))
     rates_ = read_aggressor_tables(*display);
   if (!rates_) {
-    AV_LOG(kAvSteps, "handleStart", "missing aggressor table");
+    AV_LOG(kAvInfo, "handleStart", "missing aggressor table");
     return true;
   }
   for (u32 i = 0; i < rates_->getCount(); ++i) {
@@ -30,7 +30,7 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
 IoStatus VelkoPYXMIPIPanel::set_rate_table() {
   if (!rates_) return IoStatus::ok;
   if (mode_ >= rates_->getCount()) {
-    AV_LOG(kAvFailures, "startLinkGated", "invalid video mode index");
+    AV_LOG(kAvError, "startLinkGated", "invalid video mode index");
     return IoStatus::bad_argument;
   }
   setAgileLinkRateTable(&aggressor_table(*rates_, mode_));
@@ -55,7 +55,7 @@ IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
     return IoStatus::ok;
   };
   const IoStatus status = select();
-  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=0x%08x\n", static_cast<u32>(status));
+  if (status != IoStatus::ok) AV_LOG(kAvError, __func__, "ret=0x%08x\n", static_cast<u32>(status));
   return status;
 }
 
@@ -66,5 +66,5 @@ void VelkoPYXMIPIPanel::applyAggressorRow() {
   RateSelection& choice = rate_selections_[mode_];
   if (choice.applied == choice.requested) return;
   choice.applied = choice.requested;
-  ignore(mipi().setPLLFreq(choice.requested));
+  ignore(mipi_device().setPLLFreq(choice.requested));
 }

@@ -46,13 +46,13 @@ bool VelkoPYXMIPIPanel::wake_panel_early() {
   const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
     const IoStatus status = (this->*command)(nullptr, kAvUpstream, kEarly);
     if (status != IoStatus::ok)
-      AV_LOG(kAvFailures, "preconfigureLink", "cold boot %s() failed, ret = 0x%x", step,
+      AV_LOG(kAvError, "preconfigureLink", "cold boot %s() failed, ret = 0x%x", step,
              static_cast<u32>(status));
     return status == IoStatus::ok;
   };
   const bool is_awake =
       run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
-  if (!is_awake && mipi().getPowerController().supplies().last_error() != IoStatus::ok) return false;
+  if (!is_awake && mipi_device().getPowerController().supplies().last_error() != IoStatus::ok) return false;
   panel_->set_woken_early(is_awake);
   PYXExpert::instance()->set_headless(!is_awake);
   return true;
@@ -67,18 +67,19 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
 // --- The panel's link ------------------------------------------------------------------------------------------------
 
 bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
-  if (!link || !mipi().supportsLPM()) return false;
-  return link->video.timing.axes[1].rate == mipi().getDisplayTiming(PanelLink::kLowPower).refresh_rate << 16;
+  if (!link || !mipi_device().supportsLPM()) return false;
+  return link->video.timing.axes[1].rate == mipi_device().getDisplayTiming(PanelLink::kLowPower).refresh_rate
+                                                << 16;
 }
 
 IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
   return getWorkloop()->runAction([&] {
     constexpr u32 kKeepsMode = 1;
-    if (options & kKeepsMode || !mipi().supportsLPM()) return IoStatus::ok;
+    if (options & kKeepsMode || !mipi_device().supportsLPM()) return IoStatus::ok;
     const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
-    if (wanted == mipi().link().mode()) return IoStatus::ok;
+    if (wanted == mipi_device().link().mode()) return IoStatus::ok;
     if (panel_->was_woken_early()) ignore(stop_gated());
-    const IoStatus status = mipi().link().enableLPM(wanted == PanelLink::kLowPower);
+    const IoStatus status = mipi_device().link().enableLPM(wanted == PanelLink::kLowPower);
     if (status != IoStatus::ok)
       KSQ_abort("Set LPM %sable failed ret = %x.", wanted ? "En" : "Dis", static_cast<u32>(status));
     return IoStatus::ok;
@@ -102,10 +103,10 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   }
   if (PYXExpert::instance()->panel() == PYXExpert::PanelPresence::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
-    AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");
+    AV_LOG(kAvWarning, "startLinkGated", "redundant startLink call");
     return IoStatus::ok;
   }
-  if (panel_->refreshes_itself()) return exitPSR();
+  if (panel_->is_self_refreshing()) return exitPSR();
   mode_ = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = set_rate_table();
   if (status == IoStatus::ok) status = panel_->handleStartLink();
@@ -113,7 +114,7 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
     restore_selected_rate();
     return status;
   }
-  AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
+  AV_LOG(kAvError, "startLinkGated", "error=0x%x", static_cast<u32>(status));
   ignore(stop_gated());
   return status;
 }
@@ -123,8 +124,8 @@ IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
 }
 
 IoStatus VelkoPYXMIPIPanel::stop_gated() {
-  if (!mipi().link().getLinkStatus() && !panel_->refreshes_itself()) {
-    AV_LOG(kAvNotices, "stopLinkGated", "Redundant stopLink() call");
+  if (!mipi_device().link().getLinkStatus() && !panel_->is_self_refreshing()) {
+    AV_LOG(kAvWarning, "stopLinkGated", "Redundant stopLink() call");
     return IoStatus::ok;
   }
   setAgileLinkRateTable(nullptr);
@@ -158,13 +159,13 @@ IoStatus VelkoPYXMIPIPanel::run_if_link_enabled(Action action) {
 
 IoStatus VelkoPYXMIPIPanel::enterPSR() {
   return getWorkloop()->runAction([this] {
-    const bool needs_link = supportsPSR() && !panel_->refreshes_itself();
+    const bool needs_link = supportsPSR() && !panel_->is_self_refreshing();
     return needs_link && !panel_->is_enabled() ? IoStatus::offline : panel_->enterPSR();
   });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
   return getWorkloop()->runAction([this] {
-    const bool was_refreshing = panel_->refreshes_itself();
+    const bool was_refreshing = panel_->is_self_refreshing();
     const IoStatus status = panel_->exitPSR();
     if (was_refreshing && status == IoStatus::ok) restore_selected_rate();
     return status;
@@ -174,7 +175,7 @@ IoStatus VelkoPYXMIPIPanel::setHIFAEnabled(bool enable) {
   return run_if_link_enabled([&] { return panel_->setHIFAEnabled(enable); });
 }
 IoStatus VelkoPYXMIPIPanel::enableSWMPR(bool enable) {
-  return run_if_link_enabled([&] { return mipi().link().enableSWMPR(enable); });
+  return run_if_link_enabled([&] { return mipi_device().link().enableSWMPR(enable); });
 }
 IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
   return getWorkloop()->runAction([&] { return panel_->enableBrightnessControl(enable); });
@@ -196,7 +197,7 @@ IoStatus VelkoPYXMIPIPanel::setScreenVirtualTemperature(u32 temperature) {
     wanted = (wanted < 0 ? -kMax : kMax) * kDegree;
   if (std::abs(s64{wanted} - temperature_) < kDegree) return IoStatus::ok;
   temperature_ = wanted;
-  if (!mipi().getLinkStatus(kAvVideo)) return IoStatus::ok;
+  if (!mipi_device().getLinkStatus(kAvVideo)) return IoStatus::ok;
   return commands_->enqueue([this, wanted] { ignore(sendTemperature(wanted)); });
 }
 

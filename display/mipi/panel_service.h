@@ -48,7 +48,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
  private:
   static constexpr s32 kNoTemperature = 300 << 16;
 
-  PYXMIPIDevice& mipi() const { return static_cast<PYXMIPIDevice&>(device()); }
+  PYXMIPIDevice& mipi_device() const { return static_cast<PYXMIPIDevice&>(device()); }
   void publish_delays();
   bool wake_panel_early();
   bool requests_low_power(const LinkRecord* link) const;
@@ -60,7 +60,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   bool createMIPISACAggressorTables();
   IoStatus set_rate_table();
   void setAgileLinkRateTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
-    mipi().setAggressorTable(std::move(table));
+    mipi_device().setAggressorTable(std::move(table));
   }
   void restore_selected_rate();
   void applyAggressorRow();

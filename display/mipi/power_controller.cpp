@@ -24,7 +24,7 @@ void VelkoPYXMIPIPowerController::publish() {
   const auto& settings = supplies_.settings();
   const struct {
     const char* name;
-    const std::optional<SwitchedLine>& line;
+    const std::optional<SmcSwitch>& line;
   } lines[] = {{"reset-gpio \t", settings.reset},
                {"refclk-gpio \t", settings.clock},
                {"vdd-power \t\t", settings.vdd},
@@ -32,13 +32,13 @@ void VelkoPYXMIPIPowerController::publish() {
                {"vci-power \t", settings.vci}};
   for (const auto& [name, line] : lines)
     if (line)
-      AV_LOG(kAvSteps, "start", "%s%c%c%c%c %x %x", name, static_cast<char>(line->key >> 24),
+      AV_LOG(kAvInfo, "start", "%s%c%c%c%c %x %x", name, static_cast<char>(line->key >> 24),
              static_cast<char>(line->key >> 16), static_cast<char>(line->key >> 8),
              static_cast<char>(line->key), line->on, line->off);
-  AV_LOG(kAvSteps, "start", "_panelVDDToVCIDelayUS %d", settings.delays.vdd_to_vci);
-  AV_LOG(kAvSteps, "start", "_powerOnToResetDelayUS %d us", settings.delays.power_to_reset);
-  AV_LOG(kAvSteps, "start", "_panelVCIToDVDDDelayUS %d us", settings.delays.vci_to_dvdd);
-  AV_LOG(kAvSteps, "start", "_requiresRemotePower %d", settings.needs_remote_power);
+  AV_LOG(kAvInfo, "start", "_panelVDDToVCIDelayUS %d", settings.delays.vdd_to_vci);
+  AV_LOG(kAvInfo, "start", "_powerOnToResetDelayUS %d us", settings.delays.power_to_reset);
+  AV_LOG(kAvInfo, "start", "_panelVCIToDVDDDelayUS %d us", settings.delays.vci_to_dvdd);
+  AV_LOG(kAvInfo, "start", "_requiresRemotePower %d", settings.needs_remote_power);
   setNumberProperty("vdd-vci-delay-us", settings.delays.vdd_to_vci);
   setNumberProperty("vci-dvddoff-delay-us", settings.delays.vci_to_dvdd);
   setNumberProperty("poweron-resetb-delay-us", settings.delays.power_to_reset);
@@ -47,7 +47,7 @@ void VelkoPYXMIPIPowerController::publish() {
 IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   const IoStatus status =
       supplies_.switch_panel(on, [this](bool on) { return setRemoteDisplayPower(on, 0); });
-  AV_LOG(kAvSteps, __func__, "%s %sable", __func__, on ? "en" : "dis");
+  AV_LOG(kAvInfo, __func__, "%s %sable", __func__, on ? "en" : "dis");
   return status;
 }
 
@@ -67,7 +67,7 @@ IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_ligh
 IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light) {
   constexpr u32 kNoDisplay = ~0u;
   if (controller_->getDisplayID() == kNoDisplay) return IoStatus::no_device;
-  AV_LOG(kAvSteps, "handleSetPower", "%sable", on ? "en" : "dis");
+  AV_LOG(kAvInfo, "handleSetPower", "%sable", on ? "en" : "dis");
   IoStatus status;
   if (on) {
     if (earliest_light) *earliest_light = 0;
@@ -76,7 +76,7 @@ IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light)
     status = controller_->setPower(false);
     ignore(panelPowerSequence(false));
   }
-  if (status != IoStatus::ok) AV_LOG(kAvFailures, "handleSetPower", "ret=%x", static_cast<u32>(status));
+  if (status != IoStatus::ok) AV_LOG(kAvError, "handleSetPower", "ret=%x", static_cast<u32>(status));
   return status;
 }
 

@@ -10,7 +10,7 @@ bool SacController::start(ZLKService* provider) {
   setWorkloop(ZLKWorkloop::create("sac-controller"));
   display_changes_ = PYXAVAsyncEventSource::create([this] { update_display(); }, *this, "setDisplayAsync");
   if (display_changes_) return PYXAVRemoteSACController::start(provider);
-  AV_LOG(kAvFailures, __func__, "failed to create _setDisplayAsyncEventSource");
+  AV_LOG(kAvError, __func__, "failed to create _setDisplayAsyncEventSource");
   return false;
 }
 
@@ -45,12 +45,12 @@ void SacController::update_display() {
     const LockGuard lock(lock_);
     display_ = next_display_;
   }
-  AV_LOG(kAvSteps, "setDisplayGated", "newDisplay=%p", static_cast<void*>(display_.get()));
+  AV_LOG(kAvInfo, "setDisplayGated", "newDisplay=%p", static_cast<void*>(display_.get()));
   const Ref<VelkoPYXMIPIPanel> display = display_;
   if (!display || !isBootComplete()) return;
   const auto tables = display->getAggressorTables();
   if (!tables || tables->getCount() == 0) {
-    AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
+    AV_LOG(kAvInfo, "setDisplayGated", "display does not support Agile Clocking");
     return;
   }
   if (!tables_) {
@@ -68,7 +68,7 @@ void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
   for (u32 i = 0; i < rate_selections_.size(); ++i)
     if (rate_selections_[i].row < aggressor_table(*tables_, i).getCount() &&
         display.selectSACAggressor(i, rate_selections_[i].row) != IoStatus::ok)
-      AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
+      AV_LOG(kAvError, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
 // Sends the host the tables of the data rates that the panel's link can use, except those that the host has already
@@ -84,13 +84,13 @@ void SacController::send_agility_tables() {
     if (status == IoStatus::ok)
       rate_selections_[i].sent_to_host = host;
     else
-      AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
+      AV_LOG(kAvError, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
              static_cast<u32>(status));
   }
 }
 
 void SacController::handleBootComplete() {
-  AV_LOG(kAvSteps, __func__, "bootComplete=%p", static_cast<void*>(display_.get()));
+  AV_LOG(kAvInfo, __func__, "bootComplete=%p", static_cast<void*>(display_.get()));
   getWorkloop()->runAction([this] { PYXAVRemoteSACController::handleBootComplete(); });
   display_changes_->signal();
 }
@@ -104,7 +104,7 @@ IoStatus SacController::selectSACAggressorIndex(u32 table, u32 row) {
     return display_ ? display_->selectSACAggressor(table, row) : IoStatus::ok;
   });
   if (status != IoStatus::ok)
-    AV_LOG(kAvFailures, "handleSetSACIndexGated", "error = 0x%08x", static_cast<u32>(status));
+    AV_LOG(kAvError, "handleSetSACIndexGated", "error = 0x%08x", static_cast<u32>(status));
   return status;
 }
 
@@ -113,5 +113,5 @@ constinit SacController sac_controller;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord sac_controller_driver = static_service(sac_controller, ServiceId::sac_controller,
-                                                       "pyxav-sac-controller", ServiceId::mipi_root_nub);
+ZLKDriverRecord sac_controller_driver = make_static_driver(sac_controller, ServiceId::sac_controller,
+                                                           "pyxav-sac-controller", ServiceId::mipi_root_nub);

@@ -27,7 +27,7 @@ LinkResult NativeHost::serve_call(u32 selector, std::span<const u8> input, std::
   return kLinkOk;
 }
 
-bool link_is_serving_nested_call() { return host && host->is_called(); }
+bool link_is_serving_nested_call() { return host && host->has_active_call(); }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   if (!host) throw Stopped("there is no host");

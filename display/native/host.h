@@ -22,7 +22,7 @@ class NativeHost {
   }
   LinkResult serve_call(u32 selector, std::span<const u8> input,
                         std::span<u8> output);  // throws if the test has defined no answer
-  bool is_called() const { return calls_ != 0; }
+  bool has_active_call() const { return calls_ != 0; }
 
  private:
   u32 calls_ = 0;  // number of calls that are being answered

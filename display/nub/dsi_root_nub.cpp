@@ -33,5 +33,5 @@ constexpr Property kProperties[] = {{"power-gates", DataWord(0x7Cu)}, {"device-r
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord dsi_root_nub_driver = static_service(nub, ServiceId::mipi_root_nub, "pyxav-mipi-root-nub",
-                                                     ServiceId::platform_expert, kProperties);
+ZLKDriverRecord dsi_root_nub_driver = make_static_driver(nub, ServiceId::mipi_root_nub, "pyxav-mipi-root-nub",
+                                                         ServiceId::platform_expert, kProperties);

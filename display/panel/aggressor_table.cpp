@@ -77,7 +77,7 @@ Ref<Table> read_table(const ZLKArray* rows) {
 Ref<ZLKArray> read_aggressor_tables(const ZLKDictionary& display) {
   const auto* const tables = _ZLKDynamicCast<ZLKArray>(display.getObject("agile-clocking-data"));
   if (!tables || tables->getCount() == 0) {
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "no agile-clocking-data");
+    AV_LOG_FOR(AVClass::service, kAvError, __func__, "no agile-clocking-data");
     return nullptr;
   }
   const auto result = ZLKArray::withCapacity(tables->getCount());

@@ -28,7 +28,7 @@ BrightnessBytes encode_brightness(u32 level, u32 encoding) {
 
 IoStatus report(IoStatus status, const char* function = __builtin_FUNCTION()) {
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, function, "error = 0x%x", static_cast<u32>(status));
+    AV_LOG_FOR(AVClass::service, kAvError, function, "error = 0x%x", static_cast<u32>(status));
   return status;
 }
 
@@ -42,7 +42,7 @@ void set_control_bit(u32 offset, bool on) {
 // The panel therefore always receives the last level when self-refresh ends.
 IoStatus Panel::setBrightnessLevel(u32 level) {
   __atomic_store_n(&brightness_, level, __ATOMIC_SEQ_CST);
-  return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : write_brightness();
+  return __atomic_load_n(&is_self_refreshing_, __ATOMIC_SEQ_CST) ? IoStatus::ok : write_brightness();
 }
 IoStatus Panel::write_brightness() {
   const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
@@ -61,7 +61,7 @@ IoStatus Panel::setVSHValue(u8 value) {
   constexpr u8 kHighest = 120;
   if (value == supply_voltage_) return IoStatus::ok;
   if (value > kHighest) {
-    AV_LOG_FOR(AVClass::service, kAvNotices, __func__,
+    AV_LOG_FOR(AVClass::service, kAvWarning, __func__,
                "VSH is out of range! Expected min = %d, max = %d, Actual value = %d", 0, kHighest, value);
     return IoStatus::bad_argument;
   }
@@ -77,7 +77,7 @@ IoStatus Panel::sendVSHValue(u8 value) {
     return send(kPanelLongWrite, {kPanelSupplyVoltage, 0x08, 0x21, value});
   });
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x - link status = %d",
+    AV_LOG_FOR(AVClass::service, kAvError, __func__, "error = 0x%x - link status = %d",
                static_cast<u32>(status), is_enabled());
   return status;
 }
@@ -92,8 +92,8 @@ IoStatus Panel::setHIFAEnabled(bool enable) {
 
 IoStatus Panel::enterPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (refreshes_itself_) {
-    AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to enter PSR mode");
+  if (is_self_refreshing_) {
+    AV_LOG_FOR(AVClass::service, kAvWarning, __func__, "Duplicate request to enter PSR mode");
     return IoStatus::ok;
   }
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "handleEnterPSR: PSR entry requires link to be ON");
@@ -103,14 +103,14 @@ IoStatus Panel::enterPSR() {
   enableHostPwrdn(true);
   _ksq_delay_ticks(25);
   const IoStatus status = link_.enableInterface(false);
-  __atomic_store_n(&refreshes_itself_, status == IoStatus::ok, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&is_self_refreshing_, status == IoStatus::ok, __ATOMIC_SEQ_CST);
   return status;
 }
 
 IoStatus Panel::exitPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (!refreshes_itself_) {
-    AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to exit PSR mode");
+  if (!is_self_refreshing_) {
+    AV_LOG_FOR(AVClass::service, kAvWarning, __func__, "Duplicate request to exit PSR mode");
     return IoStatus::ok;
   }
   ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "handleExitPSR: PSR exit requires link to be OFF");
@@ -122,7 +122,7 @@ IoStatus Panel::exitPSR() {
   IoStatus status = link_.enableHighSpeedMode(true);
   if (status == IoStatus::ok) status = link_.enableVideo(true);
   if (status != IoStatus::ok) return status;
-  __atomic_store_n(&refreshes_itself_, false, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&is_self_refreshing_, false, __ATOMIC_SEQ_CST);
   if (std::exchange(is_voltage_pending_, false)) ignore(sendVSHValue(supply_voltage_));
   ignore(write_brightness());
   return IoStatus::ok;

@@ -74,7 +74,7 @@ IoStatus Panel::read_glass_serial() {
     return answer == IoStatus::ok && serial.size() == length + offset ? IoStatus::ok : IoStatus::device_error;
   });
   set_max_answer_size(kDefaultMaxAnswerSize);
-  if (status == IoStatus::device_error) AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "CGSN read fail");
+  if (status == IoStatus::device_error) AV_LOG_FOR(AVClass::service, kAvError, __func__, "CGSN read fail");
   if (status != IoStatus::ok) return status;
   const u8 size = static_cast<u8>(length);
   publish(kSerialProperty, std::span(serial).subspan(offset, length));
@@ -109,8 +109,7 @@ IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index)
       *index = panel.index == kLargeSeries && first == 0xA2 ? kLargeSeriesOfA2 : panel.index;
       return IoStatus::ok;
     }
-  AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x",
-             static_cast<u32>(IoStatus::unsupported));
+  AV_LOG_FOR(AVClass::service, kAvError, __func__, "error = 0x%x", static_cast<u32>(IoStatus::unsupported));
   return IoStatus::unsupported;
 }
 
@@ -139,7 +138,7 @@ void Panel::readDBVVP() {
     if (is_known)
       publish(point.property, std::span(value).first(1));
     else
-      AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s", point.message);
+      AV_LOG_FOR(AVClass::service, kAvError, __func__, "%s", point.message);
   }
 }
 
@@ -152,5 +151,5 @@ void Panel::send1HzDTXWorkAround() {
     return send(kPanelGenericLongWrite, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
   });
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s Failed to applied 1Hz DTX workaround", __func__);
+    AV_LOG_FOR(AVClass::service, kAvError, __func__, "%s Failed to applied 1Hz DTX workaround", __func__);
 }

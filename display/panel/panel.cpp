@@ -10,7 +10,7 @@
 namespace {
 IoStatus log_failed_step(const char* step, IoStatus status) {
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, "handleStartLink", "Failed %s ret=%x", step,
+    AV_LOG_FOR(AVClass::service, kAvError, "handleStartLink", "Failed %s ret=%x", step,
                static_cast<u32>(status));
   return status;
 }
@@ -70,7 +70,7 @@ IoStatus Panel::switch_on() {
 }
 
 void Panel::handleStopLink() {
-  if (refreshes_itself_) ignore(exitPSR());  // otherwise the panel would not receive the following commands
+  if (is_self_refreshing_) ignore(exitPSR());  // otherwise the panel would not receive the following commands
   ignore(send(kPanelDisplayOff));
   pause_milliseconds(settings_.delays.display_off_to_sleep_in);
   ignore(send(kPanelEnterSleep));

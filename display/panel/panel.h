@@ -42,7 +42,7 @@ class Panel {
   bool supportsPSR() const { return settings_.power_down_offset.has_value(); }
   IoStatus enterPSR();
   IoStatus exitPSR();
-  bool refreshes_itself() const { return refreshes_itself_; }
+  bool is_self_refreshing() const { return is_self_refreshing_; }
   void enableMIPIMux(bool enable);
 
   // Returns true between `handleStartLink` and `handleStopLink`, except while the panel was only woken in advance.
@@ -104,7 +104,7 @@ class Panel {
   u64 backlight_allowed_ = 0;
   u8 supply_voltage_ = 120;
   bool has_supply_voltage_ = false, is_voltage_pending_ = false;
-  bool refreshes_itself_ = false;  // also read by other threads
+  bool is_self_refreshing_ = false;  // also read by other threads
   static constexpr u32 kNone = ~0u;
   u32 brightness_ = kNone;  // last brightness level, or kNone; accessed atomically
 };

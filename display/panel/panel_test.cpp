@@ -15,7 +15,7 @@
 constinit KSQ_dev_handle power_control_window({0x7000'0000, 0x1000, 1});
 
 namespace {
-constexpr PanelRegister kOpen{0xB0, chip::kPanelUnlock}, kClose{0xB0, chip::kPanelLock};
+constexpr PanelRegister kOpen{0xB0, chip::kPanelUnlockKey}, kClose{0xB0, chip::kPanelLockKey};
 
 template <typename Record>
 constexpr Property record(const char* key, const Record& value) {

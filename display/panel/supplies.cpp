@@ -10,8 +10,8 @@
 
 PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id) {
   constexpr u32 kNoDisplay = ~0u;
-  const auto line = [&](const char* key) { return find_record<SwitchedLine>(service, key); };
-  std::optional<SwitchedLine> own_vdd;
+  const auto line = [&](const char* key) { return find_record<SmcSwitch>(service, key); };
+  std::optional<SmcSwitch> own_vdd;
   if (display_id != kNoDisplay) {
     char key[64];
     std::snprintf(key, sizeof key, "%s-%x-vdd-vtg", tag.getCStringNoCopy(), display_id);
@@ -30,7 +30,7 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 
 // Switches a supply on or off. If the coprocessor sleeps in the meantime, the write fails, and is repeated when the
 // coprocessor has woken up.
-IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) {
+IoStatus PanelSupplies::write(const std::optional<SmcSwitch>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
@@ -42,7 +42,7 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
   }
   if (status != IoStatus::ok) {
     last_error_ = status;
-    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+    AV_LOG_FOR(AVClass::controller, kAvError, __func__, "ret=%x", static_cast<u32>(status));
   }
   return status;
 }
@@ -84,14 +84,14 @@ IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool 
 IoStatus PanelSupplies::assertReset(bool assert) {
   const IoStatus status = write(settings_.reset, !assert);
   if (status == IoStatus::ok && can_switch(settings_.reset))
-    AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sasserted", __func__, assert ? "" : "de-");
+    AV_LOG_FOR(AVClass::controller, kAvInfo, __func__, "%s %sasserted", __func__, assert ? "" : "de-");
   return status;
 }
 
 IoStatus PanelSupplies::enableDispRefClock(bool enable) {
   if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;
   if (can_switch(settings_.clock))
-    AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sable", __func__, enable ? "en" : "dis");
+    AV_LOG_FOR(AVClass::controller, kAvInfo, __func__, "%s %sable", __func__, enable ? "en" : "dis");
   _ksq_delay_ticks(100);  // waits until the clock is stable
   return IoStatus::ok;
 }

@@ -5,13 +5,13 @@
 #include "display/panel/panel.h"
 #include "kit/system/smc.h"
 
-struct SwitchedLine {
+struct SmcSwitch {
   u32 key, on, off;
 };
 
 struct PanelSupplySettings {
-  std::optional<SwitchedLine> reset;  // "on" releases the reset
-  std::optional<SwitchedLine> clock, vdd, dvdd, vci;
+  std::optional<SmcSwitch> reset;  // "on" releases the reset
+  std::optional<SmcSwitch> clock, vdd, dvdd, vci;
   struct {  // delays in microseconds
     u32 vdd_to_vci, vci_to_dvdd, power_to_reset;
   } delays;
@@ -46,8 +46,8 @@ class PanelSupplies : public PanelLines {
   const PanelSupplySettings& settings() const { return settings_; }
 
  private:
-  IoStatus write(const std::optional<SwitchedLine>& line, bool on);
-  bool can_switch(const std::optional<SwitchedLine>& line) const { return line && controller_(); }
+  IoStatus write(const std::optional<SmcSwitch>& line, bool on);
+  bool can_switch(const std::optional<SmcSwitch>& line) const { return line && controller_(); }
   IoStatus switch_on();
   IoStatus switch_off();
 

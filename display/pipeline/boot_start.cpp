@@ -33,7 +33,7 @@ bool UnifiedPipeline::start_ignix() {
 }
 
 void UnifiedPipeline::parse_RTP_boot_args() {
-  for (u32 id = 0; id < GXV::kRuntimeProperties; ++id) {
+  for (u32 id = 0; id < GXV::kRuntimePropertyCount; ++id) {
     const char* const name = GXV::runtime_properties[id].boot_argument;
     u32 value = 0;
     if (!gxv_get_boot_arg(name, &value, sizeof value)) continue;
@@ -58,7 +58,7 @@ void UnifiedPipeline::stop() {
     end_frame_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
     end_swaps();
-    if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
+    if (timings_enabled_) static_cast<void>(show_default_picture_and_wait(kShowDefaultPicture));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;

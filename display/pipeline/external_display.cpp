@@ -58,7 +58,7 @@ void ExternalDisplay::announce_display_to_host() {
 }
 
 void ExternalDisplay::videointerface_filter_modes() {
-  const VideoSink sink = pipe_.video().sink();
+  const VideoSink sink = pipe_.video_interface().sink();
   if (sink.colours) publish_av_property(kColoursKey, *usable_colours(*sink.colours));
   if (sink.timings)
     publish_av_property(kTimingsKey, *usable_timings(*sink.timings, kMaxSourceWidth, kMaxSourceHeight));
@@ -72,7 +72,7 @@ void ExternalDisplay::videointerface_filter_modes() {
 // --- The display's mode ----------------------------------------------------------------------------------------------
 
 GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
-  const VideoInterface& video = pipe_.video();
+  const VideoInterface& video = pipe_.video_interface();
   const bool is_forced = std::exchange(forces_mode_, false);
   const auto mode = video.mode();
   const bool is_set =
@@ -97,7 +97,7 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
 // provided that the link still supports it.
 GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   constexpr u32 kUntilDark = 200'000;  // in microseconds
-  VideoInterface& video = pipe_.video();
+  VideoInterface& video = pipe_.video_interface();
   const auto old_mode = video.mode();
   uses_link_ = false;
   pipe_.on_display_lost(true);

@@ -13,7 +13,7 @@ class ExternalDisplay {
   // The functions of the pipe that an external display needs.
   class Pipe {
    public:
-    virtual VideoInterface& video() = 0;  // the link to the display
+    virtual VideoInterface& video_interface() = 0;  // the link to the display
     // Called when the display was disconnected (`changes_mode` is false), and before the display gets another mode
     // (`changes_mode` is true). Before a change of the mode, the caller has already begun a change of the display's
     // power (DisplayPower::PowerSequence).
@@ -37,7 +37,7 @@ class ExternalDisplay {
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void on_link_ready() { uses_link_ = true; }
-  bool has_link() const { return uses_link_ && pipe_.video().is_display_connected(); }
+  bool has_link() const { return uses_link_ && pipe_.video_interface().is_display_connected(); }
 
  private:
   void announce_display_to_host();

@@ -30,7 +30,7 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
     native_start_threads();
     workloop.init("display", 16384, 16);
   }
-  VideoInterface& video() override { return *link; }
+  VideoInterface& video_interface() override { return *link; }
   void on_display_lost(bool changes_mode) override { steps += changes_mode ? "dark " : "off "; }
   GXVStatus on_mode_changed() override {
     steps += std::to_string(link->chosen->timing.id) + " ";

@@ -10,7 +10,7 @@
 
 using GXV::RuntimeProperty;
 
-GXVStatus UnifiedPipeline::supports_external_link(u32) const {
+GXVStatus UnifiedPipeline::check_external_link_support(u32) const {
   return pipe_.is_external_link ? GXV_OK : GXV_UNSUPPORTED;
 }
 
@@ -84,7 +84,7 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
 namespace {
 const char* name_of(u32 id) {
   id &= 0xFF;  // the upper bits have no meaning
-  return id < GXV::kRuntimeProperties ? GXV::runtime_properties[id].name : "?";
+  return id < GXV::kRuntimePropertyCount ? GXV::runtime_properties[id].name : "?";
 }
 }  // namespace
 
@@ -101,16 +101,16 @@ GXVStatus UnifiedPipeline::getProp(u32 id, u32* value) const {
 }
 
 GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) const {
-  for (*id = 0; *id < GXV::kRuntimeProperties; ++*id)
+  for (*id = 0; *id < GXV::kRuntimePropertyCount; ++*id)
     if (name == GXV::runtime_properties[*id].name) return GXV_OK;
   log_error("%s: getting property for name %.*s failed\n", __func__, static_cast<int>(name.size()),
             name.data());
   return GXV_INVALID;
 }
 
-HostCode UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
-                                           u32 parameters, u64 length, BlockRecord& record) const {
-  const TracedScope traced(TraceCode::block_data_begins, type);
+HostStatus UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
+                                             u32 parameters, u64 length, BlockRecord& record) const {
+  const TracedScope traced(TraceCode::block_data_begin, type);
   return pipe_.block_data.get_block(context, type, reserved, header, parameters, length, record);
 }
 

@@ -28,7 +28,7 @@ std::array<u32, 3> component_order(u32 encoding) {
 }
 
 // Logs unknown values of the link's colour mode. The pipe then uses the usual values.
-void check_colour(const VideoColour& colour) {
+void log_unsupported_colour(const VideoColour& colour) {
   constexpr const char* kFunction = "videointerface_set_color_gated";
   constexpr u32 kCoefficients = bit_mask({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});
   const bool is_known = colour.encoding < kEncodingCount, has_range = colour.range < kRangeCount;
@@ -64,7 +64,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
     set_device_power(true);
   }
   pipe_.set_mode(GXV::PipeClocks::Timing{timing.rate, timing.width, timing.height});
-  check_colour(colour);
+  log_unsupported_colour(colour);
   const auto order = component_order(colour.encoding);
   pipe_.timing_block().set_mode_fields(order[0], order[1], order[2]);
   setPropertyU32(kWidthKey, timing.width);

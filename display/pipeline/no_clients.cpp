@@ -15,11 +15,11 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
 }
 
 // Shows the default picture and waits for it. Returns false if the picture was submitted but not displayed.
-bool UnifiedPipeline::show_and_wait(u32 intent) {
+bool UnifiedPipeline::show_default_picture_and_wait(u32 intent) {
   if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
   const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilEnded, 0);
   if (status != GXV_OK)
-    log_error("%s: something really bad happened (%d)...bailing out\n", __func__, __LINE__);
+    log_error("%s: something really bad happened (%d)...bailing out\n", "show_and_wait", __LINE__);
   return status == GXV_OK;
 }
 
@@ -34,13 +34,13 @@ bool UnifiedPipeline::disp_has_no_clients_gated() {
   set_power_level(1);
   if (keeps_on_screen_ || call_host(driver_calls::stays_lit)) return false;
   const bool can_blank = can_blank_display();
-  if (can_blank && !show_and_wait(kShowSecondDefault)) {
+  if (can_blank && !show_default_picture_and_wait(kShowSecondDefaultPicture)) {
     set_power_level(0);
     return false;
   }
   call_host(driver_calls::notify_no_clients);
   call_host(driver_calls::blanked);
-  return !can_blank || show_and_wait(kShowDefault);
+  return !can_blank || show_default_picture_and_wait(kShowDefaultPicture);
 }
 
 void UnifiedPipeline::disp_has_no_clients(Out<u32> power_level) {

@@ -14,7 +14,7 @@ enum Parameter : u32 {
   kEdrScale = 6,
   kSwapBegin = 9,
   kVshPhase = 10,
-  kNextModeIsForced = 12,
+  kForceNextModeChange = 12,
   kTemperatureCompensation = 15,
   kStatistics = 16,
   kCompensations = 100,  // upper half of each value: number of a compensation; lower half: 0 switches it off
@@ -35,7 +35,7 @@ constexpr ParameterFormat kParameterFormats[] = {{kPanelTemperatures, 4},
                                                  {7, 1},
                                                  {kSwapBegin, 0},
                                                  {kVshPhase, kAnyCount},
-                                                 {kNextModeIsForced, 0},
+                                                 {kForceNextModeChange, 0},
                                                  {13, 0},
                                                  {14, 1},
                                                  {kTemperatureCompensation, 1},
@@ -52,7 +52,7 @@ GXVStatus UnifiedPipeline::set_parameters(u32 id, const std::array<u64, 4>& valu
 }
 
 GXVStatus UnifiedPipeline::set_parameter(u32 id, std::span<const u64> values) {
-  const TracedScope traced(TraceCode::parameter_begins, id);
+  const TracedScope traced(TraceCode::parameter_begin, id);
   const auto* const wanted = std::ranges::find(kParameterFormats, id, &ParameterFormat::id);
   if (wanted == std::end(kParameterFormats) ||
       (wanted->count != kAnyCount && values.size() != wanted->count) ||
@@ -70,7 +70,7 @@ GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) 
     case kEdrScale: return set_edr_scale(word(values[0]));
     case kSwapBegin: swap_begin_gated(); return GXV_OK;
     case kVshPhase: return set_vsh_phase(values);
-    case kNextModeIsForced: external_.force_next_mode_change(); return GXV_OK;
+    case kForceNextModeChange: external_.force_next_mode_change(); return GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
     case kStatistics: return reset_statistics(word(values[0]));
     case kCompensations: return set_compensations(values);

@@ -72,12 +72,12 @@ bool UnifiedPipeline::start_hardware_ignix_gated() {
   const bool was_on = was_display_powered();
   log_error("GXV: deviceEnabledAtBoot? %d\n", was_on);
   set_device_power(true);
-  if (start_hardware_root_ignix(was_on)) return true;
+  if (boot_and_power_on(was_on)) return true;
   log_error("%s: start_hardware_root failed\n", "bool UnifiedPipeline::start_hardware_ignix_gated()");
   return false;
 }
 
-bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
+bool UnifiedPipeline::boot_and_power_on(bool was_on) {
   if (!has_booted_ && !boot_pipe()) return false;
   has_booted_ = true;
   static_cast<void>(set_perf_boost(1, 1, 1));
@@ -112,7 +112,7 @@ bool UnifiedPipeline::abort_start() {
 }
 
 void UnifiedPipeline::stop_hardware() {
-  static_cast<void>(frame_info_.upload_trace(false, GXV::FrameInfoBuffer::kFile));
+  static_cast<void>(frame_info_.upload_trace(false, GXV::FrameInfoBuffer::kFilePath));
 }
 
 void UnifiedPipeline::on_link_ready() {

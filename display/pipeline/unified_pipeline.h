@@ -44,7 +44,7 @@ class UnifiedPipeline final : public Gexpo,
 
   // The following functions are called by the host (host_requests.cpp).
   u32 system_type() const { return pipe_.system_type; }  // returns a SystemType
-  GXVStatus supports_external_link(u32) const;
+  GXVStatus check_external_link_support(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();
   u32 find_display_width() {
@@ -78,8 +78,8 @@ class UnifiedPipeline final : public Gexpo,
   bool has_vsh_calibration();  // returns whether the current panel has a VSH calibration
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
-  HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                            u64 length, BlockRecord& record) const;
+  HostStatus get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                              u64 length, BlockRecord& record) const;
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
@@ -89,7 +89,7 @@ class UnifiedPipeline final : public Gexpo,
 
   bool has_timings() const override { return power_.has_timings(); }
   void set_controller_panel_access(bool on) { video_->set_controller_panel_access(on); }
-  VideoInterface& video() override { return *video_; }
+  VideoInterface& video_interface() override { return *video_; }
 
   // The following functions are called by the pipe.
   // `frame_done_gated` is called when a frame is displayed, and then repeatedly until another frame follows.
@@ -138,7 +138,7 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- Showing one swap after the other (swap_begin.cpp) ------------------------------------------------------------
   bool can_begin_swap() const;
-  bool next_is_ready();
+  bool is_next_swap_ready();
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
   bool waits_for_presentation_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
@@ -161,7 +161,7 @@ class UnifiedPipeline final : public Gexpo,
   void flush_queued_swaps_gated();
   GXV::SwapRequest* next_swap_to_flush() const;  // returns null if all other swaps stay in the queue
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
-  void set_swap_fraction(double remaining) override { pipe_.set_host_fraction(remaining); }
+  void set_swap_fraction(double remaining) override { pipe_.store_host_time(remaining); }
   void measure_frame_duration(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
@@ -188,7 +188,7 @@ class UnifiedPipeline final : public Gexpo,
   void parse_RTP_boot_args();
   bool start_hardware();
   bool start_hardware_ignix_gated();
-  bool start_hardware_root_ignix(bool was_on);
+  bool boot_and_power_on(bool was_on);
   bool boot_pipe();
   bool abort_start();  // switches everything off after a failed start; always returns false
   void end_swaps();
@@ -225,7 +225,7 @@ class UnifiedPipeline final : public Gexpo,
   void clear_up_pending_swap_gated();
   void set_device_power(bool on);
   void share_state_with_host() const { link_share_state({has_timings(), last_shown_swap_id_}); }
-  bool show_and_wait(u32 intent);
+  bool show_default_picture_and_wait(u32 intent);
   bool can_blank_display() const;
   bool disp_has_no_clients_gated();
 

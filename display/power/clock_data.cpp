@@ -2,7 +2,7 @@
 
 #include "kit/log.h"
 
-#define REQUIRE_DATA(holds, complaint) ZLK_ASSERT(holds, #holds, complaint)
+#define REQUIRE_DATA(condition, message) ZLK_ASSERT(condition, #condition, message)
 
 namespace {
 u32 number(const ZLKDictionary& dictionary, const char* key) {
@@ -22,7 +22,7 @@ const ZLKDictionary& as_dictionary(const ZLKObject* element) {
 }
 
 // Returns the clock configuration that belongs to the pipe. A timing may contain several, for different pipes.
-const ZLKDictionary& configuration_of(const ZLKDictionary& timing, u32 pipe) {
+const ZLKDictionary& find_pipe_configuration(const ZLKDictionary& timing, u32 pipe) {
   const ZLKObject* const found = timing.getObject("vid-clk-config");
   if (const auto* const only = _ZLKDynamicCast<ZLKDictionary>(found)) {
     pipe_of(*only);
@@ -57,14 +57,14 @@ std::vector<VideoClockEntry> read_video_clocks(const ZLKDictionary& target, u16 
   getVideoClockTimings(target, &timing, &timings);
   std::vector<VideoClockEntry> table;
   if (timing) {
-    const ZLKDictionary& configuration = configuration_of(*timing, pipe);
+    const ZLKDictionary& configuration = find_pipe_configuration(*timing, pipe);
     REQUIRE_DATA(pipe_of(configuration) == pipe, "vid-clk-config pipe-idx not match");
     table.push_back(read_clock_entry(configuration, pipe));
   }
   if (timings) {
     REQUIRE_DATA(timings->getCount(), "timing array size 0");
     for (const auto& element : *timings)
-      if (const auto& configuration = configuration_of(as_dictionary(element.get()), pipe);
+      if (const auto& configuration = find_pipe_configuration(as_dictionary(element.get()), pipe);
           pipe_of(configuration) == pipe)
         table.push_back(read_clock_entry(configuration, pipe));
     REQUIRE_DATA(!table.empty(), "_tableSize 0");

@@ -25,5 +25,5 @@ constinit DisplayClockManager manager;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord clock_manager_driver = static_service(manager, ServiceId::display_clock_manager,
-                                                      "display-clock-manager", ServiceId::platform_expert);
+ZLKDriverRecord clock_manager_driver = make_static_driver(
+    manager, ServiceId::display_clock_manager, "display-clock-manager", ServiceId::platform_expert);

@@ -87,7 +87,7 @@ IoStatus PMGRService::pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* 
     *frequency = clock.frequency;
     if ((dry_run && *dry_run) || !clock.frequency) return IoStatus::ok;
     // This firmware can't program the PLL, so a clock that needs it can't be set.
-    if (clock.flags & VideoClockEntry::kPllMayBeComputed)
+    if (clock.flags & VideoClockEntry::kAllowComputedPll)
       KSQ_abort("%s: PLL config failed", "KSQPMGR_config_video_clock");
     if (ksqpmgr_log_level >= 3)
       ignore(KSQ_syslog(3, "pmgr", 0, "%s: disp_index= %d,  configPll= %d, srcSel= %d, divider= %d",
@@ -102,4 +102,4 @@ constinit PMGRService service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord pmgr_driver =
-    static_service(service, ServiceId::power_manager, "pmgr-service", ServiceId::platform_expert);
+    make_static_driver(service, ServiceId::power_manager, "pmgr-service", ServiceId::platform_expert);

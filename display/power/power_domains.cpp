@@ -34,9 +34,9 @@ constexpr u32 to_log_id(u32 id) { return id ? id - 73 : 0; }
   va_end(arguments);
 }
 
-PowerNode& find_domain(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
+PowerNode& find_domain(u32 id, const char* message, u32 line = __builtin_LINE()) {
   PowerNode* const domain = _ksq_pmgr_find_node(id);
-  if (!domain) KSQ_abort(complaint, "pmgr", line, id);
+  if (!domain) KSQ_abort(message, "pmgr", line, id);
   return *domain;
 }
 PowerNode& device(u32 id) { return find_domain(id, "%s:%d Unknown device[%d]"); }
@@ -48,7 +48,7 @@ u32 current_power_level(const PowerNode& domain) {
   return level;
 }
 
-void release_user(PowerNode& domain) {
+void release_domain(PowerNode& domain) {
   if (domain.users && --domain.users == 0) ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
 }
 }  // namespace
@@ -119,10 +119,10 @@ void KSQPMGR_disable_device(u32 id) {
   PowerNode& domain = device(id);
   if (!domain.is_user || current_power_level(domain) == KSQ_DEVICE_OFF) return;
   domain.is_user = false;
-  release_user(domain);
+  release_domain(domain);
   for (u32 above = domain.parent; above;) {
     PowerNode& next = parent(above);
-    release_user(next);
+    release_domain(next);
     log(kDetailsLogLevel, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d", to_log_id(above),
         next.users);
     above = next.parent;

@@ -46,18 +46,18 @@ bool has_split_power_node() {
   return is_split != 0;
 }
 
-std::optional<u32> shared_node() {
-  const auto node = find_own_device("power-gates");
+std::optional<u32> find_shared_gate_node() {
+  const auto node = find_device_of_this_display("power-gates");
   if (!node) ignore(missing("power-gates"));
   return node;
 }
 
 IoStatus switch_shared_gate(PMGRService& manager, u32 mode) {
-  const auto node = shared_node();
+  const auto node = find_shared_gate_node();
   return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
 }
 
-std::optional<u32> split_node() {
+std::optional<u32> find_split_gate_node() {
   const char* const key =
       PYXExpert::instance()->isExternalRole() ? "power-gates-stg2-dispext" : "power-gates-stg2-disp";
   u32 node = 0;
@@ -78,7 +78,7 @@ void register_power_manager_callback() {
   power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
 }
 
-std::optional<u32> find_own_device(const char* list_key) {
+std::optional<u32> find_device_of_this_display(const char* list_key) {
   const PYXExpert& expert = *PYXExpert::instance();
   const u32 index = expert.isExternalRole() ? std::max(expert.getRoleIndex(), 1u) : 0;
   u32 devices[2] = {};
@@ -108,7 +108,7 @@ bool was_display_powered() {
   const auto manager = find_power_manager();
   if (!manager) return true;
   const bool is_in_list = has_split_power_node();
-  const auto node = is_in_list ? split_node() : shared_node();
+  const auto node = is_in_list ? find_split_gate_node() : find_shared_gate_node();
   if (!node) return !is_in_list;
   u32 mode = kPowerOff;
   return manager->pmgrGetPowerState(*node, &mode) == IoStatus::ok && mode == kPowerOn;

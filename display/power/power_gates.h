@@ -17,7 +17,7 @@ bool was_display_powered();  // returns whether the display had power before thi
 // Returns the entry for this display in a list of the configuration that contains devices or clocks of the power
 // manager. The first entry is for the built-in display, the second for an external one. Returns nothing if the list is
 // too short.
-std::optional<u32> find_own_device(const char* list_key);
+std::optional<u32> find_device_of_this_display(const char* list_key);
 
 // Writes the key of a configuration list to `key`, depending on whether this display is built in or external. `kind` is
 // 0 for the list of devices, 1 for their number, and 2 for the devices of the second power stage ("stg2").

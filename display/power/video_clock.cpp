@@ -12,17 +12,17 @@ constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 absolute_difference(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
-// Returns a fraction of the reference frequency that approximates `rest`: the part of the PLL's frequency, in Hz, that
-// exceeds a whole multiple of the reference frequency. The search calculates mediants, starting from 0 and 1.
-constexpr auto find_fraction(s64 rest, s64 tolerance) {
+// Returns a fraction of the reference frequency that approximates `remainder`: the part of the PLL's frequency, in Hz,
+// that exceeds a whole multiple of the reference frequency. The search calculates mediants, starting from 0 and 1.
+constexpr auto find_fraction(s64 remainder, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
     const decltype(best) next{lower.numerator + upper.numerator, lower.denominator + upper.denominator};
     if (next.numerator >= kMaxFractionTerm || next.denominator >= kMaxFractionTerm) return best;
     best = next;
     const s64 candidate = kReferenceFrequency / next.denominator * next.numerator;
-    if (absolute_difference(rest, candidate) <= tolerance) return best;
-    (candidate > rest ? upper : lower) = next;
+    if (absolute_difference(remainder, candidate) <= tolerance) return best;
+    (candidate > remainder ? upper : lower) = next;
   }
 }
 
@@ -44,8 +44,8 @@ constexpr PllSetting search_pll(u32 frequency) {
   if (!frequency || !find_dividers(frequency, pll)) return {};
   const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1),
             base = pll.multiplier * kReferenceFrequency;
-  const s64 rest = factor * frequency - base, tolerance = frequency / 10'000'000;
-  if (rest > tolerance) pll.fraction = find_fraction(rest, tolerance);
+  const s64 remainder = factor * frequency - base, tolerance = frequency / 10'000'000;
+  if (remainder > tolerance) pll.fraction = find_fraction(remainder, tolerance);
   const s64 oscillator = base + kReferenceFrequency * pll.fraction.numerator / pll.fraction.denominator;
   const s64 achieved = oscillator / (pll.post_divider + 1) / pll.pre_factor;
   if (absolute_difference(achieved, frequency) * kMillion / frequency >= 2) return {};
@@ -55,13 +55,15 @@ constexpr PllSetting search_pll(u32 frequency) {
 
 // PLL settings that are calculated at compile time, for 358 frequencies. They are spread evenly over the range that
 // displays usually use, in multiples of 5 kHz.
-constexpr u32 kMinPresetFrequency = 11'875'000, kMaxPresetFrequency = 718'655'000, kPresetStep = 5000;
+constexpr u32 kMinPresetFrequency = 11'875'000, kMaxPresetFrequency = 718'655'000,
+              kPresetFrequencyStep = 5000;
 consteval std::array<PllSetting, 359> make_presets() {
   std::array<PllSetting, 359> presets{};  // the last element marks the end of the table
   constexpr u32 kLast = presets.size() - 2;
   for (u32 i = 0; i <= kLast; ++i) {
     const u64 above = u64{kMaxPresetFrequency - kMinPresetFrequency} * i / kLast;
-    const u32 frequency = kMinPresetFrequency + static_cast<u32>(above / kPresetStep * kPresetStep);
+    const u32 frequency =
+        kMinPresetFrequency + static_cast<u32>(above / kPresetFrequencyStep * kPresetFrequencyStep);
     presets[i] = search_pll(frequency);
     presets[i].frequency = frequency;  // the nominal frequency, by which the preset is found
   }
@@ -86,7 +88,7 @@ IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, 
   IoStatus status = IoStatus::error;
   for (VideoClockEntry entry : clocks.entries) {
     if (entry.pipe != pipe) continue;
-    if (!(entry.flags & VideoClockEntry::kPllMayBeComputed)) {
+    if (!(entry.flags & VideoClockEntry::kAllowComputedPll)) {
       if (entry.flags & VideoClockEntry::kExactOnly) continue;
       *chosen = entry;
       status = IoStatus::ok;

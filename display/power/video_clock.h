@@ -18,7 +18,7 @@ struct PllSetting {
 };
 
 struct VideoClockEntry {
-  enum Flag : u32 { kPllMayBeComputed = 1 << 16, kExactOnly = 1 << 17 };
+  enum Flag : u32 { kAllowComputedPll = 1 << 16, kExactOnly = 1 << 17 };
 
   u16 pipe;
   u32 frequency;  // in Hz

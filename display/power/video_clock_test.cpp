@@ -33,8 +33,8 @@ TEST(VideoClock, SelectsTheClockSourceForThePipeAndFrequency) {
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},
       {.pipe = 1, .frequency = 24'000'000, .source = 5, .flags = VideoClockEntry::kExactOnly},
-      {.pipe = 2, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed},
-      {.pipe = 4, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed},
+      {.pipe = 2, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kAllowComputedPll},
+      {.pipe = 4, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kAllowComputedPll},
       {.pipe = 4, .frequency = 74'250'000, .source = 1, .divider = 4},
       {.pipe = 4, .frequency = 12'000'000, .source = 6, .flags = VideoClockEntry::kExactOnly}};
   const VideoClocks clocks{kEntries, {&kPreset, 1}};

@@ -141,7 +141,7 @@ struct BootSwapEnd {
 };
 struct BootWait {
   u32 unused, swap_id;
-  u32 mode;          // a SwapWait (swap.h)
+  u32 mode;          // a SwapWaitCondition (swap.h)
   u32 milliseconds;  // 0: no time limit
 };
 struct BootBrightness {

@@ -1,11 +1,11 @@
 // A call between the host's display driver and this firmware, declared by its signature:
 //
-//   constexpr Call<'A409', HostCode(u32 swap_id, u32 layer)> swap_signal;
+//   constexpr Call<'A409', HostStatus(u32 swap_id, u32 layer)> swap_signal;
 //
 // The called side uses `serve` and the calling side `invoke`, so no record is packed by hand:
 //
 //   swap_signal.serve(input, output, [&](u32 swap_id, u32 layer) { return framebuffer.swap_signal(swap_id, layer); })
-//   const HostCode code = swap_signal.invoke(transmit, swap_id, layer);
+//   const HostStatus code = swap_signal.invoke(transmit, swap_id, layer);
 //
 // Fields have no gaps between them. The input consists of the arguments, followed by a byte for each pointer that shows
 // whether it is null. The output consists of the data that the pointers refer to, followed by the result. By argument
@@ -45,11 +45,11 @@ T read_value(Reader& reader) {
     return reader.read<T>();
 }
 
-// Carried<T> transfers an argument of type T. The side that makes a call only uses the static functions. The side that
-// handles the call creates an object for each argument, which stores the argument until the call has ended. CarriedIn
-// contains the functions for arguments that return nothing to the caller.
+// Marshaller<T> transfers an argument of type T. The side that makes a call only uses the static functions. The side
+// that handles the call creates an object for each argument, which stores the argument until the call has ended.
+// InputMarshaller contains the functions for arguments that return nothing to the caller.
 struct InputMarshaller {
-  static constexpr std::size_t kOutput = 0;
+  static constexpr std::size_t kOutputSize = 0;
   template <typename T>
   static void write_null_flag(Writer&, const T&) {}
   template <typename T>
@@ -60,7 +60,7 @@ struct InputMarshaller {
 
 template <typename T>
 struct Marshaller : InputMarshaller {
-  static constexpr std::size_t kInput = sizeof(T);
+  static constexpr std::size_t kInputSize = sizeof(T);
   static void write_argument(Writer& input, const T& value) { input.write(value); }
 
   explicit Marshaller(Reader& input) : value(read_value<T>(input)) {}
@@ -71,7 +71,7 @@ struct Marshaller : InputMarshaller {
 template <typename T>
 struct Marshaller<const T&> : InputMarshaller {
   static_assert(alignof(T) == 1, "records lie anywhere");
-  static constexpr std::size_t kInput = sizeof(T);
+  static constexpr std::size_t kInputSize = sizeof(T);
   static void write_argument(Writer& input, const T& record) { input.write(record); }
 
   explicit Marshaller(Reader& input)
@@ -83,7 +83,7 @@ struct Marshaller<const T&> : InputMarshaller {
 template <typename T>
 struct Marshaller<T&> {
   static_assert(alignof(T) == 1, "records lie anywhere");
-  static constexpr std::size_t kInput = 0, kOutput = sizeof(T);
+  static constexpr std::size_t kInputSize = 0, kOutputSize = sizeof(T);
   static void write_argument(Writer&, const T&) {}
   static void write_null_flag(Writer&, const T&) {}
   static void read_result(Reader& output, T& record) {
@@ -100,7 +100,7 @@ struct Marshaller<T&> {
 
 template <typename T>
 struct Marshaller<const T*> : Marshaller<const T&> {
-  static constexpr std::size_t kInput = sizeof(T) + 1;
+  static constexpr std::size_t kInputSize = sizeof(T) + 1;
   static void write_argument(Writer& input, const T* record) {
     if (record)
       input.write(*record);
@@ -118,7 +118,7 @@ struct Marshaller<const T*> : Marshaller<const T&> {
 
 template <typename T>
 struct Marshaller<T*> {
-  static constexpr std::size_t kInput = sizeof(T) + 1, kOutput = sizeof(T);
+  static constexpr std::size_t kInputSize = sizeof(T) + 1, kOutputSize = sizeof(T);
   static void write_argument(Writer& input, const T* value) {
     if (value)
       input.write(*value);
@@ -147,7 +147,7 @@ struct Marshaller<T*> {
 
 template <typename T>
 struct Marshaller<Out<T>> : Marshaller<T*> {
-  static constexpr std::size_t kInput = 1;
+  static constexpr std::size_t kInputSize = 1;
   static void write_argument(Writer&, Out<T>) {}
   static void write_null_flag(Writer& input, Out<T> value) {
     Marshaller<T*>::write_null_flag(input, value.to);
@@ -160,7 +160,7 @@ struct Marshaller<Out<T>> : Marshaller<T*> {
 
 template <typename T>
 struct Marshaller<InOut<T>> : Marshaller<T*> {
-  static constexpr std::size_t kInput = sizeof(T);
+  static constexpr std::size_t kInputSize = sizeof(T);
   static void write_argument(Writer& input, InOut<T> value) { input.write(*value.to); }
   static void write_null_flag(Writer&, InOut<T>) {}
   static void read_result(Reader& output, InOut<T> value) { Marshaller<T*>::read_result(output, value.to); }
@@ -194,16 +194,16 @@ struct Call<code, Result(Arguments...)> {
   static constexpr std::size_t record_size(std::size_t fields) {
     return code >> 24 == 'D' ? (fields + 3) / 4 * 4 : fields;
   }
-  static constexpr std::size_t kFields = (std::size_t{0} + ... + Marshaller<Arguments>::kInput);
-  static constexpr std::size_t kInput = record_size(kFields);
-  static constexpr std::size_t kOutput =
-      record_size((kResultSize<Result> + ... + Marshaller<Arguments>::kOutput));
+  static constexpr std::size_t kFieldsSize = (std::size_t{0} + ... + Marshaller<Arguments>::kInputSize);
+  static constexpr std::size_t kInputSize = record_size(kFieldsSize);
+  static constexpr std::size_t kOutputSize =
+      record_size((kResultSize<Result> + ... + Marshaller<Arguments>::kOutputSize));
 
   // Reads the arguments from `input`, calls `operation` and writes the results to `output`. Returns false and does
   // nothing if the sizes of the records are wrong.
   template <typename Operation>
   static bool serve(std::span<const u8> input, std::span<u8> output, Operation&& operation) {
-    if (input.size() != kInput || output.size() != kOutput) return false;
+    if (input.size() != kInputSize || output.size() != kOutputSize) return false;
     Reader reader(std::as_bytes(input));
     Writer writer(output);
     // The order of this list is the order in which the arguments are read.
@@ -227,12 +227,13 @@ struct Call<code, Result(Arguments...)> {
   // Makes the call. `transmit` sends the input to the other side and fills the output.
   template <typename Transmit>
   static Result invoke(Transmit&& transmit, Arguments... arguments) {
-    RecordBuffer<kOutput> output{};
+    RecordBuffer<kOutputSize> output{};
     if constexpr (sizeof...(Arguments) == 1 && std::conjunction_v<std::is_reference<Arguments>...>) {
-      static_assert(kInput == kFields, "a record that is all of the input needs no copy, but its full size");
-      (transmit(std::span(reinterpret_cast<const u8*>(&arguments), kInput), std::span<u8>(output)), ...);
+      static_assert(kInputSize == kFieldsSize,
+                    "a record that is all of the input needs no copy, but its full size");
+      (transmit(std::span(reinterpret_cast<const u8*>(&arguments), kInputSize), std::span<u8>(output)), ...);
     } else {
-      RecordBuffer<kInput> input{};
+      RecordBuffer<kInputSize> input{};
       Writer writer(input);
       (Marshaller<Arguments>::write_argument(writer, arguments), ...);
       (Marshaller<Arguments>::write_null_flag(writer, arguments), ...);

@@ -57,17 +57,18 @@ TEST(Call, ReadsArgumentsFromTheRecords) {
 }
 
 TEST(Call, RecordsOfCallsToTheHostArePaddedToWholeWords) {
-  static_assert(kPadded.kInput == 4 && kPadded.kOutput == 4);
+  static_assert(kPadded.kInputSize == 4 && kPadded.kOutputSize == 4);
   Bytes output(4);
   EXPECT_TRUE(kPadded.serve(Bytes{5, 0, 0, 0}, output, [](u8 value) { return value == 5; }));
   EXPECT_EQ(output, (Bytes{1, 0, 0, 0}));
 }
 
 TEST(HostCalls, HaveTheRecordSizesThatTheHostExpects) {
-  static_assert(host_calls::swap_submit_pyx.kInput == 2907 && host_calls::swap_submit_pyx.kOutput == 5);
-  static_assert(host_calls::swap_start.kInput == 22 && host_calls::swap_start.kOutput == 24);
+  static_assert(host_calls::swap_submit_pyx.kInputSize == 2907 &&
+                host_calls::swap_submit_pyx.kOutputSize == 5);
+  static_assert(host_calls::swap_start.kInputSize == 22 && host_calls::swap_start.kOutputSize == 24);
   const auto has_sizes = [](auto call, std::size_t input, std::size_t output) {
-    return call.kInput == input && call.kOutput == output;
+    return call.kInputSize == input && call.kOutputSize == output;
   };
   using namespace driver_calls;
   EXPECT_TRUE(has_sizes(swap_done, 1692, 0));

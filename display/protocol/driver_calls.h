@@ -21,7 +21,7 @@ struct HostKey : std::array<char, 64> {
   HostKey() = default;
 };
 using HostData = std::array<u8, 3072>;
-using HostMemoryPiece = std::array<u8, 4096>;  // a piece of the host's memory
+using HostMemoryChunk = std::array<u8, 4096>;  // a piece of the host's memory
 
 namespace driver_calls {
 #define DRIVER_CALL(selector, operation, ...) inline constexpr Call<selector, __VA_ARGS__> operation;

@@ -15,8 +15,8 @@ struct [[gnu::packed]] FrameInfo {
 static_assert(sizeof(FrameInfo) == 55);
 
 struct [[gnu::packed]] FrameInfoChunk {
-  static constexpr u32 kMax = 100;
-  std::array<FrameInfo, kMax> records;
+  static constexpr u32 kMaxRecords = 100;
+  std::array<FrameInfo, kMaxRecords> records;
   u32 size, count;  // `size` is in bytes; `count` is the number of records in use
 };
 static_assert(sizeof(FrameInfoChunk) == 5508);

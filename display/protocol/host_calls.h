@@ -44,5 +44,5 @@ namespace host_calls {
 #undef OVERLOADED_CALL
 #undef ALIAS_CALL
 #undef FIXED_RESULT_CALL
-static_assert(swap_submit_pyx.kInput == 2907 && swap_submit_pyx.kOutput == 5);
+static_assert(swap_submit_pyx.kInputSize == 2907 && swap_submit_pyx.kOutputSize == 5);
 }  // namespace host_calls

@@ -6,7 +6,7 @@
 // may also be in the format of the kit, which needs more space.
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
-using AvPropertyPiece = std::array<u8, 4096>;
+using AvPropertyChunk = std::array<u8, 4096>;
 using ConfigValues = std::array<u32, 8>;
 
 // The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
@@ -31,8 +31,8 @@ inline constexpr Call<'D112', bool()> has_memory_service;
 // return a status: 0 if `value` now contains the number, otherwise the property does not exist. Their input
 // `is_missing` would be 1 if the caller needed only the status; it is always 0.
 //
-// Each kind of number has its own call (`UPIOSvcProxy::Kind`): `write_plain` writes a kPlain number, `write_u32` a
-// kWord, `write_u64` a kLongWord and `write_flag` a kFlag.
+// Each kind of number has its own call (`UPIOSvcProxy::NumberKind`): `write_plain` writes a kUntyped number,
+// `write_u32` a kU32, `write_u64` a kU64 and `write_flag` a kBoolean.
 inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 capacity, u32, HostData& data)> read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
@@ -43,8 +43,8 @@ inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_f
 
 // Call functions of a service that do not access properties, for example to read the rate of a clock.
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
-inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
-inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
+inline constexpr Call<'D409', HostStatus(u32 service, u32, u32)> request_service;
+inline constexpr Call<'D410', HostStatus(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
     exchange_with_service;
 inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 argument, u32)> find_object;
 
@@ -61,7 +61,7 @@ inline constexpr Call<code, u32(u32 service, HostKey key, HostKey text)> write_t
 inline constexpr Call<'D422', u32(u32 service, HostKey key, u32 value)> write_named_number;
 inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
 inline constexpr Call<'D569', u32(HostKey key, u32 value)> publish_number;
-inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> publish_dictionary;
+inline constexpr Call<'D570', HostStatus(const EncodedObject& dictionary, u32 is_missing)> publish_dictionary;
 
 // The following calls transfer values of the display itself, not those of the host's services.
 // D211 reports the brightness of the panel relative to the brightness that the host has requested, as a 16.16 number.
@@ -73,7 +73,7 @@ inline constexpr Call<'D106', void(HostKey key)> remove_number;
 // These three calls publish a property of the display, serialized by the kit. The first one announces the number of
 // bytes plus 1, the second one transfers the bytes in pieces, and the third one contains the key.
 inline constexpr Call<'D123', bool(u32 length)> start_av_property;
-inline constexpr Call<'D124', bool(const AvPropertyPiece& piece, u32 offset, u32 length)> add_to_av_property;
+inline constexpr Call<'D124', bool(const AvPropertyChunk& piece, u32 offset, u32 length)> add_to_av_property;
 inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
 
 // Reads a property of the display's configuration that consists of up to eight numbers. Bit 0 of the result is set if

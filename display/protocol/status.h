@@ -41,10 +41,10 @@ constexpr GXVStatus host_error_to_gxv_status(u32 code) {
 }
 
 // The result of a host call whose operation returns a status.
-struct HostCode {
+struct HostStatus {
   u32 code = 0;
 
-  HostCode() = default;
-  constexpr HostCode(GXVStatus status) : code(gxv_status_to_host_error(status)) {}
-  bool operator==(const HostCode&) const = default;
+  HostStatus() = default;
+  constexpr HostStatus(GXVStatus status) : code(gxv_status_to_host_error(status)) {}
+  bool operator==(const HostStatus&) const = default;
 };

@@ -38,15 +38,16 @@ constexpr Rectangle intersection(const Rectangle& a, const Rectangle& b) {
           static_cast<u32>(bottom - top)};
 }
 
-constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
-constexpr u32 kSwapHasColour = 1u << 31;  // bit of `GXVSwap::enabled`: the swap has a background colour
+constexpr u32 kSwapLayerCount = 4, kSwapLayerMask = (1 << kSwapLayerCount) - 1;
+constexpr u32 kSwapHasBackgroundColour =
+    1u << 31;  // bit of `GXVSwap::enabled`: the swap has a background colour
 
 // The purpose of a swap. Swaps with frames of the host have the purpose `kFrame`. Most others are created by the
 // firmware.
 enum SwapIntent : u32 {
   kFrame = 0,
-  kShowDefault = 6,  // shows the default picture, for which the host allocates memory
-  kShowSecondDefault = 7,
+  kShowDefaultPicture = 6,  // shows the default picture, for which the host allocates memory
+  kShowSecondDefaultPicture = 7,
   // A frame that should only be cached for idle times; it is completed without being displayed.
   kIdleCache = 8,
   kBlankFrame = 15,
@@ -62,7 +63,7 @@ constexpr u32 kSwapIntentCount = 23;
 enum RefreshMode : u32 { kKeepRefreshMode = 0, kFullRefreshMode = 1, kReducedRefreshMode = 2 };
 
 // The events that wait_for_swap and kBootWaitForSwap can wait for.
-enum SwapWait : u32 {
+enum SwapWaitCondition : u32 {
   kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
   kUntilEnded = 1,     // the swap has ended
   kUntilIdle = 2,      // all swaps have ended
@@ -78,22 +79,22 @@ struct [[gnu::packed]] GXVSwap {
   u64 parameters;  // address of a SwapParameters record in the host's memory
   u64 host_values[2];
   u32 swap_id;
-  u32 surface_ids[kSwapLayers];
-  Rectangle source[kSwapLayers];
-  u32 layer_options[kSwapLayers];
-  float layer_values[kSwapLayers];
-  Rectangle destination[kSwapLayers];
+  u32 surface_ids[kSwapLayerCount];
+  Rectangle source[kSwapLayerCount];
+  u32 layer_options[kSwapLayerCount];
+  float layer_values[kSwapLayerCount];
+  Rectangle destination[kSwapLayerCount];
   // Masks of layers: `enabled` contains the layers that the swap changes, and `completed` those of them whose pixels
   // are ready. When the remaining ones become ready, the host reports this with Gexpo::swap_signal().
   u32 enabled, completed;
   u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
-  u32 rotation[kSwapLayers];
+  u32 rotation[kSwapLayerCount];
   u16 edges[8];
   u32 intent;
   u32 refresh_mode, refresh_value;  // `refresh_mode` is a RefreshMode
-  u32 region_counts[kSwapLayers];
-  Rectangle regions[kSwapLayers][4];
+  u32 region_counts[kSwapLayerCount];
+  Rectangle regions[kSwapLayerCount][4];
   // The changed region, if the swap changes a single layer; in coordinates of that layer's source.
   Rectangle active_region;
   u8 has_active_region;
@@ -184,12 +185,12 @@ static_assert(sizeof(SwapCompletion) == 1692);
 
 // Reports about swaps that were displayed while the host was asleep.
 struct [[gnu::packed]] SwapCompletionBatch {
-  static constexpr u32 kMax = 256;
+  static constexpr u32 kMaxSwaps = 256;
 
-  std::array<u32, kMax> swap_ids;
+  std::array<u32, kMaxSwaps> swap_ids;
   u32 count;
   u32 reserved;  // always 1
-  std::array<u8, kMax> flags;
-  std::array<SwapReport, kMax> reports;
+  std::array<u8, kMaxSwaps> flags;
+  std::array<SwapReport, kMaxSwaps> reports;
 };
 static_assert(sizeof(SwapCompletionBatch) == 5896);

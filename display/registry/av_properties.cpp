@@ -14,7 +14,7 @@ void publish_av_property(const char* key, ZLKObject& value) {
   const auto bytes = output.bytes();
   if (!call_host(driver_calls::start_av_property, static_cast<u32>(bytes.size() + 1)))
     return log_error("GXV: setPYXAVPropStart failed\n");
-  const auto piece = std::make_unique<AvPropertyPiece>();  // too large for the stack
+  const auto piece = std::make_unique<AvPropertyChunk>();  // too large for the stack
   for (std::size_t offset = 0; offset < bytes.size(); offset += piece->size()) {
     const auto part = bytes.subspan(offset, std::min(piece->size(), bytes.size() - offset));
     std::memcpy(piece->data(), part.data(), part.size());

@@ -56,7 +56,7 @@ GXVStatus GXVBlockManager::run(const Handler& handler, RecordAccessor transfer, 
   std::memcpy(bytes, in.data(), in.size());
   const auto perform = [&](std::span<u8> buffer) {
     const auto action = [&] { return transfer(handler.owner, bytes, parameters, buffer); };
-    return handler.locking == kDirect ? action() : in_gate(action);
+    return handler.locking == kWithoutGate ? action() : in_gate(action);
   };
   const auto [address, size] = read_buffer_range(handler.buffer, {bytes, in.size()});
   const GXVStatus status = size ? with_buffer(address, size, perform) : perform({});
@@ -89,20 +89,20 @@ GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters
   return run(*handler, handler->get, parameters, record, {});
 }
 
-HostCode GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                                    const BlockRecord& record, u64 length, bool) const {
+HostStatus GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                                      const BlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return set_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
-HostCode GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                                    u64 length, BlockRecord& record) const {
+HostStatus GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                                      u64 length, BlockRecord& record) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
-HostCode GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
-                                        u32 parameters, const BlockRecord& record, u64 length, bool) const {
+HostStatus GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
+                                          u32 parameters, const BlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get_block_buffer(type, std::span(header).first(parameters), std::span(record).first(length));
 }

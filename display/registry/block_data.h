@@ -31,7 +31,7 @@ class GXVBlockManager {
     u32 min, max;
   };
   // Selects whether the framebuffer's gate is locked while the handler runs.
-  enum Locking : bool { kInGate, kDirect };
+  enum Locking : bool { kWithGate, kWithoutGate };
   using RecordAccessor = GXVStatus (*)(void* owner, void* record, BlockParameters parameters,
                                        std::span<u8> buffer);
   struct Handler {
@@ -50,12 +50,12 @@ class GXVBlockManager {
   void add(const Handler& handler);  // if a type has several handlers, the first one is used
 
   template <auto get, auto set = nullptr, typename Owner>
-  void add(u32 type, Owner& owner, ParameterCount parameters = {}, Locking locking = kInGate) {
+  void add(u32 type, Owner& owner, ParameterCount parameters = {}, Locking locking = kWithGate) {
     add(handler<get, set>(type, owner, parameters, locking, {}));
   }
   template <auto get, auto set = nullptr, typename Owner>
   void add(u32 type, Owner& owner, ParameterCount parameters, const BlockBuffer& buffer) {
-    add(handler<get, set>(type, owner, parameters, kInGate, buffer));
+    add(handler<get, set>(type, owner, parameters, kWithGate, buffer));
   }
 
   // These functions return GXV_UNSUPPORTED if no handler is registered for the type, and GXV_INVALID if the record has
@@ -73,12 +73,12 @@ class GXVBlockManager {
       [](u64, u32, const BufferAction& action) { return action({}); };
 
   // These functions handle the host's calls. Arguments without a name are not used. `reserved` must be 0.
-  HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                     const BlockRecord& record, u64 length, bool) const;
-  HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
-                     BlockRecord& record) const;
-  HostCode get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                         const BlockRecord& record, u64 length, bool) const;
+  HostStatus set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                       const BlockRecord& record, u64 length, bool) const;
+  HostStatus get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
+                       BlockRecord& record) const;
+  HostStatus get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                           const BlockRecord& record, u64 length, bool) const;
 
  private:
   template <auto operation>

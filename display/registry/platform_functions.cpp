@@ -41,12 +41,12 @@ GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 functio
     log_error("%s: %s is not bound\n", "withServiceAsync", name);
     return GXV_ERROR;
   }
-  if (id <= kBindings) bindings_[id - 1] = std::move(bound);
+  if (id <= kMaxBindings) bindings_[id - 1] = std::move(bound);
   return GXV_OK;
 }
 
 void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 function) {
-  if (id == 0 || id > kBindings) KSQ_abort("%s: invalid ID: %u", __func__, id);
+  if (id == 0 || id > kMaxBindings) KSQ_abort("%s: invalid ID: %u", __func__, id);
   const UPVAFProxy::BoundCallback bound = [&] {
     const LockGuard lock(lock_);
     return std::exchange(bindings_[id - 1], nullptr);

@@ -53,10 +53,10 @@ class PlatformFunctionRelay {
   void complete(u32 function, u64 value, u64 result);
 
  private:
-  static constexpr u32 kBindings = 32;  // the maximum number of bindings; their IDs start at 1
+  static constexpr u32 kMaxBindings = 32;  // the maximum number of bindings; their IDs start at 1
 
   _ksq_lock lock_;  // protects `bindings_`
-  std::array<UPVAFProxy::BoundCallback, kBindings> bindings_;
+  std::array<UPVAFProxy::BoundCallback, kMaxBindings> bindings_;
   u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
   std::function<void(bool)> lcd_completion_;
 };

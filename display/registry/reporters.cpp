@@ -14,7 +14,7 @@ constexpr u32 kReportCategory = 2;
 bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> channels) {
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
-    if (count_ < kMax) {
+    if (count_ < kMaxValues) {
       ReportedValue& place = values_[count_++] = {channel.id, 0};
       const KSQ_ioreport_channel record{channel.id, channel.name,   name, kReportCategory, kUnitCount,
                                         1,          kIoReportSimple};
@@ -76,8 +76,8 @@ bool check(bool is_good, const char* what) {
 }  // namespace
 
 bool IntervalHistogram::init_hist(u64 id, const char* name) {
-  const KSQ_ioreport_channel record{id,         "subframes", name,          kReportCategory,
-                                    kUnitCount, kBuckets,    kIoReportArray};
+  const KSQ_ioreport_channel record{id,         "subframes",  name,          kReportCategory,
+                                    kUnitCount, kBucketCount, kIoReportArray};
   const auto read = [](void* histogram, u32 bucket) {
     return (*static_cast<const IntervalHistogram*>(histogram))[bucket];
   };
@@ -91,7 +91,7 @@ bool IntervalHistogram::init_hist(u64 id, const char* name) {
 void IntervalHistogram::add_to_histogram(u64 time, u64 period) {
   if (has_last_) {
     const u64 periods = period ? (time - last_ + period / 2) / period : 0;
-    ++counts_[std::clamp<u64>(periods, 1, kBuckets) - 1];
+    ++counts_[std::clamp<u64>(periods, 1, kBucketCount) - 1];
   }
   last_ = time;
   has_last_ = true;

@@ -9,7 +9,7 @@
 
 class GXVSimpleReporter {
  public:
-  static constexpr u32 kMax = 16;
+  static constexpr u32 kMaxValues = 16;
   struct Channel {
     u64 id;  // the name, with up to eight characters
     const char* name;
@@ -23,7 +23,7 @@ class GXVSimpleReporter {
   GXVStatus report_simple_value(std::span<const ReportedValue> values);
 
  private:
-  std::array<ReportedValue, kMax> values_{};
+  std::array<ReportedValue, kMaxValues> values_{};
   u32 count_ = 0;
 };
 
@@ -33,14 +33,14 @@ class IntervalHistogram {
  public:
   // The first bucket counts intervals of one frame period, the last bucket all intervals that are too long for the
   // others.
-  static constexpr u32 kBuckets = 11;
+  static constexpr u32 kBucketCount = 11;
 
   bool init_hist(u64 id, const char* name);
   void add_to_histogram(u64 time, u64 period);  // both parameters are in ticks
-  u64 operator[](u32 bucket) const { return bucket < kBuckets ? counts_[bucket] : 0; }
+  u64 operator[](u32 bucket) const { return bucket < kBucketCount ? counts_[bucket] : 0; }
 
  private:
-  std::array<u64, kBuckets> counts_{};
+  std::array<u64, kBucketCount> counts_{};
   u64 last_ = 0;
   bool has_last_ = false;
 };

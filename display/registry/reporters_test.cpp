@@ -25,7 +25,7 @@ TEST(Reporters, SortIntervalsIntoBucketsOfFramePeriods) {
     histogram.add_to_histogram(7, kPeriod);
     histogram.add_to_histogram(7 + interval, kPeriod);
     histogram.add_to_histogram(7 + 2 * interval, kPeriod);
-    for (u32 i = 0; i < GXV::IntervalHistogram::kBuckets; ++i)
+    for (u32 i = 0; i < GXV::IntervalHistogram::kBucketCount; ++i)
       EXPECT_EQ(histogram[i], i == bucket ? 2u : 0u) << "interval " << interval << ", bucket " << i;
   }
 }

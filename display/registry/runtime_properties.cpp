@@ -9,7 +9,7 @@
 
 namespace GXV {
 
-constexpr RuntimePropertyRecord runtime_properties[kRuntimeProperties] = {
+constexpr RuntimePropertyRecord runtime_properties[kRuntimePropertyCount] = {
 #define PROPERTY(identifier, type, name, boot_argument) {RuntimePropertyType::type, name, boot_argument},
 #include "display/registry/runtime_properties.inc"
 #undef PROPERTY
@@ -51,7 +51,7 @@ GXVStatus PropMgr::setProp(u32 id, u32 value) {
   if (property) return set(id, value, getRuntimePropertyType(property->id));
   id &= 0xFF;
   log_error("property not found: %s\n",
-            id < kRuntimeProperties ? runtime_properties[id].name : "RuntimeProperty::UNKNOWN");
+            id < kRuntimePropertyCount ? runtime_properties[id].name : "RuntimeProperty::UNKNOWN");
   return GXV_INVALID;
 }
 

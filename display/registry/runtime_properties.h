@@ -19,7 +19,7 @@ enum class RuntimeProperty : u8 {
 #include "display/registry/runtime_properties.inc"
 #undef PROPERTY
 };
-constexpr u32 kRuntimeProperties = 154;
+constexpr u32 kRuntimePropertyCount = 154;
 
 // IOFixed: a number with 16 fractional bits.
 enum class RuntimePropertyType : u8 { boolean, uint32, IOFixed };
@@ -29,7 +29,7 @@ struct RuntimePropertyRecord {
   const char* name;
   const char* boot_argument;
 };
-extern const RuntimePropertyRecord runtime_properties[kRuntimeProperties];
+extern const RuntimePropertyRecord runtime_properties[kRuntimePropertyCount];
 
 constexpr RuntimePropertyType getRuntimePropertyType(RuntimeProperty id) {
   constexpr RuntimePropertyType kTypes[] = {
@@ -37,7 +37,7 @@ constexpr RuntimePropertyType getRuntimePropertyType(RuntimeProperty id) {
 #include "display/registry/runtime_properties.inc"
 #undef PROPERTY
   };
-  static_assert(std::size(kTypes) == kRuntimeProperties);
+  static_assert(std::size(kTypes) == kRuntimePropertyCount);
   return kTypes[static_cast<u32>(id)];
 }
 inline const char* getRuntimePropertyName(RuntimeProperty id) {
@@ -91,7 +91,7 @@ class PropMgr {
   GXVStatus setProp(u32 id, u32 value);  // sets a property of any type
   GXVStatus set_boolean(u32 id, bool value) { return setProp<RuntimePropertyType::boolean>(id, value); }
   GXVStatus set_uint32(u32 id, u32 value) { return setProp<RuntimePropertyType::uint32>(id, value); }
-  GXVStatus set_fixed(u32 id, u32 value) { return setProp<RuntimePropertyType::IOFixed>(id, value); }
+  GXVStatus set_fixed_point(u32 id, u32 value) { return setProp<RuntimePropertyType::IOFixed>(id, value); }
 
   template <RuntimePropertyType type>
   u32 getVal(u32 id) const {  // returns 0 if there is no such property
@@ -99,7 +99,7 @@ class PropMgr {
   }
   bool get_boolean(u32 id) const { return getVal<RuntimePropertyType::boolean>(id); }
   u32 get_uint32(u32 id) const { return getVal<RuntimePropertyType::uint32>(id); }
-  u32 get_fixed(u32 id) const { return getVal<RuntimePropertyType::IOFixed>(id); }
+  u32 get_fixed_point(u32 id) const { return getVal<RuntimePropertyType::IOFixed>(id); }
   // Reads a property of any type; returns false if there is no such property.
   bool read(u32 id, u32* value) const;
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
@@ -118,7 +118,7 @@ class PropMgr {
   GXVStatus change_value(PropertyValue& property, u32 value);
   void recordPending(const PropertyValue& property);
 
-  std::array<PropertyValue*, kRuntimeProperties> properties_{};
+  std::array<PropertyValue*, kRuntimePropertyCount> properties_{};
   // Properties whose changes the host has not received yet, in the order of their first change.
   std::vector<const PropertyValue*> pending_;
 };
@@ -138,7 +138,7 @@ class Property : PropertyValue {
 
   operator Value() const { return static_cast<Value>(value); }
   void reset(Value to) { value = to; }  // changes the value without notifying the host or any listener
-  void set_by_owner(PropMgr& manager, Value to) {  // changes the value and notifies the host
+  void set_and_notify_host(PropMgr& manager, Value to) {  // changes the value and notifies the host
     value = to;
     manager.propertyChanged(*this);
   }

@@ -11,7 +11,7 @@ std::optional<u64> UPIOSvcProxy::read(NumberKind kind, const char* key) const {
   if (link_calls_allowed) {
     u64 long_word = 0;
     u32 word = 0;
-    const u32 status = kind == kLongWord
+    const u32 status = kind == kU64
                            ? call_host(driver_calls::read_u64, service, key, InOut<u64>{&long_word}, false)
                            : call_host(driver_calls::read_u32, service, key, InOut<u32>{&word}, false);
     return status ? std::nullopt : std::optional<u64>(long_word + word);
@@ -37,10 +37,10 @@ void UPIOSvcProxy::send(const StoredNumber& number) const {
   const HostKey key(number.key.c_str());
   const u32 word = static_cast<u32>(number.value);
   switch (number.kind) {
-    case kPlain: return call_host(driver_calls::write_plain, service, key, word);
-    case kWord: return call_host(driver_calls::write_u32, service, key, word);
-    case kLongWord: return call_host(driver_calls::write_u64, service, key, number.value);
-    case kFlag: return call_host(driver_calls::write_flag, service, key, word);
+    case kUntyped: return call_host(driver_calls::write_plain, service, key, word);
+    case kU32: return call_host(driver_calls::write_u32, service, key, word);
+    case kU64: return call_host(driver_calls::write_u64, service, key, number.value);
+    case kBoolean: return call_host(driver_calls::write_flag, service, key, word);
   }
 }
 

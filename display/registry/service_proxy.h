@@ -15,7 +15,7 @@ class UPIOSvcProxy : public RefCounted {
   u32 type_tag() const override { return 'SVCP'; }
 
   // The kind of a number. Numbers of different kinds are independent, even if they have the same key.
-  enum NumberKind : u32 { kPlain, kWord, kLongWord, kFlag };
+  enum NumberKind : u32 { kUntyped, kU32, kU64, kBoolean };
   std::optional<u64> read(NumberKind kind, const char* key) const;
   void write(NumberKind kind, const char* key, u64 value);
 

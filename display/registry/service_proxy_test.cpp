@@ -15,14 +15,14 @@ TEST(ServiceProxy, StoresValuesUntilTheHostsDriverHasStarted) {
   };
   const auto service = make<UPIOSvcProxy>('TEST');
   const std::string long_key(70, 'k');
-  service->write(UPIOSvcProxy::kWord, "figure", 1);
-  service->write(UPIOSvcProxy::kLongWord, "figure", u64{1} << 40);
+  service->write(UPIOSvcProxy::kU32, "figure", 1);
+  service->write(UPIOSvcProxy::kU64, "figure", u64{1} << 40);
   service->set("object", make<OSBoolean>(true));
-  service->write(UPIOSvcProxy::kPlain, long_key.c_str(), 3);
-  service->write(UPIOSvcProxy::kWord, "figure", 2);
-  EXPECT_EQ(service->read(UPIOSvcProxy::kWord, "figure"), 2u);
-  EXPECT_EQ(service->read(UPIOSvcProxy::kLongWord, "figure"), u64{1} << 40);
-  EXPECT_EQ(service->read(UPIOSvcProxy::kFlag, "figure"), std::nullopt);
+  service->write(UPIOSvcProxy::kUntyped, long_key.c_str(), 3);
+  service->write(UPIOSvcProxy::kU32, "figure", 2);
+  EXPECT_EQ(service->read(UPIOSvcProxy::kU32, "figure"), 2u);
+  EXPECT_EQ(service->read(UPIOSvcProxy::kU64, "figure"), u64{1} << 40);
+  EXPECT_EQ(service->read(UPIOSvcProxy::kBoolean, "figure"), std::nullopt);
 
   NativeHost host;
   host.answer(driver_calls::write_u32, tell("word "));
@@ -64,7 +64,7 @@ TEST(ServiceProxy, ReadsNumbersFromTheHost) {
     return u32{service != 'TEST' || std::string(key.data()) != "there"};
   });
   const auto service = make<UPIOSvcProxy>('TEST');
-  EXPECT_EQ(service->read(UPIOSvcProxy::kWord, "there"), 7u);
-  EXPECT_EQ(service->read(UPIOSvcProxy::kWord, "missing"), std::nullopt);
+  EXPECT_EQ(service->read(UPIOSvcProxy::kU32, "there"), 7u);
+  EXPECT_EQ(service->read(UPIOSvcProxy::kU32, "missing"), std::nullopt);
 }
 }  // namespace

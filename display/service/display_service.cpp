@@ -43,7 +43,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     if (type == kPYXMessageTypeHeadless) handle_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
-    if (type == kAvLinkSwitched) framebuffer.video().on_link_switched();
+    if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_switched();
     if (type != kPYXMessageTypeProperty) return;
     if (const ZLKString* const key = changed_property(argument))
       framebuffer.pipe().on_calibration_changed(key->getCStringNoCopy());
@@ -75,4 +75,4 @@ constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates",
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =
-    static_service(service, ServiceId::display, "disp0-service", ServiceId::platform_expert, kProperties);
+    make_static_driver(service, ServiceId::display, "disp0-service", ServiceId::platform_expert, kProperties);

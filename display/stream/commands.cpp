@@ -79,11 +79,11 @@ void GXVVelkoRegStmAPIODMA::wait_or_abort(const void* event) {
 
 // --- Free space in the ring ------------------------------------------------------------------------------------------
 
-u32 GXVVelkoRegStmAPIODMA::usable_end() {
+u32 GXVVelkoRegStmAPIODMA::usable_size() {
   const u32 size = static_cast<u32>(words().size());
   if (pinned_) return size;
   if (state_.is_open && current().wrap) return current().wrap;
-  return engine->packet_version() == 2 && setup_.keeps_commands_contiguous ? size - kLinkPacketWords : size;
+  return engine->packet_version() == 2 && setup_.has_contiguous_commands ? size - kLinkPacketWords : size;
 }
 
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
@@ -92,7 +92,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
     // If `get` and `put` are equal, the ring is full if it contains a command, and empty otherwise.
     const bool has_wrapped = !pinned_ && (active_command_count() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_wrapped);
-    const u32 end = usable_end(), limit = is_behind ? state_.get : end;
+    const u32 end = usable_size(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;
     if (!is_behind) {
       wrap_or_grow(needed);
@@ -113,7 +113,7 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
     buffer_ = std::move(larger);
     return;
   }
-  if (state_.is_open && setup_.keeps_commands_contiguous) {
+  if (state_.is_open && setup_.has_contiguous_commands) {
     if (engine->packet_version() == 1) return move_command_to_start();
     if (current().wrap)
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", "ensure_pack_room_gated");
@@ -252,8 +252,8 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
     start(address, GXVPIODMAManager::push_word(length));
   else
     engine->push(address, length);
-  while (active_command_count() == kCommands) wait_or_abort(&done_);
-  state_.current = (state_.current + 1) % kCommands;
+  while (active_command_count() == kMaxCommands) wait_or_abort(&done_);
+  state_.current = (state_.current + 1) % kMaxCommands;
 }
 
 void GXVVelkoRegStmAPIODMA::on_commands_completed(u32 count) {
@@ -261,7 +261,7 @@ void GXVVelkoRegStmAPIODMA::on_commands_completed(u32 count) {
   for (u32 i = 0; i < count; ++i) {
     if (!active_command_count()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
     engine->release_windows(std::exchange(state.commands[state.oldest].windows, 0));
-    state.oldest = (state.oldest + 1) % kCommands;
+    state.oldest = (state.oldest + 1) % kMaxCommands;
     ++done_;
   }
   const Command& oldest = state.commands[state.oldest];
@@ -304,13 +304,13 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
 // --- Pinned commands, which can be executed repeatedly ---------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
-  return engine->gate.runAction([&] { return start_pinned(command, values, packets); });
+  return engine->gate.runAction([&] { return start_pinned_command(command, values, packets); });
 }
 PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
-  return engine->gate.runAction([this] { return complete_pinned(); });
+  return engine->gate.runAction([this] { return complete_pinned_command(); });
 }
 
-bool GXVVelkoRegStmAPIODMA::start_pinned(PinnedCommand& command, u32 values, u32 packets) {
+bool GXVVelkoRegStmAPIODMA::start_pinned_command(PinnedCommand& command, u32 values, u32 packets) {
   if (pinned_) {
     log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
@@ -326,7 +326,7 @@ bool GXVVelkoRegStmAPIODMA::start_pinned(PinnedCommand& command, u32 values, u32
   return true;
 }
 
-PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned() {
+PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned_command() {
   if (!pinned_) {
     log_error("%s: no pin buffer construction in progress\n", "pinned_buf_complete");
     return nullptr;
@@ -340,7 +340,7 @@ PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned() {
 }
 
 bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets) {
-  if (stream.back_end()) return stream.back_end()->pinned_buf_start(command, values, packets);
+  if (stream.register_sink()) return stream.register_sink()->pinned_buf_start(command, values, packets);
   if (command.commands)
     log_error("VelkoRegisterStream::%s: Can't rewrite pinned buffer -- no APIODMA\n", "rewrite");
   else
@@ -349,7 +349,7 @@ bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u
 }
 
 bool end_pinned_command(VelkoRegisterStream& stream) {
-  if (stream.back_end()) return stream.back_end()->pinned_buf_complete();
+  if (stream.register_sink()) return stream.register_sink()->pinned_buf_complete();
   log_error("VelkoRegisterStream::%s: Can't complete pinned buffer -- no APIODMA\n", "endPinnedBuffer");
   return false;
 }

@@ -32,7 +32,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
     bool is_generic = false;
     // Whether a command that reaches the end of the ring continues at the start of the ring. Otherwise it ends there,
     // and the remaining writes form another command.
-    bool keeps_commands_contiguous = false;
+    bool has_contiguous_commands = false;
   };
   static Ref<GXVVelkoRegStmAPIODMA> create(Ref<GXVPIODMAManager> engine, Setup setup);
 
@@ -76,7 +76,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
  private:
   ~GXVVelkoRegStmAPIODMA() override;
 
-  static constexpr u32 kCommands = 8;
+  static constexpr u32 kMaxCommands = 8;
   struct Command {
     u32 start = 0;
     u32 windows = 0;  // a bit for each of the engine's windows (engine.h) through which the command writes
@@ -87,7 +87,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   };
   // The state of the ring. Positions are in words. The engine may still read the words between `get` and `put`.
   struct RingState {
-    std::array<Command, kCommands> commands{};
+    std::array<Command, kMaxCommands> commands{};
     u32 oldest = 0, current = 0;
     bool is_open = false;
     u32 get = 0, put = 0, value_get = 0, value_put = 0;
@@ -95,9 +95,9 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   Command& current() { return state_.commands[state_.current]; }
   u32 active_command_count() const { return static_cast<u32>(submitted_ - done_); }
-  bool start_pinned(PinnedCommand& command, u32 values, u32 packets);
-  PinnedCommand* complete_pinned();
-  u32 usable_end();
+  bool start_pinned_command(PinnedCommand& command, u32 values, u32 packets);
+  PinnedCommand* complete_pinned_command();
+  u32 usable_size();
   void ensure_pack_room_gated(u32 needed);
   void wrap_or_grow(u32 needed);
   void move_command_to_start();

@@ -67,7 +67,7 @@ class Executor : public soc::Storage {
 struct Case {
   const char* name;
   u32 version;
-  bool keeps_commands_contiguous;
+  bool has_contiguous_commands;
 };
 class Commands : public testing::TestWithParam<Case> {
  protected:
@@ -83,7 +83,7 @@ TEST_P(Commands, WriteAllRegistersWhereverTheRingWrapsAround) {
   ASSERT_TRUE(executor.engine);
   const auto stream = GXVVelkoRegStmAPIODMA::create(
       executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWords,
-                        .keeps_commands_contiguous = GetParam().keeps_commands_contiguous});
+                        .has_contiguous_commands = GetParam().has_contiguous_commands});
   ASSERT_TRUE(stream);
   executor.buffer = static_cast<u32>(stream->device_address());
   std::mt19937 random{7};

@@ -13,7 +13,7 @@ using InterruptEnable = WordRegister<0x08>;
 using WindowRegister = WordRegister<0x24>;
 using AddressLow = WordRegister<0x4C>;
 using AddressHigh = WordRegister<0x50>;
-using Push = WordRegister<0x54>;
+using PushCommand = WordRegister<0x54>;
 using Version = WordRegister<0xB4>;
 union InterruptStatus {
   static constexpr u32 offset = 0x04;
@@ -48,7 +48,7 @@ union ErrorSource {
 };
 
 constexpr u32 kConfigurationRegisters[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
-constexpr u32 kCommands = 64;  // the hardware's counter of commands wraps around at this value
+constexpr u32 kCommandCounterRange = 64;  // the hardware's counter of commands wraps around at this value
 }  // namespace
 
 Ref<GXVPIODMAManager> GXVPIODMAManager::create(const Setup& setup) {
@@ -96,13 +96,13 @@ void GXVPIODMAManager::start_engine() {
   wait_until_idle();
   while (read<InterruptStatus>().command_done) {
   }
-  write(Push{kForget});
+  write(PushCommand{kForget});
   wait_until_idle();
   write(Control{configuration_[0] & ~kRestarts});
   __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
   is_running_ = true;
   completed = read<Status>().completed;
-  for (u32 i = 0; i < kWindows; ++i) {
+  for (u32 i = 0; i < kWindowCount; ++i) {
     if (!windows_[i].users) windows_[i].number = 0;
     write_window(i);
   }
@@ -137,7 +137,7 @@ std::optional<u32> GXVPIODMAManager::find_window(u32 number, WindowKind kind, u3
 }
 
 void GXVPIODMAManager::release_windows(u32 used) {
-  for (u32 i = 0; i < kWindows; ++i) {
+  for (u32 i = 0; i < kWindowCount; ++i) {
     if (!(used >> i & 1)) continue;
     if (!windows_[i].users) KSQ_abort("APIODMA: refcount underflow.\n");
     --windows_[i].users;
@@ -147,11 +147,11 @@ void GXVPIODMAManager::release_windows(u32 used) {
 void GXVPIODMAManager::push(u64 address, u32 words) {
   write(AddressHigh{static_cast<u32>(address >> 32)});
   write(AddressLow{static_cast<u32>(address)});
-  ::write_release(setup.registers, Push{push_word(words)}, setup.engine);
+  ::write_release(setup.registers, PushCommand{push_word(words)}, setup.engine);
 }
 
 void GXVPIODMAManager::retire_commands(u32 count) {
-  completed = (completed + count) % kCommands;
+  completed = (completed + count) % kCommandCounterRange;
   if (count && stream) stream->on_commands_completed(count);
 }
 
@@ -169,7 +169,7 @@ void GXVPIODMAManager::interruptHandler() {
   if (status.bounds_error) KSQ_abort("%s: Address bounds err in APIODMA", __func__);
   if (status.bus_error) report_bus_error();
   if (!stream) KSQ_abort("GXV: No associated PIODMA object\n");
-  retire_commands((read<Status>().completed + kCommands - completed) % kCommands);
+  retire_commands((read<Status>().completed + kCommandCounterRange - completed) % kCommandCounterRange);
 }
 
 void GXVPIODMAManager::report_bus_error() const {

@@ -45,7 +45,7 @@ class GXVPIODMAManager : public RefCounted {
   GXVVelkoRegStmAPIODMA* stream = nullptr;  // the stream whose commands are executed
 
  private:
-  static constexpr u32 kWindows = 8;
+  static constexpr u32 kWindowCount = 8;
 
   bool init();
   bool figure_hw_version();
@@ -67,7 +67,7 @@ class GXVPIODMAManager : public RefCounted {
     u32 number = 0, users = 0;
     bool is_generic = false;  // whether the window is used by commands of generic streams (commands.h)
   };
-  std::array<WindowState, kWindows> windows_{};
+  std::array<WindowState, kWindowCount> windows_{};
   std::array<u32, 5> configuration_{};  // settings that the boot loader has written to the engine
   GXV::UPInterruptEventSource interrupt_;
   // `pending_` contains the interrupts that were not handled yet; it is accessed atomically.

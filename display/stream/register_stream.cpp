@@ -13,9 +13,9 @@ inline void VelkoRegisterStream::count_write(u64 start, std::span<const u32> val
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return writeDirect(offset, values);
-  if (!back_end_) return store_words(u64{write_base} + offset, values);
+  if (!register_sink_) return store_words(u64{write_base} + offset, values);
   count_write(u64{write_base} + offset, values);
-  back_end_->write(write_base + offset, values);
+  register_sink_->write(write_base + offset, values);
 }
 void VelkoRegisterStream::writeDirect(u32 offset, std::span<const u32> values) {
   store_words(u64{kImmediate} + offset, values);

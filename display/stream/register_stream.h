@@ -9,10 +9,10 @@
 
 // A register that consists of two 16-bit numbers.
 template <u32 at>
-union PairRegister {
+union HalfwordPairRegister {
   static constexpr u32 offset = at;
-  constexpr PairRegister(u32 high, u32 low) : word(high << 16 | (low & 0xFFFF)) {}
-  PairRegister() = default;
+  constexpr HalfwordPairRegister(u32 high, u32 low) : word(high << 16 | (low & 0xFFFF)) {}
+  HalfwordPairRegister() = default;
   u32 word = 0;
   Field32<16, 31> high;
   Field32<0, 15> low;
@@ -76,8 +76,8 @@ class VelkoRegisterStream {
   }
 
   // If `sink` is null, all registers are written immediately.
-  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }
-  RegisterSink* back_end() const { return back_end_; }
+  void attachBackEnd(RegisterSink* sink) { register_sink_ = sink; }
+  RegisterSink* register_sink() const { return register_sink_; }
 
   // Whether the pipe has power. Without it, reads return zeros and writes are ignored.
   bool has_power = true;
@@ -104,5 +104,5 @@ class VelkoRegisterStream {
   void store_words(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;
-  RegisterSink* back_end_ = nullptr;
+  RegisterSink* register_sink_ = nullptr;
 };

@@ -33,23 +33,23 @@ Span affected_output(const Span& changed, const Span& source, const Span& destin
 }
 
 // Extends a span to multiples of `step`, but not beyond the end of the layer.
-Span align_span(const Span& span, const Span& within, s32 step) {
-  return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
+Span align_span(const Span& span, const Span& bounds, s32 step) {
+  return {round_down(span.start, step), std::min(round_up(span.end, step), bounds.end)};
 }
 
 // Number of pixels that the filters after the blender need around the changed region.
 constexpr s32 kFilterMargin = 3;
 
-Span add_margin(const Span& span, const Span& within, s32 step) {
+Span add_margin(const Span& span, const Span& bounds, s32 step) {
   return {std::max(round_down(span.start - kFilterMargin, step), 0),
-          std::min(round_down(span.end + kFilterMargin + step - 1, step), within.end)};
+          std::min(round_down(span.end + kFilterMargin + step - 1, step), bounds.end)};
 }
 }  // namespace
 
 std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
   if (!request.swap.has_active_region || crossbar.is_passthrough()) return {};
   u32 changed = 0;
-  for (u32 i = 0; i < kSwapLayers; ++i) changed += request.has_layer(i) && request.layers[i].surface;
+  for (u32 i = 0; i < kSwapLayerCount; ++i) changed += request.has_layer(i) && request.layers[i].surface;
   if (changed > 1) return {};
   ActiveRegion region{request, request.swap.active_region};
   for (u32 i = 0; i < crossbar.planes.size(); ++i) {

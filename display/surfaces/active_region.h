@@ -23,7 +23,7 @@ struct ActiveRegion {
   bool has_filter_margin = false, is_aligned_to_four = false;
   u32 alignment_shift = 0;
   u32 selected = 0;
-  std::array<Plane, LayerCrossbar::kPlanes> planes{};
+  std::array<Plane, LayerCrossbar::kPlaneCount> planes{};
 };
 
 // Begins the calculation for a frame. Returns nothing if the whole panel must be updated.

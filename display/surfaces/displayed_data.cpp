@@ -22,14 +22,14 @@ bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
   if (swap.is_change || std::ranges::any_of(swap.change_markers, [](u8 marker) { return marker != 0; }))
     return true;
   if (swap.intent != kFrame) return true;
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i) && has_layer_changed(request.layers[i], layers_[i])) return true;
   return request.has_layer(kTopLayer) && request.layers[kTopLayer].surface &&
          std::memcmp(swap.edges, layers_[kTopLayer].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
 bool DisplayedData::is_base_of(const SwapRequest& request) const {
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i) && (!request.base_swaps[i] || request.base_swaps[i] != swap_ids_[i]))
       return false;
   return !request.has_colour() || request.swap.colour == colour_;
@@ -37,7 +37,7 @@ bool DisplayedData::is_base_of(const SwapRequest& request) const {
 
 void DisplayedData::apply_swap(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!request.has_layer(i)) continue;
     const bool has_surface = static_cast<bool>(request.layers[i].surface);
     layers_[i] = has_surface ? std::move(request.layers[i]) : Layer{};

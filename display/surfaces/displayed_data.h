@@ -25,7 +25,7 @@ class DisplayedData {
 
  private:
   Layers layers_;
-  std::array<u32, kSwapLayers> swap_ids_{};  // ID of the swap that has set or removed each layer
+  std::array<u32, kSwapLayerCount> swap_ids_{};  // ID of the swap that has set or removed each layer
   std::optional<u32> colour_;
 };
 

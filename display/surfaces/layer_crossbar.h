@@ -9,7 +9,7 @@ namespace GXV {
 
 struct PlaneInput {
   const Layer* layer = nullptr;  // null: the plane is not used
-  u32 index = kSwapLayers;       // index of the layer
+  u32 index = kSwapLayerCount;   // index of the layer
   bool is_new = false;           // whether the layer is part of the swap; otherwise it is already displayed
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
   bool is_unscaled = false;  // the pixels bypass the scaler
@@ -18,13 +18,13 @@ struct PlaneInput {
 };
 
 struct LayerCrossbar {
-  static constexpr u32 kPlanes = 2;
+  static constexpr u32 kPlaneCount = 2;
 
   LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed);
   LayerCrossbar() = default;
 
-  // Stores the plane of each layer, or kPlanes if the layer is not visible.
-  void get_planes(u8 (&plane_of_layer)[kSwapLayers]) const;
+  // Stores the plane of each layer, or kPlaneCount if the layer is not visible.
+  void get_planes(u8 (&plane_of_layer)[kSwapLayerCount]) const;
   u32 count() const {
     return static_cast<u32>(std::ranges::count_if(planes, [](const auto& plane) { return plane.layer; }));
   }
@@ -32,7 +32,7 @@ struct LayerCrossbar {
     return std::ranges::any_of(planes, [](const auto& plane) { return plane.is_passthrough; });
   }
 
-  std::array<PlaneInput, kPlanes> planes;
+  std::array<PlaneInput, kPlaneCount> planes;
   std::optional<u32> colour;  // background colour behind the layers; empty: the default colour
 };
 

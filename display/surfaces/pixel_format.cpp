@@ -143,7 +143,7 @@ constexpr FormatAlias kAliases[] = {
     {'pt4s', 't4s'},
 };
 
-u32 remove_layout_mark(u32 code) {
+u32 resolve_format_alias(u32 code) {
   constexpr std::string_view kMarks = "#&-/[]|";
   const char mark = static_cast<char>(code >> 24);
   if (kMarks.find(mark) == std::string_view::npos) return code;
@@ -160,7 +160,7 @@ const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
     return std::ranges::find(kPixelFormats, code, &PixelFormatDescriptor::code);
   };
   const auto* found = find(code);
-  if (found == std::end(kPixelFormats)) found = find(remove_layout_mark(code));
+  if (found == std::end(kPixelFormats)) found = find(resolve_format_alias(code));
   return found != std::end(kPixelFormats) ? found : nullptr;
 }
 

@@ -31,7 +31,7 @@ struct CheckedPlane : SurfacePlane {
 
 // Checks the length of a line in memory, which is the height of a turned source.
 bool verify_line_length(const Layer& layer) {
-  if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kMaxLineSize) return true;
+  if ((has_swapped_axes(layer) ? layer.source.height : layer.source.width) <= kMaxLineSize) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceLogPrefix);
   return false;
 }
@@ -87,7 +87,7 @@ bool verify_rows(const CheckedPlane& plane) {
   }
   if (compression == SurfaceCompression::kLinear) {
     if (!verify_line_length(plane.layer)) return false;
-  } else if (is_turned(plane.layer)) {
+  } else if (has_swapped_axes(plane.layer)) {
     log_error("%s: Rotation not supported for linear mode \n", kSurfaceLogPrefix);
     return false;
   }
@@ -157,7 +157,7 @@ bool verify_size(const CheckedPlane& plane) {
 }
 }  // namespace
 
-bool has_wide_pixels(const HostSurface& surface) {
+bool has_pixels_over_32_bits(const HostSurface& surface) {
   u64 bits = 0;
   for (u32 i = 0; i < std::min<u32>(surface.used_plane_count(), std::size(surface.planes)); ++i) {
     const SurfacePlane plane = surface.plane(i);

@@ -12,9 +12,9 @@ constexpr u32 kMaxCompressedSize = 0x200'0000;  // size of the largest compresse
 constexpr u32 kRowAlignment = 64;               // alignment of rows and planes
 constexpr char kSurfaceLogPrefix[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
 
-constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
+constexpr bool has_swapped_axes(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
 bool verify_surface(const Layer& layer, u32 index);  // checks the surface of a visible layer
-bool has_wide_pixels(const HostSurface& surface);    // returns whether a pixel has more than 32 bits
+bool has_pixels_over_32_bits(const HostSurface& surface);  // returns whether a pixel has more than 32 bits
 
 }  // namespace GXV

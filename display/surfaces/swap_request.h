@@ -47,9 +47,9 @@ struct Layer {
            (surface.get() == other.surface.get() || surface->differs_only_in_id(*other.surface));
   }
 };
-using Layers = std::array<Layer, kSwapLayers>;
-using Surfaces = std::array<Ref<Surface>, kSwapLayers>;
-using Addresses = std::array<u64, kSwapLayers>;
+using Layers = std::array<Layer, kSwapLayerCount>;
+using Surfaces = std::array<Ref<Surface>, kSwapLayerCount>;
+using Addresses = std::array<u64, kSwapLayerCount>;
 
 // The progress of a swap, with the numbers that the host uses
 enum SwapStage : u32 {
@@ -70,7 +70,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   u32 type_tag() const override { return 'SWRQ'; }
 
   bool has_layer(u32 layer) const { return swap.enabled >> layer & 1; }
-  bool has_colour() const { return swap.enabled & kSwapHasColour; }
+  bool has_colour() const { return swap.enabled & kSwapHasBackgroundColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
   GXVSwap swap{};  // the swap as the host has submitted it; only `completed` changes
@@ -79,9 +79,9 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   u64 client = 0;  // the host's identifier of its client that started the swap
   // For each layer, the ID of the last earlier swap that contained it. `swap.active_region` describes what has changed
   // since that earlier swap.
-  std::array<u32, kSwapLayers> base_swaps{};
+  std::array<u32, kSwapLayerCount> base_swaps{};
   SwapStage stage = kStarted;
-  enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
+  enum : u8 { kNotSubmitted, kSubmitted, kRefused } submission = kNotSubmitted;
   bool is_cancelled = false;  // whether the next function that handles the swap must discard it
   u32 frame_index = 0, failures = 0;
   u32 written_registers = 0;

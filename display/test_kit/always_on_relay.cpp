@@ -132,9 +132,9 @@ constexpr Property kControlProperties[] = {{"endpoint", ServiceId::test_endpoint
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord always_on_test_drivers[] = {
-    static_service(test, ServiceId::always_on_test, "bev-test", ServiceId::root),
-    static_service(control, ServiceId::always_on_test_control, "bev-test-control-zorc",
-                   ServiceId::always_on_test, kControlProperties),
+    make_static_driver(test, ServiceId::always_on_test, "bev-test", ServiceId::root),
+    make_static_driver(control, ServiceId::always_on_test_control, "bev-test-control-zorc",
+                       ServiceId::always_on_test, kControlProperties),
     {ServiceId::always_on_test_client, "default", ZLKBEVTestClient::_driver_match,
      ZLKBEVTestClient::_driver_start},
 };

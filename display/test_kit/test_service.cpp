@@ -96,6 +96,6 @@ constexpr Property kClient[] = {{"endpoint", ServiceId::system_endpoint}};
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord test_service_drivers[] = {
-    static_service(service, ServiceId::test, "test-service", ServiceId::platform_expert),
-    static_service(client, ServiceId::test_client, "test-zorc", ServiceId::test, kClient),
+    make_static_driver(service, ServiceId::test, "test-service", ServiceId::platform_expert),
+    make_static_driver(client, ServiceId::test_client, "test-zorc", ServiceId::test, kClient),
 };

@@ -66,7 +66,7 @@ void VideoInterfaceYOKA::notify_connection_changed(bool is_connected) {
 
 void VideoInterfaceYOKA::on_link_published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
-  const TracedScope traced(TraceCode::link_begins, is_external_, is_open_, is_connected_, 0);
+  const TracedScope traced(TraceCode::link_begin, is_external_, is_open_, is_connected_, 0);
   gate_.runAction([&] { plug_gated(&link); });
 }
 
@@ -155,7 +155,7 @@ bool VideoInterfaceYOKA::choose_elements() {
 
 void VideoInterfaceYOKA::configure_clock() const {
   const auto manager = power_manager_.get();
-  const auto clock = find_own_device("clock-ids");
+  const auto clock = find_device_of_this_display("clock-ids");
   u32 frequency = timing_->pixelClock() / 2;
   bool is_configured = false;
   if (!manager)
@@ -291,7 +291,7 @@ bool VideoInterfaceYOKA::supports_always_on() const {
 }
 
 namespace {
-VideoTiming describe(const PYXAVVideoTimingElement& timing) {
+VideoTiming to_video_timing(const PYXAVVideoTimingElement& timing) {
   const auto blanking = [&](u32 axis) -> VideoTiming::Blanking {
     return {timing.axis(axis).back_porch, timing.axis(axis).front_porch, timing.axis(axis).sync_width};
   };
@@ -303,7 +303,7 @@ VideoTiming describe(const PYXAVVideoTimingElement& timing) {
           blanking(0),
           blanking(1)};
 }
-VideoColour describe(const PYXAVVideoColorElement& colour) {
+VideoColour to_video_colour(const PYXAVVideoColorElement& colour) {
   return {static_cast<u32>(colour.id()), colour.colorimetry(), colour.eotf(),
           colour.pixelEncoding(),        colour.depth(),       colour.dynamicRange()};
 }
@@ -315,7 +315,7 @@ std::vector<VideoTiming> VideoInterfaceYOKA::timings() const {
     if (!link_) return;
     for (const auto& each : link_->copyTimingElements())
       if (const auto* const timing = _ZLKDynamicCast<Timing>(each.get()))
-        timings.push_back(describe(*timing));
+        timings.push_back(to_video_timing(*timing));
   });
   return timings;
 }
@@ -326,7 +326,7 @@ std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
     if (!link_) return;
     for (const auto& each : link_->copyColorElements())
       if (const auto* const colour = _ZLKDynamicCast<Colour>(each.get()))
-        colours.push_back(describe(*colour));
+        colours.push_back(to_video_colour(*colour));
   });
   return colours;
 }
@@ -334,7 +334,7 @@ std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
 std::optional<VideoMode> VideoInterfaceYOKA::mode() const {
   return gate_.runAction([this]() -> std::optional<VideoMode> {
     if (!has_mode()) return std::nullopt;
-    return VideoMode{describe(*timing_), describe(*colour_)};
+    return VideoMode{to_video_timing(*timing_), to_video_colour(*colour_)};
   });
 }
 
@@ -428,7 +428,7 @@ void VideoInterfaceYOKA::set_vsh_value(u32 value) {
     if (link_) ignore(link_->setVSHValue(value));
   });
 }
-void VideoInterfaceYOKA::set_vsh_measurable(bool on) {
+void VideoInterfaceYOKA::enable_vsh_measurement(bool on) {
   gate_.runAction([&] {
     if (is_open_ && link_->isLinkEnabled(kAvUpstream)) ignore(link_->setHIFAEnabled(on));
   });

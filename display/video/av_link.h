@@ -31,7 +31,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void set_controller_panel_access(bool on) override;
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
-  void set_vsh_measurable(bool on) override;
+  void enable_vsh_measurement(bool on) override;
   void set_temperature(u32 degrees) override;
   void set_variable_refresh(bool on) override;
 

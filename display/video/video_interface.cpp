@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/protocol/registry_calls.h"
 
-void VideoInterface::arm_fn_search() {
+void VideoInterface::request_panel_function() {
   static constexpr const char* kName = "function-lcd_enable";
   const auto found = [self = Ref<VideoInterface>(this)](Ref<GXV::UPVAFProxy> function) {
     if (!function) log_error("GXV arm_fn_search: Couldn't allocate VelkoARMFunction for %s\n", kName);
@@ -11,7 +11,7 @@ void VideoInterface::arm_fn_search() {
   };
   if (GXV::UPVAFProxy::withServiceAsync(kProviderService, kName, GXV::PlatformFunctionRelay::kLcd, found) !=
       GXV_OK)
-    log_error("%s: lcd_fn_search failed\n", __func__);
+    log_error("%s: lcd_fn_search failed\n", "arm_fn_search");
 }
 
 std::optional<DisplayPrimaries> VideoInterface::primaries(bool for_dolby_vision) const {

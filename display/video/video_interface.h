@@ -69,7 +69,7 @@ class VideoInterface : public RefCounted {
 
   // Requests access to the host's function "lcd_enable", which switches the panel on and off. The host's driver must
   // have started.
-  void arm_fn_search();
+  void request_panel_function();
 
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // returns the selected mode
   virtual VideoSink sink() const { return {}; }
@@ -91,7 +91,7 @@ class VideoInterface : public RefCounted {
   // Selects whether the display's own controller, which shows the frames in normal mode, may access the panel.
   virtual void set_controller_panel_access(bool) {}
   virtual void set_vsh_value(u32) {}  // sets the panel's supply voltage: the value for the panel's register
-  virtual void set_vsh_measurable(bool) {}  // selects whether the panel's supply voltage can be measured
+  virtual void enable_vsh_measurement(bool) {}  // selects whether the panel's supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
   virtual void set_variable_refresh(bool) {}  // takes effect when the link is started the next time
 

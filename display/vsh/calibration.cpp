@@ -25,25 +25,25 @@ struct LinearInterpolation {
   }
 };
 
-std::optional<s32> reject(const char* reason) {
+std::optional<s32> log_rejection(const char* reason) {
   log_error("%s", reason);
   return std::nullopt;
 }
 }  // namespace
 
-std::optional<s32> expected_reading(const VshCalibration& calibration, const VshConditions& now) {
+std::optional<s32> expected_reading(const VshCalibration& calibration, const VshOperatingPoint& now) {
   constexpr float kDarkest = 25, kHighest = 1e9f;
   const auto& [picture, brightness, temperature, level] = now;
-  if (brightness < kDarkest) return reject("VSH: Brightness below min (25 nits)\n");
-  if (picture >= VshCalibration::kPictures) return reject("VSH: Wrong UI ID\n");
+  if (brightness < kDarkest) return log_rejection("VSH: Brightness below min (25 nits)\n");
+  if (picture >= VshCalibration::kPictureCount) return log_rejection("VSH: Wrong UI ID\n");
   const s32 bright = find(calibration.brightnesses, brightness, 1);
-  if (bright < 0) return reject("VSH: Brightness out of range!\n");
-  const s32 dark = std::min<s32>(bright + 1, VshCalibration::kBrightnesses - 1);
+  if (bright < 0) return log_rejection("VSH: Brightness out of range!\n");
+  const s32 dark = std::min<s32>(bright + 1, VshCalibration::kBrightnessCount - 1);
 
   // Outside of the calibrated temperature range, the nearest calibrated temperature is used.
   const s32 found = find(calibration.temperatures, temperature, kFixed8ToFloat);
   const s32 warm = std::max(found, 0);
-  const s32 cold = found < 0 ? 0 : std::min<s32>(found + 1, VshCalibration::kTemperatures - 1);
+  const s32 cold = found < 0 ? 0 : std::min<s32>(found + 1, VshCalibration::kTemperatureCount - 1);
 
   const LinearInterpolation by_temperature{
       temperature, static_cast<float>(calibration.temperatures[warm]) * kFixed8ToFloat,
@@ -59,7 +59,7 @@ std::optional<s32> expected_reading(const VshCalibration& calibration, const Vsh
   };
   const float expected = by_brightness(reading(bright), reading(dark)) * level /
                          (by_brightness(scale(bright), scale(dark)) / 100);
-  if (!(expected >= 0 && expected < kHighest)) return reject("VSH: Brightness out of range!\n");
+  if (!(expected >= 0 && expected < kHighest)) return log_rejection("VSH: Brightness out of range!\n");
   return static_cast<s32>(expected);
 }
 

@@ -119,11 +119,11 @@ void VSHProcessor::prepare_measurement() {
   begin_.reset();
   end_.reset();
   level_.reset();
-  display_.set_vsh_measurable(true);
+  display_.enable_vsh_measurement(true);
   pipe_.publish("SaturatePositiveCount", too_high_ = 0);
   pipe_.publish("SaturateNegativeCount", too_low_ = 0);
   if (host_query_D003() == GXV_OK) return;
-  display_.set_vsh_measurable(false);
+  display_.enable_vsh_measurement(false);
   phase_ = kCancel;
 }
 
@@ -143,7 +143,7 @@ void VSHProcessor::stop(u64 value) {
   end_ = _ksq_timebase_now();
   restore_white_point();
   const GXVStatus status = measure_adc();
-  display_.set_vsh_measurable(false);
+  display_.enable_vsh_measurement(false);
   const std::optional<float> level = std::exchange(level_, std::nullopt);
   if (status != GXV_OK)
     phase_ = kCancel;
@@ -160,7 +160,7 @@ GXVStatus VSHProcessor::cancel() {
 
 void VSHProcessor::cancel_measurement() {
   restore_white_point();
-  display_.set_vsh_measurable(false);
+  display_.enable_vsh_measurement(false);
   level_.reset();
 }
 

@@ -26,7 +26,7 @@ class VshDisplay {
   // Returns whether the host stores a history of the panel, which includes the VSH record.
   virtual bool has_panel_history() const = 0;
   // Enables measurements of the supply voltage and of the picture's brightness (its histogram).
-  virtual void set_vsh_measurable(bool on) = 0;
+  virtual void enable_vsh_measurement(bool on) = 0;
   virtual void set_vsh_value(u32 value) = 0;  // sets the supply voltage of the panel
 
  protected:

@@ -21,7 +21,7 @@ constexpr u32 kNits = 100, kDegrees = 25, kExpected = ::host::expected_vsh_readi
 
 TEST(VshCalibration, InterpolatesBetweenTheMeasurementsOfTheFactory) {
   const struct {
-    GXV::VshConditions conditions;
+    GXV::VshOperatingPoint conditions;
     std::optional<s32> expected;
   } cases[] = {{{0, 100, 25, 1}, 700}, {{1, 150, 17.5f, 0.5f}, 825}, {{2, 1000, 50, 1}, 4800},
                {{0, 25, -20, 1}, 250}, {{0, 24.9f, 25, 1}, {}},      {{3, 100, 25, 1}, {}},
@@ -71,7 +71,7 @@ struct Vsh : testing::Test, GXV::VshDisplay {
 
   bool is_panel_ready() const override { return is_ready; }
   bool has_panel_history() const override { return has_history; }
-  void set_vsh_measurable(bool on) override { is_measurable = on; }
+  void enable_vsh_measurement(bool on) override { is_measurable = on; }
   void set_vsh_value(u32 value) override { voltage = value; }
 
   struct Host : NativeHost {
@@ -85,7 +85,7 @@ struct Vsh : testing::Test, GXV::VshDisplay {
   bool is_noticed = false;
   GXV::WPMatrixHandler white{pipe, is_noticed};
   Processor processor{pipe, *this, white};
-  HostCode preparation, measurement;
+  HostStatus preparation, measurement;
   u32 reading = kExpected, voltage = 0;
   std::string stored;
   bool is_ready = true, has_history = false, is_measurable = false;

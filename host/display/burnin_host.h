@@ -17,26 +17,27 @@ namespace host {
 class BurnInHost {
  public:
   struct Transport {  // functions that transfer records to and from the firmware
-    using Transfer = std::function<HostCode(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
+    using Transfer =
+        std::function<HostStatus(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
     Transfer get, set;
     std::function<void()> pause;  // called before a request is repeated
   };
   explicit BurnInHost(Transport transport) : transport_(std::move(transport)) {}
 
   struct ReadResult {
-    HostCode code;
+    HostStatus code;
     std::vector<u32> words{};
   };
-  HostCode send_history(std::span<const u32> words, u32 scale = 1);
+  HostStatus send_history(std::span<const u32> words, u32 scale = 1);
   ReadResult read_history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
-  HostCode send_compensation(std::span<const u32> words);
+  HostStatus send_compensation(std::span<const u32> words);
   ReadResult read_compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 
   // Reads a record. Repeats the request until the record is available.
   template <typename Record>
-  HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {
+  HostStatus report(u32 type, Record& record, std::vector<u64> parameters = {}) {
     return retry_while_busy([&] {
       return transport_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });
@@ -44,8 +45,8 @@ class BurnInHost {
 
  private:
   ReadResult read(u32 type, u32 scale);
-  HostCode write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
-  HostCode retry_while_busy(const std::function<HostCode()>& request);
+  HostStatus write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
+  HostStatus retry_while_busy(const std::function<HostStatus()>& request);
 
   Transport transport_;
 };

@@ -33,7 +33,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     if (divisor.to) *divisor.to = 1;
-    return HostCode();
+    return HostStatus();
   });
   link.answer(driver_calls::set_number,
               [this](const HostKey& key, u32 value) { numbers[key.data()] = value; });
@@ -48,8 +48,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
-  link.answer(driver_calls::prepare_vsh_measurement, [] { return HostCode(); });
-  link.answer(driver_calls::measure_vsh, [](u64, u64, bool, bool, Out<u32>) { return HostCode(); });
+  link.answer(driver_calls::prepare_vsh_measurement, [] { return HostStatus(); });
+  link.answer(driver_calls::measure_vsh, [](u64, u64, bool, bool, Out<u32>) { return HostStatus(); });
 
   link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
 
@@ -60,8 +60,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     provided_memory_[handle] = buffer;
     return HostBuffer{0, {buffer.address, capacity, handle}};
   });
-  link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
-  link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
+  link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostStatus(); });
+  link.answer(driver_calls::complete_memory, [](u32, u32) { return HostStatus(); });
   // Handle of memory that was not allocated for the firmware, so releasing it has no effect.
   constexpr u32 kOwnMemory = ~0u;
   link.answer(driver_calls::with_address_range, [this](u64 address, u64 length, u32, u32, u64) {
@@ -78,10 +78,10 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
               [this](u32 handle, u32, u8, bool, Out<u64> mapping, Out<u64> address) {
                 *mapping.to = handle;
                 *address.to = provided_memory_.at(handle).address;
-                return HostCode();
+                return HostStatus();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
-  link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostMemoryPiece& piece) {
+  link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostMemoryChunk& piece) {
     const Buffer memory = this->session.memory.at(address, length);
     if (memory.bytes.size() < length) return u16{0};
     std::memcpy(piece.data(), memory.bytes.data(), length);
@@ -173,12 +173,12 @@ void DisplayDriver::take_over_after_crash() {
   connect_host_driver();
 }
 
-HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
+HostStatus DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
   BlockHeader header{};
   std::ranges::copy(parameters, header.begin());
   BlockRecord bytes{};
-  const HostCode code = link.call(host_calls::get_block, 0, type, 0, header,
-                                  static_cast<u32>(parameters.size()), record.size(), bytes);
+  const HostStatus code = link.call(host_calls::get_block, 0, type, 0, header,
+                                    static_cast<u32>(parameters.size()), record.size(), bytes);
   std::ranges::copy_n(bytes.begin(), static_cast<s64>(record.size()), record.begin());
   return code;
 }
@@ -188,12 +188,12 @@ void DisplayDriver::start_burn_in(std::span<const u32> history) {
     throw std::runtime_error("the display refuses to start burn-in compensation");
   // Reports that the host is ready; the firmware may read the panel's history during this call.
   link.call(host_calls::forward_query, 1, 0);
-  if (burn_in.send_history(history) != HostCode() || !burn_in.wait_until_idle())
+  if (burn_in.send_history(history) != HostStatus() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 
 void DisplayDriver::recalculate_compensation() {
-  if (link.call(host_calls::request_update) != HostCode() || !burn_in.wait_until_idle())
+  if (link.call(host_calls::request_update) != HostStatus() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display does not renew the panel's compensation");
 }
 
@@ -220,21 +220,21 @@ u32 DisplayDriver::start_swap() {
   return id;
 }
 
-HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
-                               const Rectangle& changed) {
+HostStatus DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
+                                 const Rectangle& changed) {
   return submit({.presentation_time = due,
                  .swap_id = swap_id,
-                 .enabled = kSwapHasColour,
+                 .enabled = kSwapHasBackgroundColour,
                  .colour = background,
                  .active_region = changed,
                  .has_active_region = !changed.is_empty()},
                 layers);
 }
 
-HostCode DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
+HostStatus DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
   u32 unready = 0;
-  const HostSurface* surfaces[kSwapLayers]{};
-  std::array<u64, kSwapLayers> addresses{};
+  const HostSurface* surfaces[kSwapLayerCount]{};
+  std::array<u64, kSwapLayerCount> addresses{};
   for (u32 i = 0; i < layers.size(); ++i) {
     const auto& [surface, source, destination, rotation, is_removed, is_ready] = layers[i];
     if (is_removed) swap.enabled |= 1 << i;
@@ -251,15 +251,15 @@ HostCode DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
   }
   swap.completed = swap.enabled & kSwapLayerMask & ~unready;
   bool is_over = false;
-  const HostCode code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
-                                  surfaces[3], addresses, false, 0.0, 0, Out<bool>{&is_over});
+  const HostStatus code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
+                                    surfaces[3], addresses, false, 0.0, 0, Out<bool>{&is_over});
   if (is_over) complete(swap.swap_id, false);
   return code;
 }
 
 u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const Rectangle& changed) {
   const u32 id = start_swap();
-  if (const HostCode refusal = submit(id, layers, background, changed); refusal != HostCode()) {
+  if (const HostStatus refusal = submit(id, layers, background, changed); refusal != HostStatus()) {
     link.call(host_calls::cancel_temp_swap, id);
     throw std::runtime_error(print("the display refuses swap %u with code %u", id, refusal.code));
   }

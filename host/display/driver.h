@@ -59,29 +59,29 @@ class DisplayDriver {
   u32 start_swap();
   // `changed` is the only part of the layer's source that differs from the previous picture. If it is empty, anything
   // may differ.
-  HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
-                  const Rectangle& changed = {});
+  HostStatus submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
+                    const Rectangle& changed = {});
   // Submits a swap whose fields can be set freely.
-  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);
+  HostStatus submit(GXVSwap swap, const std::vector<Layer>& layers);
   // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time timeout = soc::kSecond);
 
   // Access to records of the display pipe's blocks (display/registry/block_data.h)
   template <typename Record>
-  HostCode set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
+  HostStatus set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return set_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<const u8*>(&record), sizeof record});
   }
   template <typename Record>
-  HostCode get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
+  HostStatus get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
   // Makes the firmware fill the buffer that the record refers to, without changing the record.
   template <typename Record>
-  HostCode read_block_into_buffer(u32 type, const Record& record,
-                                  std::initializer_list<u64> parameters = {}) {
+  HostStatus read_block_into_buffer(u32 type, const Record& record,
+                                    std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
                       {reinterpret_cast<const u8*>(&record), sizeof record});
   }
@@ -108,12 +108,13 @@ class DisplayDriver {
   u32 light_on_count = 0;                // how many times the firmware has switched on the panel's light
 
  private:
-  HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
-  HostCode set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+  HostStatus get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
+  HostStatus set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
     return send_block(host_calls::set_block, type, parameters, record);
   }
   template <typename Declared>
-  HostCode send_block(Declared call, u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+  HostStatus send_block(Declared call, u32 type, std::span<const u64> parameters,
+                        std::span<const u8> record) {
     BlockHeader header{};
     std::ranges::copy(parameters, header.begin());
     BlockRecord bytes{};

@@ -48,7 +48,7 @@ std::string to_text(const Rectangle& part) {
 
 std::string describe_swap(const GXVSwap& swap) {
   std::string text = print("swap %u", swap.swap_id);
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!(swap.enabled >> i & 1)) continue;
     text += print(", layer %u: ", i);
     text += swap.surface_ids[i] ? print("surface %u, ", swap.surface_ids[i]) + to_text(swap.source[i]) +
@@ -62,10 +62,10 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
   constexpr auto submit = host_calls::swap_submit_pyx;
   std::string text = hex_bytes(std::as_bytes(input));
   if (selector != submit.selector) return text;
-  std::array<u8, submit.kOutput> unused;
+  std::array<u8, submit.kOutputSize> unused;
   submit.serve(input, unused, [&](const GXVSwap* swap, const auto&...) {
     if (swap) text = describe_swap(*swap);
-    return HostCode();
+    return HostStatus();
   });
   return text;
 }

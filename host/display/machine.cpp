@@ -24,8 +24,8 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
-  chip.power_manager.connect(chip::kDisplayPipePower, [this] { pipe.power_off(); });
-  chip.power_manager.connect(chip::kDsiPower, [this] { link.power_off(); });
+  chip.power_manager.connect(chip::kDisplayPipePowerRegister, [this] { pipe.power_off(); });
+  chip.power_manager.connect(chip::kDsiPowerRegister, [this] { link.power_off(); });
   chip.core.add_device(chip::kDsiHost, chip::kDsiHostSize, dsi_host_);
   chip.core.add_device(chip::kDsiPhy, chip::kDsiPhySize, dsi_phy_);
   for (const chip::MemoryWindow& window : chip::kDisplayStorageWindows)

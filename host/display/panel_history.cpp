@@ -106,7 +106,7 @@ BimStatistics PanelHistory::statistics() const {
     statistics.lowest[c] = loss_after(sorted.front());
     statistics.median[c] = loss_after(sorted[(sorted.size() - 1) / 2]);
     statistics.highest[c] = loss_after(sorted.back());
-    for (u32 i = 0; i < BimStatistics::kPercentiles; ++i) {
+    for (u32 i = 0; i < BimStatistics::kPercentileCount; ++i) {
       statistics.column_minima[i][c] = loss_after(lowest[bim_percentile(i) * width_ / 1000]);
       statistics.column_maxima[i][c] = loss_after(highest[bim_percentile(i) * width_ / 1000]);
     }

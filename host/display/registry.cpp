@@ -126,7 +126,7 @@ void DisplayRegistry::register_av_property_calls(DisplayLink& link) {
     av_property_.assign(length, std::byte{});
     return true;
   });
-  link.answer(driver_calls::add_to_av_property, [this](const AvPropertyPiece& piece, u32 offset, u32 length) {
+  link.answer(driver_calls::add_to_av_property, [this](const AvPropertyChunk& piece, u32 offset, u32 length) {
     if (length > piece.size() || u64{offset} + length > av_property_.size()) return false;
     std::memcpy(av_property_.data() + offset, piece.data(), length);
     return true;

@@ -14,7 +14,7 @@ VshCalibration make_vsh_calibration() {
   for (u32 t = 0; t < std::size(kDegrees); ++t) calibration.temperatures[t] = kDegrees[t] << 8;
   for (u32 b = 0; b < std::size(kNits); ++b) {
     calibration.brightnesses[b] = kNits[b];
-    for (u32 picture = 0; picture < VshCalibration::kPictures; ++picture) {
+    for (u32 picture = 0; picture < VshCalibration::kPictureCount; ++picture) {
       calibration.scales[b][picture] = kPercent << 8;
       for (u32 t = 0; t < std::size(kDegrees); ++t)
         calibration.readings[t][b][picture] = expected_vsh_reading(kDegrees[t], kNits[b], picture);

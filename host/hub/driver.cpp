@@ -104,8 +104,8 @@ void HubService::receive(const Packet& packet) {
 
 HubDriver::HubDriver(Session& session) : session_(session) {
   for (u32 i = 0; i < kEndpoints; ++i) {
-    LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
-                                             LinkConfig{LinkOpening::awaits_ready, LinkFlow::on_request});
+    LinkEndpoint& link = links_.emplace_back(
+        session, kFirstEndpoint + i, LinkConfig{LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
     link.interface_name = [this, &link](u32 connection) {
       const auto known = services_.find({link.number, connection});

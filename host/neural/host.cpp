@@ -100,7 +100,7 @@ void NeuralHost::on_register_written(u32 index, u32 value) {
     session_.chip.core.schedule_after(Mailbox::kLatency, [this] { answer(); });
 }
 
-void NeuralHost::wake() { session_.chip.start(chip::kNeuralImage); }
+void NeuralHost::wake() { session_.chip.start(chip::kNeuralImageAddress); }
 
 void NeuralHost::answer() {
   if (stage_ == boot_record_sent) return read_channels();

@@ -7,7 +7,7 @@ namespace host {
 namespace {
 // The controller's memory begins at address 0 instead of chip::kRam, so the image needs another load address.
 MachineOptions with_load_address(MachineOptions options) {
-  options.address = chip::kNeuralImage;
+  options.address = chip::kNeuralImageAddress;
   return options;
 }
 

@@ -38,7 +38,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
-    links.emplace_back(session, endpoint, LinkConfig{LinkOpening::awaits_go, LinkFlow::always, rings},
+    links.emplace_back(session, endpoint, LinkConfig{LinkOpening::wait_for_go, LinkFlow::always_on, rings},
                        RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
     session.protocols[endpoint].endpoint = name;
     offset += rings.total();

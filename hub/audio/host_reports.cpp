@@ -13,7 +13,7 @@ void publish_audio(u64 time, Bytes report) {
 }
 
 // Sends a report with samples to the host. Reports that do not fit into the ring are lost.
-static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
+static void send_to_host(std::span<const PayloadPart> parts, u32 flags = 0) {
   HMXEndpoint* const endpoint = hub_services::audio->endpoint;
   const ServiceRecord& record = *hub_services::audio->record;
   if (endpoint && !endpoint->adapter.sendReport(record, 0, flags, parts))
@@ -25,7 +25,7 @@ static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
   last.length = static_cast<u32>(sizeof last + first.size() + second.size());
   const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
-  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second},
+  send_to_host(std::array<PayloadPart, 4>{bytes_of(header), bytes_of(last), first, second},
                kKeepForHost | kWriteNow);
 }
 
@@ -37,7 +37,7 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
                            .time = HMX_get_time(),
                            .length = sizeof packet};
   const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
-  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second});
+  send_to_host(std::array<PayloadPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second});
 }
 
 // Notifies the host of a recording that was started by a wrist raise. Usually the host sleeps at that time and reads
@@ -46,5 +46,5 @@ void send_wake_packet(u32 source) {
   const AudioPacket packet{
       .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
   const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
-  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, kKeepForHost);
+  send_to_host(std::array<PayloadPart, 2>{bytes_of(header), bytes_of(packet)}, kKeepForHost);
 }

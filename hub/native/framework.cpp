@@ -33,9 +33,9 @@ class NativeAdapter final : public EndpointAdapter {
   constexpr explicit NativeAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
   void receive(u32, Bytes) override {}
-  bool sendReport(const ServiceRecord& service, u32, u32 flags, std::span<const RingPart> parts) override {
+  bool sendReport(const ServiceRecord& service, u32, u32 flags, std::span<const PayloadPart> parts) override {
     std::vector<std::byte> message;
-    for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
+    for (const PayloadPart part : parts) message.insert(message.end(), part.begin(), part.end());
     for (Reader reader(message); reader.remaining();) {
       const auto header = reader.read<HMX_report_header>();
       const Bytes payload = reader.read_bytes(header.size);
@@ -50,7 +50,7 @@ class NativeEndpoint final : public HMXEndpoint {
   constexpr NativeEndpoint() : HMXEndpoint({.name = "native"}, adapter_), adapter_(*this) {}
 
   void start(RunLoop&) override {}
-  bool enqueueReport(u32, std::span<const RingPart>, u32, u32) override { return true; }
+  bool enqueueReport(u32, std::span<const PayloadPart>, u32, u32) override { return true; }
 
  private:
   NativeAdapter adapter_;

@@ -89,7 +89,7 @@ void count_switches_at_equal_priority() {
   KSQ_thread_yield();
   stopwatch->name("yield to a thread of the same priority");
   const Stopwatch::Controls controls = stopwatch->controls();
-  for (u32 i = 0; i < Stopwatch::kRounds / 2; ++i) {
+  for (u32 i = 0; i < Stopwatch::kRoundCount / 2; ++i) {
     controls.start();
     KSQ_thread_yield();
     controls.stop();

@@ -7,7 +7,7 @@
 
 class Stopwatch {
  public:
-  static constexpr u32 kRounds = 1000;
+  static constexpr u32 kRoundCount = 1000;
 
   // Starts and stops rounds. Both functions compile to a single store, so that any thread can call them.
   struct Controls {
@@ -36,7 +36,7 @@ class Stopwatch {
       const char* text, Operation operation, Undo undo = [] {}) const {
     name(text);
     const Controls watch = controls();
-    for (u32 i = 0; i < kRounds; ++i) {
+    for (u32 i = 0; i < kRoundCount; ++i) {
       watch.start();
       operation();
       watch.stop();
@@ -49,7 +49,7 @@ class Stopwatch {
   void measure_until_stopped(const char* text, Operation operation) const {
     name(text);
     const Controls watch = controls();
-    for (u32 i = 0; i < kRounds; ++i) {
+    for (u32 i = 0; i < kRoundCount; ++i) {
       watch.start();
       operation();
     }

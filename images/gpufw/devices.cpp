@@ -2,4 +2,4 @@
 
 #include "chip/gpu.h"
 
-constinit Platform KSQ_dev_platform = platform_at(chip::kGpuWrapper, chip::kGpuControlBlock);
+constinit Platform KSQ_dev_platform = make_platform(chip::kGpuWrapper, chip::kGpuControlBlock);

@@ -22,7 +22,7 @@ constexpr PowerDevice kPowerDevices[] = {
     power_device(0x63), power_device(0x64), {},
 };
 
-constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
+constexpr RegisterWindow kPowerGates{kAlwaysOnPeripherals + 0x1'4000, 4};
 constexpr u64 kRegisterPageSize = 4096;
 
 // The chip does not report when a domain is powered, so the driver waits for a fixed time.
@@ -43,11 +43,11 @@ constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, Sequen
 
 constexpr RegisterWindow shim_channel(u32 number) { return {kAlwaysOnShim + 0x4000 * u64{number}, 0x4000}; }
 
-constexpr u32 kFourHundredKilohertz = 3;  // clock divider
+constexpr u32 kClockDividerFor400Kilohertz = 3;  // clock divider
 
 constexpr RegisterPatch kTunables[] = {
-    {kAlwaysOnBlock, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
-    {kAlwaysOnBlock, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
+    {kAlwaysOnPeripherals, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
+    {kAlwaysOnPeripherals, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
     {sequencer(0), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(1), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(2), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
@@ -70,7 +70,7 @@ constexpr PinSetting HMX_gpio_table[] = {
 };
 }  // namespace
 
-constinit Platform KSQ_dev_platform = platform_at(kAlwaysOnWrapper, kAlwaysOnControlBlock);
+constinit Platform KSQ_dev_platform = make_platform(kAlwaysOnWrapper, kAlwaysOnControlBlock);
 constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManager, kAlwaysOnPowerManagerSize}, kPowerDevices);
 constinit PowerDomain power_domains[4] = {
     {kPowerGates, power_domain(0, "media")},
@@ -105,17 +105,18 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(3, two_wire_interfaces[0], Sequencer::kNotifiesParent),
     make_sequencer(4, two_wire_interfaces[1], Sequencer::kNotifiesParent),
 };
-constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
-                                                                  .time_limit = 10'000,
-                                                                  .control_bits = kFourHundredKilohertz,
-                                                                  .max_write_size = 255});
+constinit CommandBus command_bus({kCommandBus, kCommandBusSize},
+                                 {.line = kCommandBusLine,
+                                  .time_limit = 10'000,
+                                  .control_bits = kClockDividerFor400Kilohertz,
+                                  .max_write_size = 255});
 
 constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy,
                                             .chip_id = &hub_patch_chip_id,
                                             .nonce = &hub_patch_random_nonce});
 
-constinit RegisterWindow power_gate_window{kAlwaysOnBlock + 0x1'4008, 12};
-constinit RegisterWindow clock_window{kAlwaysOnBlock + 0x100, 28};
+constinit RegisterWindow power_gate_window{kAlwaysOnPeripherals + 0x1'4008, 12};
+constinit RegisterWindow clock_window{kAlwaysOnPeripherals + 0x100, 28};
 constinit RegisterWindow bluetooth_state_window{kBluetoothBlock + 0x1D8, 24};
 constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
 constinit RegisterWindow controller_doorbells{kControllerDoorbells, kRegisterPageSize};
@@ -142,7 +143,7 @@ constinit const std::array<PinSetting, 2> baseband_pins{
 
 constinit RegisterWindow audio_windows[] = {
     {kPowerBlock, kPowerBlockSize},
-    {kAlwaysOnBlock, kRegisterPageSize},
+    {kAlwaysOnPeripherals, kRegisterPageSize},
     {kMicrophoneInterface, kMicrophoneInterfaceSize},
     {kDecimator, kDecimatorSize},
     {kSerialAudio, kSerialAudioSize},
@@ -161,5 +162,5 @@ constinit DmaShimChannel haptic_channel(shim_channel(kHapticShimChannel), dma_sh
                                         {.number = kHapticShimChannel,
                                          .direction = ShimDirection::transmit,
                                          .fifo_start = 256,
-                                         .fifo_size = kHapticFifo,
-                                         .threshold = kHapticFifo});
+                                         .fifo_size = kHapticFifoSize,
+                                         .threshold = kHapticFifoSize});

@@ -5,7 +5,7 @@
 
 using namespace chip;
 
-constinit Platform KSQ_dev_platform = platform_at(kNeuralWrapper, kNeuralControlBlock);
+constinit Platform KSQ_dev_platform = make_platform(kNeuralWrapper, kNeuralControlBlock);
 constinit const RegisterWindow neural_scratch_registers{kNeuralPlatform + 0x50, 0x20};
 constinit const RegisterWindow neural_doorbell_registers{kNeuralPlatform + 0x8000, 0x4004};
 constinit const RegisterWindow neural_engine_registers{kNeuralEngine, kNeuralEngineSize};

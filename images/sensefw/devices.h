@@ -11,7 +11,7 @@ constexpr RegisterWindow power_gates(const chip::SensingMap& map) {
 }
 // Only one of the seven interrupt groups for pins belongs to this coprocessor.
 constexpr PinSettings kPinSettings{.reserved_groups = 0x77};
-constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
+constexpr PowerDomainSettings power_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,
           .status_window = {chip::kPoweredDomainsRegister, 4},
           .status_mask = status_mask,

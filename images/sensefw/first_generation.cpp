@@ -18,7 +18,7 @@ constexpr PowerDevice kPowerDevices[] = {
 };
 }  // namespace
 
-constinit Platform KSQ_dev_platform = platform_at(kSensingMap.wrapper, kSensingMap.control_block);
+constinit Platform KSQ_dev_platform = make_platform(kSensingMap.wrapper, kSensingMap.control_block);
 constinit PowerManager KSQ_dev_pmgr({kSensingMap.power_manager, kSensingMap.power_manager_size},
                                     kPowerDevices);
 
@@ -27,8 +27,8 @@ constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(chip::kSensingManageme
 
 constinit PowerDomain power_domains[kPowerDomainCount] = {{kPowerGates, {.on_mask = 0x8}},
                                                           {kPowerGates, {.on_mask = 0x100}},
-                                                          {kPowerGates, powered_domain(0x1, 0x1, 10)},
-                                                          {kPowerGates, powered_domain(0x2000, 0x2, 1000)}};
+                                                          {kPowerGates, power_domain(0x1, 0x1, 10)},
+                                                          {kPowerGates, power_domain(0x2000, 0x2, 1000)}};
 
 constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockLine, chip::kDockInstance);
 constinit DockFifo dock_fifo({kSensingMap.dock + chip::kDockFifo, chip::kDockFifoSize}, 0);

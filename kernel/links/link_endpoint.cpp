@@ -94,14 +94,14 @@ void LinkEndpoint::read_ring() {
   }
 }
 
-RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+RingStatus LinkEndpoint::send(std::span<const PayloadPart> parts, u32 interface, u32 flags) {
   return write(transmit_, parts, interface, flags);
 }
-RingStatus LinkEndpoint::send_deferred(std::span<const RingPart> parts, u32 interface) {
+RingStatus LinkEndpoint::send_deferred(std::span<const PayloadPart> parts, u32 interface) {
   return write(deferred_, parts, interface, kRingWithoutDoorbell);
 }
 
-RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {
+RingStatus LinkEndpoint::write(Ring& ring, std::span<const PayloadPart> parts, u32 interface, u32 flags) {
   RingDoorbell::Reasons due;
   {
     const LockGuard lock(sending_);
@@ -132,7 +132,7 @@ void LinkEndpoint::flush() {
 
 void LinkEndpoint::send_doorbell(RingDoorbell::Reasons reasons) {
   if (reasons.new_records) send_word(link_word(doorbell_command(), kLinkNewRecords));
-  if (reasons.fills_up) send_word(link_word(doorbell_command(), kLinkRingFillsUp));
+  if (reasons.nearly_full) send_word(link_word(doorbell_command(), kLinkRingNearlyFull));
 }
 
 void LinkEndpoint::on_ring_corrupted(const char* source, u32 line) {
@@ -189,7 +189,7 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
   return {static_cast<std::byte*>(memory), size};
 }
 
-void LinkEndpoint::drop_memory() {
+void LinkEndpoint::release_ring_memory() {
   {
     const LockGuard lock(words_lock_);
     pending_count_ = 0;  // the stored words refer to the memory that is dropped here

@@ -33,10 +33,10 @@ class LinkEndpoint : public LinkConversation {
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
 
   // Sends one record that consists of the parts.
-  RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  RingStatus send(std::span<const PayloadPart> parts, u32 interface, u32 flags = 0);
   // Writes a record that is not urgent to a separate ring, the ring for deferred records. The other side may read it at
   // any time, but is only notified when the ring fills up.
-  RingStatus send_deferred(std::span<const RingPart> parts, u32 interface);
+  RingStatus send_deferred(std::span<const PayloadPart> parts, u32 interface);
   void set_records_per_doorbell(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                                // notifies the other side of all records now
 
@@ -66,7 +66,7 @@ class LinkEndpoint : public LinkConversation {
   // next start.
   void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
-  void drop_memory() override;
+  void release_ring_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
 
@@ -86,7 +86,7 @@ class LinkEndpoint : public LinkConversation {
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
   void read_new_records();
-  RingStatus write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
+  RingStatus write(Ring& ring, std::span<const PayloadPart> parts, u32 interface, u32 flags);
   void send_doorbell(RingDoorbell::Reasons reasons);
 
   const RingFormat format_;

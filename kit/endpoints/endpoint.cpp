@@ -137,7 +137,7 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
 
 bool ZLKEndpointImplBase::supports_version(u8 version) const {
   const PacketVersion its{version};
-  return its == version_ || (its == PacketVersion::display3 && version_ == PacketVersion::display);
+  return its == version_ || (its == PacketVersion::display_v3 && version_ == PacketVersion::display);
 }
 
 void ZLKEndpointImplBase::handle_published_interface(u32 interface, const Packet& packet) {
@@ -214,7 +214,7 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
 }
 
 // Replaces an answer that is too long by an error status, so that the sender of the command gets an answer.
-bool ZLKEndpointImplBase::replace_by_error(std::vector<std::byte>& message) const {
+bool ZLKEndpointImplBase::replace_with_error(std::vector<std::byte>& message) const {
   const IoStatus status = IoStatus::no_space;
   const auto packet = PacketReader(message).next();
   if (!packet || packet->category != PacketCategory::response || packet->payload.size() <= sizeof status)

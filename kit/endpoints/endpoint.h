@@ -81,7 +81,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
  private:
   void handleMessage(const RingRecord& record) override;
   void endpointStateChanged(SessionEvent event) override;
-  bool replace_by_error(std::vector<std::byte>& message) const override;
+  bool replace_with_error(std::vector<std::byte>& message) const override;
   void notify_session(ZLKEndpointInterface& interface, SessionEvent event);
   bool supports_version(u8 version) const;
   void handle_published_interface(u32 interface, const Packet& packet);
@@ -107,7 +107,7 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   constexpr explicit ZLKMailboxRemoteSharedMemoryEndpoint(u32 number)
       : ZLKEndpointImplBase(
             number,
-            {.opening = LinkOpening::awaits_ready, .rings = {.reads = kRingSize, .writes = kRingSize}},
+            {.opening = LinkOpening::wait_for_ready, .rings = {.reads = kRingSize, .writes = kRingSize}},
             PacketVersion::display) {}
 
  private:
@@ -134,7 +134,7 @@ class ZLKBEVEndpoint : public ZLKEndpointImplBase {
 
  public:
   constexpr ZLKBEVEndpoint(u32 number, const Patch<u64>& address, const Patch<u32>& size)
-      : ZLKEndpointImplBase(number, {.opening = LinkOpening::awaits_ready}, PacketVersion::hub),
+      : ZLKEndpointImplBase(number, {.opening = LinkOpening::wait_for_ready}, PacketVersion::hub),
         address_(address),
         size_(size) {}
 

@@ -52,7 +52,7 @@ bool ZLKEndpointInterface::write_debug_state(ZLKSerialize& output) const {
 }
 
 void ZLKEndpointInterface::didTerminate(ZLKService* provider, bool* defer) {
-  withdraw_interface();
+  unpublish_interface();
   {
     const LockGuard lock(lock_);
     *defer = waits_for_answers_ = has_unanswered_commands();
@@ -128,7 +128,7 @@ void ZLKEndpointInterface::close(ZLKService& client) {
   getWorkloop()->runAction([&] {
     if (const auto own = this->client(); own.get() == &client) {
       own->handleNotification(*this, SessionEvent::will_disconnect);
-      withdraw_interface();
+      unpublish_interface();
       own->handleNotification(*this, SessionEvent::did_disconnect);
       endpoint_->close(*this);
       const LockGuard lock(lock_);
@@ -151,7 +151,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
   return status;
 }
 
-void ZLKEndpointInterface::withdraw_interface() {
+void ZLKEndpointInterface::unpublish_interface() {
   constexpr u32 kNothing = 0;
   if (__atomic_exchange_n(&is_published_, false, __ATOMIC_ACQ_REL))
     ignore(report("_sendTerminateReport", send_report(kPacketTerminated, {bytes_of(kNothing)})));

@@ -112,7 +112,7 @@ class ZLKEndpointInterface : public ZLKService {
 
   void handle_memory_request(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
-  void withdraw_interface();
+  void unpublish_interface();
   IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void sendResponse(u32 connection, const Packet& packet, std::initializer_list<Bytes> data);

@@ -12,7 +12,7 @@ std::size_t size_of(std::span<const Bytes> parts) {
 
 constexpr u64 kRetryInterval = 1000;  // microseconds
 // Maximum size in bytes of an answer that is stored until the ring has space for it; similar to the capacity of a ring.
-constexpr std::size_t kMaxStoredSize = 16384;
+constexpr std::size_t kMaxQueuedAnswerSize = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
   // The first endpoint creates the queue. This needs no lock, since only `main` starts services at that time.
@@ -21,13 +21,13 @@ ZLKDispatchQueue& endpoint_queue() {
   return *queue;
 }
 
-IoStatus io_status(RingStatus answer) {
+IoStatus to_io_status(RingStatus answer) {
   switch (answer) {
     case RingStatus::written: return IoStatus::ok;
     case RingStatus::no_space: return IoStatus::overrun;
     case RingStatus::too_large: return IoStatus::no_space;
-    case RingStatus::refused: return IoStatus::bad_argument;
-    case RingStatus::broken: return IoStatus::error;
+    case RingStatus::invalid_argument: return IoStatus::bad_argument;
+    case RingStatus::corrupted: return IoStatus::error;
   }
   return IoStatus::error;
 }
@@ -130,19 +130,19 @@ void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   }
 }
 
-void MailboxSharedMemoryEndpoint::drop_memory() {
+void MailboxSharedMemoryEndpoint::release_ring_memory() {
   {
     const LockGuard lock(answers_lock_);
     queued_answers_.clear();
     has_queued_answers_ = is_space_available_ = false;
     requested_space_ = 0;
   }
-  LinkEndpoint::drop_memory();  // afterwards, no more messages of the ended connection are delivered
+  LinkEndpoint::release_ring_memory();  // afterwards, no more messages of the ended connection are delivered
   __atomic_add_fetch(&connection_count_, 1, __ATOMIC_RELEASE);
   own_ = nullptr;
 }
 
-LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
+LinkMemory MailboxSharedMemoryEndpoint::owner_memory(u64 size) {
   own_ = client_.allocate_ring_memory(size);
   return own_ ? LinkMemory{own_->address(), own_->bytes} : LinkMemory{};
 }
@@ -154,7 +154,7 @@ IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, 
     __atomic_store_n(&has_pending_doorbell_, true, __ATOMIC_RELEASE);
     flags |= kRingWithoutDoorbell;
   }
-  return io_status(LinkEndpoint::send(parts, interface, flags));
+  return to_io_status(LinkEndpoint::send(parts, interface, flags));
 }
 
 IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 interface) {
@@ -172,7 +172,7 @@ IoStatus MailboxSharedMemoryEndpoint::send_or_queue(std::span<const Bytes> parts
     if (const IoStatus status = try_to_send(parts, interface, flags); status != IoStatus::overrun)
       return status;
   const std::size_t size = size_of(parts);
-  if (size > kMaxStoredSize) return IoStatus::no_space;
+  if (size > kMaxQueuedAnswerSize) return IoStatus::no_space;
   QueuedAnswer answer{interface, flags, {}};
   answer.message.reserve(size);
   for (const Bytes part : parts) answer.message.insert(answer.message.end(), part.begin(), part.end());
@@ -220,7 +220,7 @@ void MailboxSharedMemoryEndpoint::send_queued_answers() {
       return try_to_send({&message, 1}, answer->interface, answer->flags);
     };
     IoStatus status = send();
-    if (status == IoStatus::no_space && client_.replace_by_error(answer->message)) status = send();
+    if (status == IoStatus::no_space && client_.replace_with_error(answer->message)) status = send();
     if (status == IoStatus::overrun) break;
   }
   queued_answers_.erase(queued_answers_.begin(), answer);

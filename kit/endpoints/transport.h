@@ -23,7 +23,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
     // Returns memory for the rings; null: the other side provides the memory.
     virtual Ref<SharedAllocation> allocate_ring_memory(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
-    virtual bool replace_by_error(std::vector<std::byte>& message) const = 0;
+    virtual bool replace_with_error(std::vector<std::byte>& message) const = 0;
 
    protected:
     ~Client() = default;
@@ -57,8 +57,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void process_word(LinkWord word);
   bool affects_clients(LinkWord word) const;
   void on_activity_changed(LinkActivity activity) override;
-  void drop_memory() override;
-  LinkMemory own_memory(u64 size) override;
+  void release_ring_memory() override;
+  LinkMemory owner_memory(u64 size) override;
 
   // The image sends the doorbell of the rings' owner even if the other side owns them. On the link to the always-on
   // processor, both sides therefore send the same doorbell.

@@ -128,8 +128,8 @@ void ZLKLogPrinter::print_properties(const ZLKDictionary& properties) {
   zlk_print("%s}", indent_);
 }
 
-void ZLKLogPrinter::indent(const char* more) {
-  if (indent_length_ < sizeof indent_ - 2) std::strcpy(indent_ + indent_length_, more);
+void ZLKLogPrinter::indent(const char* text) {
+  if (indent_length_ < sizeof indent_ - 2) std::strcpy(indent_ + indent_length_, text);
   indent_length_ += 2;  // also counted if the text was too long to be added
 }
 void ZLKLogPrinter::unindent() {

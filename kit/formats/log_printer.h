@@ -28,7 +28,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   bool print_tree(const ZLKDictionary& root);
   bool print_node(const ZLKDictionary& node);
   void print_properties(const ZLKDictionary& properties);
-  void indent(const char* more);
+  void indent(const char* text);
   void unindent();
 
   char line_[128] = "";  // longer lines would be truncated in the log

@@ -13,7 +13,7 @@ Ref<ZLKArray> make_array(std::span<const Property> values) {
   return array;
 }
 
-Ref<ZLKData> make_stored_data(std::span<const Property> table) {
+Ref<ZLKData> make_serialized_data(std::span<const Property> table) {
   auto output = ZLKSerialize::binarySerializer();
   const bool is_whole = ZLKDictionary::initWithObjects(table)->serialize(output);
   ZLK_ASSERT(is_whole, "is_whole");
@@ -29,7 +29,7 @@ Ref<ZLKObject> make_value(const Property& property) {
     case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
     case Property::kTable: return ZLKDictionary::initWithObjects(property.table);
     case Property::kList: return make_array(property.table);
-    case Property::kStoredTable: return make_stored_data(property.table);
+    case Property::kSerializedTable: return make_serialized_data(property.table);
   }
   return nullptr;
 }

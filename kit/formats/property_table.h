@@ -31,12 +31,12 @@ struct PropertyList {
   std::span<const Property> values;
 };
 // A table that is stored as data, in the host's format
-struct StoredTable {
+struct SerializedTable {
   std::span<const Property> table;
 };
 
 struct Property {
-  enum Kind : u8 { kNumber, kBoolean, kText, kData, kDataWord, kTable, kList, kStoredTable };
+  enum Kind : u8 { kNumber, kBoolean, kText, kData, kDataWord, kTable, kList, kSerializedTable };
 
   template <std::integral Value>
   constexpr Property(const char* key, Value value)
@@ -51,8 +51,8 @@ struct Property {
   constexpr Property(const char* key, std::span<const Property> table)
       : key(key), kind(kTable), table(table) {}
   constexpr Property(const char* key, PropertyList list) : key(key), kind(kList), table(list.values) {}
-  constexpr Property(const char* key, StoredTable stored)
-      : key(key), kind(kStoredTable), table(stored.table) {}
+  constexpr Property(const char* key, SerializedTable stored)
+      : key(key), kind(kSerializedTable), table(stored.table) {}
 
   const char* key;
   Kind kind;

@@ -4,6 +4,6 @@
 
 void Counted::end(u32 reference_count) {
   ZLK_ASSERT(reference_count != 0, "reference_count != 0", "RefCounted: reference count underflow");
-  count_instance(false);
+  update_instance_count(false);
   delete this;
 }

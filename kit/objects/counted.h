@@ -21,14 +21,14 @@ class Counted {
   }
   u32 reference_count() const { return reference_count_; }
 
-  void count_as_alive() { count_instance(true); }  // called by `make`
+  void count_creation() { update_instance_count(true); }  // called by `make`
 
  protected:
   // Makes the object permanent: the count becomes larger than the number of possible releases.
   constexpr void make_permanent() { reference_count_ = 1u << 31; }
 
  private:
-  virtual void count_instance(
+  virtual void update_instance_count(
       bool is_alive) = 0;  // called when an object of the class was created or deleted
   [[gnu::cold]] void end(u32 reference_count);
 

@@ -17,7 +17,7 @@ consteval auto make_class_records() {
 
 TABLE_RECORD(_zlk_sys_objt) std::array<ZLKMeta, kClassCount> zlk_classes = make_class_records();
 
-void ZLKObject::count_instance(bool is_alive) {
+void ZLKObject::update_instance_count(bool is_alive) {
   ZLKMeta& record = getMetaClass();
   __atomic_fetch_add(&record.live, is_alive ? 1 : -1, __ATOMIC_RELAXED);
   if (is_alive) __atomic_fetch_add(&record.total, 1, __ATOMIC_RELAXED);

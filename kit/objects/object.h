@@ -28,7 +28,7 @@ class ZLKObject : public Counted {
   [[gnu::format(printf, 2, 3)]] void log_lifecycle(const char* format, ...) const;
 
  private:
-  void count_instance(bool is_alive) override;  // counts the object in the record of its class
+  void update_instance_count(bool is_alive) override;  // counts the object in the record of its class
 };
 
 #define KIT_CLASS(Class, Base)                                                 \

@@ -26,15 +26,15 @@ class PropertyReader {
   static constexpr std::size_t kMaxDepth = 32;
   // Limits the total number of objects, counting each reference, because comparing or printing a collection visits all
   // of them.
-  static constexpr std::size_t kMaxWeight = 1 << 18;
+  static constexpr std::size_t kMaxObjects = 1 << 18;
 
-  struct KnownObject {
+  struct ParsedObject {
     Ref<ZLKObject> object;
-    std::size_t height = 0;  // depth of nested collections, including this one
-    std::size_t weight = 0;  // number of all objects in this collection
+    std::size_t depth = 0;         // depth of nested collections, including this one
+    std::size_t object_count = 0;  // number of all objects in this collection
   };
-  struct OpenCollection {
-    std::size_t index;     // index of the collection in `known_`
+  struct UnfinishedCollection {
+    std::size_t index;     // index of the collection in `objects_`
     Ref<ZLKObject> key;    // for a dictionary whose next value is still missing
     bool is_full = false;  // whether the last element of the collection has begun
   };
@@ -50,31 +50,31 @@ class PropertyReader {
     if (!open_.empty()) store_object(object);
     if (!root_) root_ = object;
     const bool is_reference = tag.type == kPropertyReference;
-    const std::size_t height = is_reference ? known_[tag.size].height : 0;
-    const std::size_t weight = is_reference ? known_[tag.size].weight : 0;
-    if (!is_reference) known_.push_back({object});
+    const std::size_t depth = is_reference ? objects_[tag.size].depth : 0;
+    const std::size_t object_count = is_reference ? objects_[tag.size].object_count : 0;
+    if (!is_reference) objects_.push_back({object});
     const bool has_members = tag.type <= kPropertySet && tag.size;
-    if (has_members) open_.push_back({known_.size() - 1, nullptr});
-    if (!add_to_sizes(height, weight + 1)) return false;
+    if (has_members) open_.push_back({objects_.size() - 1, nullptr});
+    if (!update_collection_sizes(depth, object_count + 1)) return false;
     if (!has_members)
       while (!open_.empty() && open_.back().is_full) open_.pop_back();
     return true;
   }
 
-  // Adds an object to the innermost collection. `height` is the depth of nesting, `weight` the number of objects.
+  // Adds an object to the innermost collection. `depth` is the depth of nesting, `object_count` the number of objects.
   // Returns false if a limit is exceeded.
-  bool add_to_sizes(std::size_t height, std::size_t weight) {
+  bool update_collection_sizes(std::size_t depth, std::size_t object_count) {
     for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
-      KnownObject& collection = known_[open->index];
-      collection.height = std::max(collection.height, ++height);
-      collection.weight += weight;
+      ParsedObject& collection = objects_[open->index];
+      collection.depth = std::max(collection.depth, ++depth);
+      collection.object_count += object_count;
     }
-    return height <= kMaxDepth && (open_.empty() || known_[open_[0].index].weight <= kMaxWeight);
+    return depth <= kMaxDepth && (open_.empty() || objects_[open_[0].index].object_count <= kMaxObjects);
   }
 
   void store_object(const Ref<ZLKObject>& object) {
-    OpenCollection& innermost = open_.back();
-    const Ref<ZLKObject>& collection = known_[innermost.index].object;
+    UnfinishedCollection& innermost = open_.back();
+    const Ref<ZLKObject>& collection = objects_[innermost.index].object;
     if (auto* const array = _ZLKDynamicCast<ZLKArray>(collection.get()))
       array->setObject(object);
     else if (!innermost.key)
@@ -89,8 +89,8 @@ class PropertyReader {
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.remaining() / sizeof tag);
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
                                         : std::min<std::size_t>(tag.size, reader_.remaining());
-    const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
-    if (!zlk_has_memory_for(own + grown * sizeof(KnownObject))) {
+    const std::size_t grown = objects_.size() == objects_.capacity() ? 2 * objects_.size() : 0;
+    if (!zlk_has_memory_for(own + grown * sizeof(ParsedObject))) {
       *lacks_memory_ = true;
       return nullptr;
     }
@@ -126,9 +126,9 @@ class PropertyReader {
 
   // A collection that is still being read can't be referenced, because it would contain itself.
   Ref<ZLKObject> referenced_object(u32 index) const {
-    const bool is_open = std::ranges::find(open_, index, &OpenCollection::index) != open_.end();
-    if (index < known_.size() && !is_open) return known_[index].object;
-    zlk_log(kLogErrors, "Invalid object ref:0x%x (stack:0x%zx)", index, known_.size());
+    const bool is_open = std::ranges::find(open_, index, &UnfinishedCollection::index) != open_.end();
+    if (index < objects_.size() && !is_open) return objects_[index].object;
+    zlk_log(kLogErrors, "Invalid object ref:0x%x (stack:0x%zx)", index, objects_.size());
     return nullptr;
   }
 
@@ -140,8 +140,8 @@ class PropertyReader {
 
   Reader reader_;
   bool* const lacks_memory_;
-  std::vector<OpenCollection> open_;  // from the outermost to the innermost collection
-  std::vector<KnownObject> known_;    // references in the data contain indices into this list
+  std::vector<UnfinishedCollection> open_;  // from the outermost to the innermost collection
+  std::vector<ParsedObject> objects_;       // references in the data contain indices into this list
   Ref<ZLKObject> root_;
 };
 }  // namespace

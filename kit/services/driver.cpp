@@ -79,6 +79,6 @@ Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& recor
   const auto properties = ZLKDictionary::initWithObjects(record.properties);
   properties->setObject("VLKO,phandle", number_or_boolean(static_cast<u64>(record.id)));
   properties->setObject("name", ZLKString::withCStringNoCopy(record.category));
-  record.service->count_as_alive();
+  record.service->count_creation();
   return ZLKService::attachAndStart(provider, record.service, properties);
 }

@@ -1,10 +1,11 @@
 // Defines which services start when another service registers. Each service is declared in its source file, and its
 // place is defined in tree.h:
 //
-//   constexpr Property kProperties[] = {{"endpoint", Node::system_endpoint}, {"cache-size", 512}};
+//   constexpr Property kProperties[] = {{"endpoint", ServiceId::system_endpoint}, {"cache-size", 512}};
 //   constinit ZLKPowerLogService power_log;
 //   TABLE_RECORD(_zlk_sys_drv) ZLKDriverRecord driver =
-//       static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kProperties);
+//       make_static_driver(power_log, ServiceId::power_log, "powerlog-service", ServiceId::system_endpoint,
+//                          kProperties);
 //
 // The fourth argument is the provider. If the provider does not exist, the service is not started. A driver can also
 // create a new service for each matching provider; it then has its own functions `match` and `start`.
@@ -33,7 +34,7 @@ struct ZLKDriverRecord {
 u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record);
 Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record);
 
-constexpr ZLKDriverRecord static_service(ZLKService& service, ServiceId id, const char* name,
-                                         ServiceId provider, std::span<const Property> properties = {}) {
+constexpr ZLKDriverRecord make_static_driver(ZLKService& service, ServiceId id, const char* name,
+                                             ServiceId provider, std::span<const Property> properties = {}) {
   return {id, name, _driver_match, _driver_start, &service, provider, properties};
 }

@@ -38,10 +38,10 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 // Intentionally not sorted by place (the Node values), which determines the order in which services start.
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
-    static_service(switch_, ServiceId::display, "switch", ServiceId::root),
-    static_service(bulb, ServiceId::test, "bulb", ServiceId::system),
-    static_service(lamp, ServiceId::system, "lamp", ServiceId::root),
-    static_service(broken, ServiceId::brightness, "broken", ServiceId::root),
+    make_static_driver(switch_, ServiceId::display, "switch", ServiceId::root),
+    make_static_driver(bulb, ServiceId::test, "bulb", ServiceId::system),
+    make_static_driver(lamp, ServiceId::system, "lamp", ServiceId::root),
+    make_static_driver(broken, ServiceId::brightness, "broken", ServiceId::root),
     {ServiceId::smc, "shade", match_lamp<5>, start<'A'>},
     {ServiceId::panel, "shade", match_lamp<9>, start<'B', false>},
     {ServiceId::power_log, "shade", match_lamp<7>, start<'C'>},

@@ -21,7 +21,7 @@
 
 // Messages between services
 enum ZLKMessage : u32 {
-  kProviderTerminates = 0x4000'0010,  // sent by a service to its clients
+  kProviderTerminating = 0x4000'0010,  // sent by a service to its clients
 };
 
 // Whose power state changes: that of the coprocessor, or that of the processor at the other end of a mailbox route

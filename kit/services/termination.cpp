@@ -53,7 +53,7 @@ struct ZLKService::Termination {
   }
 
   static void notify_clients(ZLKService& service) {
-    service.send_to_all(kClients, kProviderTerminates, 0);
+    service.send_to_all(kClients, kProviderTerminating, 0);
     // Sets kDeferred before calling didTerminate(): a service that defers its termination may finish its work, which
     // clears the flag, before that function returns.
     service.change_state(kDeferred, 0);

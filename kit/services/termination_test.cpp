@@ -24,7 +24,7 @@ class Worker : public ZLKService {
   }
   void stop(ZLKService*) override { events += std::string("s") + letter_; }
   void message(u32 type, u64, ZLKService&) override {
-    if (type == kProviderTerminates) events += std::string("m") + letter_;
+    if (type == kProviderTerminating) events += std::string("m") + letter_;
   }
   void finish_work() {
     bool defers = false;

@@ -25,7 +25,7 @@ void ZLKPowerLogService::post(Ref<ZLKDictionary> event) {
 }
 
 void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
-  if (type != kPowerLogConnection) return ZLKService::message(type, argument, sender);
+  if (type != kPowerLogConnectionChanged) return ZLKService::message(type, argument, sender);
   const bool is_up = getWorkloop()->runAction([&] {
     const PowerLogChange change{argument};
     if (change == PowerLogChange::connected) is_connected_ = true;
@@ -123,7 +123,7 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
 
  private:
   void notify_service(PowerLogChange change) {
-    getProvider()->message(kPowerLogConnection, static_cast<u64>(change), *this);
+    getProvider()->message(kPowerLogConnectionChanged, static_cast<u64>(change), *this);
   }
 };
 
@@ -137,8 +137,8 @@ constexpr Property kPowerLogClientProperties[] = {{"endpoint", ServiceId::system
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_power_log_drivers[] = {
-    static_service(power_log, ServiceId::power_log, "powerlog-service", ServiceId::system_endpoint,
-                   kPowerLogServiceProperties),
-    static_service(power_log_client, ServiceId::power_log_client, "powerlog-zorc", ServiceId::power_log,
-                   kPowerLogClientProperties),
+    make_static_driver(power_log, ServiceId::power_log, "powerlog-service", ServiceId::system_endpoint,
+                       kPowerLogServiceProperties),
+    make_static_driver(power_log_client, ServiceId::power_log_client, "powerlog-zorc", ServiceId::power_log,
+                       kPowerLogClientProperties),
 };

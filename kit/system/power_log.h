@@ -6,8 +6,8 @@
 #include "kit/endpoints/client.h"
 #include "kit/work/event_source.h"
 
-constexpr u32 kPowerLogConnection = 0x4000'4010;  // a message between services
-// Argument of kPowerLogConnection; `space_available`: the link was full and has space for events again.
+constexpr u32 kPowerLogConnectionChanged = 0x4000'4010;  // a message between services
+// Argument of kPowerLogConnectionChanged; `space_available`: the link was full and has space for events again.
 enum class PowerLogChange : u64 { connected = 0, disconnected = 1, space_available = 2 };
 
 // Sends the events to the host.

@@ -133,14 +133,14 @@ namespace {
 constinit ZLKSystemService system_service;
 constinit ZLKSystemServiceClient system_client;
 
-constexpr Property kSession[] = {{"reg-chunk", 0}};
+constexpr Property kSessionProperties[] = {{"reg-chunk", 0}};
 constexpr Property kSystemClientProperties[] = {{"endpoint", ServiceId::system_endpoint},
-                                                {"ep-if-properties", std::span(kSession)}};
+                                                {"ep-if-properties", std::span(kSessionProperties)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_system_drivers[] = {
-    static_service(system_service, ServiceId::system, "system", ServiceId::platform_expert),
-    static_service(system_client, ServiceId::system_client, "system-zorc", ServiceId::system,
-                   kSystemClientProperties),
+    make_static_driver(system_service, ServiceId::system, "system", ServiceId::platform_expert),
+    make_static_driver(system_client, ServiceId::system_client, "system-zorc", ServiceId::system,
+                       kSystemClientProperties),
 };

@@ -24,7 +24,7 @@ Ref<ZLKWorkloop> make_workloop(const ZLKDictionary& definition) {
 }
 }  // namespace
 
-void share_workloop(const char* label, Ref<ZLKWorkloop> workloop) {
+void register_shared_workloop(const char* label, Ref<ZLKWorkloop> workloop) {
   const LockGuard guard(lock);
   if (shared_workloops().getObject(label))
     zlk_log(kLogErrors, "Shared workloop replaced for label:%s", label);

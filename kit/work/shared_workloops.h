@@ -4,7 +4,7 @@
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"
 
-void share_workloop(const char* label, Ref<ZLKWorkloop> workloop);
+void register_shared_workloop(const char* label, Ref<ZLKWorkloop> workloop);
 Ref<ZLKWorkloop> find_shared_workloop(const ZLKString& label);  // null if the label is unknown
 
 // Adds definitions: dictionaries with "label", "priority" and "stacksize".

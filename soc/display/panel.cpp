@@ -103,7 +103,7 @@ void MipiPanel::change_register(const Command& command) {
   const auto& [code, parameters] = command;
   if (code == kSetBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
   if (code == kSetControl) is_controlled_ = parameters[0] & 0x20;
-  if (code == kUnlockCommands && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
+  if (code == kUnlockCommands && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlockKey;
   if (code > kUnlockCommands && !is_open_)
     protocol_errors.push_back("the manufacturer's registers were written while they were locked");
   if (code == kSetMeasurement && !parameters.empty()) is_supply_measurable_ = parameters[0] == 8;

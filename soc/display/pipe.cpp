@@ -36,7 +36,7 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
 // Throws if the pipe has no power. The interrupt registers are accessible without power, because they wake the core.
 void DisplayPipe::check_power(u64 offset) const {
   if (offset != kInterruptRegister && offset != kInterruptMaskRegister)
-    chip_.power_manager.check_power_on(chip::kDisplayPipePower);
+    chip_.power_manager.check_power_on(chip::kDisplayPipePowerRegister);
 }
 
 u64 DisplayPipe::read(u64 offset, int width) {

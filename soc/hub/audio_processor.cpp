@@ -81,7 +81,7 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   constexpr u64 kFreeSpace = 0x101C, kChannel = 0x4000 * u64{chip::kHapticShimChannel};
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
-      shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifo)
+      shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifoSize)
     raise(Source::dma, 3, kUnderrun);
   return from.get(offset, width);
 }

@@ -37,8 +37,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   amplifier.before_change = [this] { shim.transfer_until_now(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, chip::kBasebandShimChannel);
-  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPower), [this] { shim.power_off(); });
-  chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPower),
+  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPowerDevice),
+                             [this] { shim.power_off(); });
+  chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPowerDevice),
                              [this] { baseband_uart.power_off(); });
 
   // The interrupt pins of the sensors trigger the sequencers that read them.

@@ -23,10 +23,10 @@ struct PipeBlocks : testing::Test {
   u32 reg(u64 offset) const { return static_cast<u32>(machine.pipe.get(offset)); }
   void show(u32 colour) { EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown); }
   void set(RuntimeProperty id, bool value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), value), HostCode());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), value), HostStatus());
   }
   void set(RuntimeProperty id, u32 value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostCode());
+    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostStatus());
   }
 
   host::DisplayMachine machine;
@@ -72,7 +72,8 @@ TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
   std::array<u32, 11> wanted{};
   std::fill_n(wanted.begin(), 6, 1);
   driver.link.call(host_calls::enable_counters, wanted);
-  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // enables the colour manager, which is off by default
+  set(RuntimeProperty::blendOutCSCMethod,
+      kInvertColours);  // enables the colour manager, which is off by default
   const host::Surface surface = driver.allocate(64, 64);
   const auto sums_of = [&](u32 pixel, u32 background) {
     surface.pixel(63, 63) = pixel;
@@ -266,15 +267,15 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   record->windows[0] = {10, 20, 30, 10, 1};
   record->windows[1] = {200, 300, 5, 4, 1};
   std::ranges::fill(record->coefficients, 64);
-  EXPECT_EQ(driver.set_record(kRecord, *record), HostCode());
+  EXPECT_EQ(driver.set_record(kRecord, *record), HostStatus());
   set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
   for (const u32 colour : {0u, 0xFF'FFFFu}) show(colour);
   machine.session.run_for(soc::DisplayPipe::kFramePeriod);
-  EXPECT_EQ(driver.get_record(kRecord, *record), HostCode());
+  EXPECT_EQ(driver.get_record(kRecord, *record), HostStatus());
   for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
   EXPECT_EQ(record->sums[1][1], 320 * kWhite);
   EXPECT_NEAR(static_cast<double>(record->sums[0][0]), 300 * kWhite * 0.75, 3);
   record->window_count = 17;
-  EXPECT_EQ(driver.set_record(kRecord, *record), HostCode(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kRecord, *record), HostStatus(GXV_INVALID));
 }
 }  // namespace

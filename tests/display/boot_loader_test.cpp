@@ -179,7 +179,7 @@ TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
     set("power-gates-len-disp0", count);
     for (const bool on : {false, true}) {
       EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
-      EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePower), on);
+      EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister), on);
     }
   }
 }
@@ -307,7 +307,7 @@ TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
   machine.session.boot();
   host::BootLoader& loader = machine.boot_loader;
   send_nonsense(loader, false);
-  for (u32 id = 0; id < GXV::kRuntimeProperties; ++id)
+  for (u32 id = 0; id < GXV::kRuntimePropertyCount; ++id)
     for (const u32 value : {200u << 16, 0u, 1u})
       loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
   EXPECT_EQ(loader.start_display(), IoStatus::ok);

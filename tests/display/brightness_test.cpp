@@ -100,7 +100,7 @@ TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
   Display display;
   display.driver.connect();
   const auto set = [&](u32 nits) {
-    display.driver.link.call(host_calls::set_fixed, kBrightness, nits << 16);
+    display.driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16);
   };
   const auto expect_way = [&](u32 to, soc::Time time) {
     constexpr u32 kUnseen = 20;
@@ -159,7 +159,7 @@ TEST(Brightness, HostsValueOverridesAnAutomaticChangeInProgress) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
   display.driver.connect();
-  const auto set = [&] { display.driver.link.call(host_calls::set_fixed, kBrightness, 600u << 16); };
+  const auto set = [&] { display.driver.link.call(host_calls::set_fixed_point, kBrightness, 600u << 16); };
   display.send_command(kLTQCommandAOTState, 1);
   for (u32 microseconds = 0; microseconds < 10; ++microseconds) {
     set();
@@ -221,8 +221,8 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   const u32 cap =
       display.driver.link.call(host_calls::get_uint32, static_cast<u32>(GXV::RuntimeProperty::blNitsCap));
   EXPECT_EQ(cap, 1000u << 16);
-  display.driver.link.call(host_calls::set_fixed, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
-                           100u << 16);
+  display.driver.link.call(host_calls::set_fixed_point,
+                           static_cast<u32>(GXV::RuntimeProperty::brightnessLevel), 100u << 16);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 377u);
   // Now the panel's highest brightness level means 1000 nits.

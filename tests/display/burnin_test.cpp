@@ -27,7 +27,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       if (!first_compensation.empty()) provide_compensation(first_compensation);
       if (controller_runs_frames) driver.registry.set_frame_timing();
       driver.connect();
-      driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
+      driver.link.call(host_calls::set_fixed_point, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
     // Like the boot loader, gives the firmware the last compensation, and memory for the compensation tables.
@@ -88,8 +88,8 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     run.driver.recalculate_compensation();
     BimRecord wear{};
     TbimRecord parts{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostCode());
-    EXPECT_EQ(burn_in.report(bic_protocol::kTbim, parts), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kTbim, parts), HostStatus());
     EXPECT_EQ(parts.region_count, 15u);
     for (u32 colour = 0; colour < 3; ++colour) {
       const u32 most = *std::max_element(&age[colour * kSamples], &age[colour * kSamples] + kSamples);
@@ -98,16 +98,16 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
     BicExposure::SbimRecord own_sum{};  // wear since the host last read this record, which was an hour ago
-    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostStatus());
     EXPECT_GT(own_sum.highest[0], 0u);
     EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
-    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostStatus());
     EXPECT_EQ(own_sum.highest[0], 0u);
     bic_protocol::StatusReport status{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostStatus());
     EXPECT_TRUE(status.is_accessible && status.is_initialised);
     bic_protocol::ConfigurationReport configuration{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostStatus());
     EXPECT_EQ(burn_in.read_history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
   // A history that the host stores begins with a seal of 8 words.
@@ -158,7 +158,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
     Run run(true);
     run.driver.start_burn_in();
     EXPECT_TRUE(run.machine.pipe.controller.is_in_normal_mode());
-    EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostCode());
+    EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostStatus());
     const host::Surface picture = face(run.driver);
     show_an_hour(run, picture);
     history = run.driver.burn_in.read_history().words;
@@ -177,7 +177,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
 
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
 TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
-  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
+  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictureCount = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
   run.driver.start_burn_in();
@@ -202,14 +202,14 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   };
 
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
-  for (u32 i = 0; i < kPictures; ++i) {
+  for (u32 i = 0; i < kPictureCount; ++i) {
     run.driver.due = run.machine.chip.ticks() + (i * kHalfHour + 1) * 24'000'000;
     run.driver.show({{faces[i % 2]}});
   }
   run.driver.due = 0;
   run.driver.link.call(host_calls::quiesce, false);
   set_host_power(KSQ_POWER_SLEEP);
-  run.machine.session.run_for(kPictures * kHalfHour * soc::kSecond);
+  run.machine.session.run_for(kPictureCount * kHalfHour * soc::kSecond);
   set_host_power(KSQ_POWER_ON);
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
   run.driver.wait(run.driver.show({}));
@@ -280,7 +280,7 @@ TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWhileTheDisplayIsOff) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   driver.switch_power(true);
   driver.link.call(host_calls::forward_query, 1, 0);
-  EXPECT_EQ(driver.burn_in.send_history({}), HostCode());
+  EXPECT_EQ(driver.burn_in.send_history({}), HostStatus());
   EXPECT_TRUE(driver.burn_in.wait_until_idle());
 }
 
@@ -297,7 +297,7 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   warm.version = 1;
   warm.parts = 2;
   for (auto& each : warm.plain.temperatures) each = 50 << 16;
-  EXPECT_EQ(machine.driver.set_record(0, warm), HostCode());
+  EXPECT_EQ(machine.driver.set_record(0, warm), HostStatus());
   machine.session.run_for(soc::kSecond);  // changing the temperature triggers a frame
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }

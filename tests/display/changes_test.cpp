@@ -26,7 +26,7 @@ struct PictureChanges : testing::TestWithParam<bool> {
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
   }
-  HostCode set(RuntimeProperty id, u32 value) {
+  HostStatus set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
   // Waits until all changes have reached the panel, even if two consecutive frames are lost.
@@ -62,7 +62,7 @@ class Painter {
                        .is_immediate = pick(3) == 0};
     pictures_[swap.swap_id] = {next, {}, place_};
     EXPECT_EQ(driver_.submit(swap, {{.surface = next, .destination = place_, .is_ready = is_ready}}),
-              HostCode());
+              HostStatus());
     if (!is_ready) unready_.push_back(swap.swap_id);
   }
   void draw_nothing() { driver_.show({}); }
@@ -111,7 +111,7 @@ constexpr struct {
 
 TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
   constexpr u32 kRounds = 25;
-  EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
+  EXPECT_EQ(set(enableNormalMode, GetParam()), HostStatus());
   Painter painter(driver, 1 + GetParam());
   painter.draw();
   for (u32 round = 0; round < kRounds; ++round) {
@@ -127,7 +127,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
         case 3:
         case 4: {
           const auto& [id, values] = kSettings[painter.pick(std::size(kSettings))];
-          EXPECT_EQ(set(id, values[painter.pick(2)]), HostCode());
+          EXPECT_EQ(set(id, values[painter.pick(2)]), HostStatus());
           break;
         }
         default: painter.draw();
@@ -151,18 +151,18 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
 // which the display's controller shows them.
 TEST_P(PictureChanges, OfAFrameReportedAsLostAreNotAppliedLater) {
   constexpr u64 kEdges = 0x5'0084;
-  EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
+  EXPECT_EQ(set(enableNormalMode, GetParam()), HostStatus());
   const host::Surface surface = driver.allocate(200, 200);
   const auto show = [&](u16 edge) {
     const GXVSwap swap{.swap_id = driver.start_swap(), .edges = {edge, edge}};
-    EXPECT_EQ(driver.submit(swap, {{.surface = surface, .destination = {5, 5, 200, 200}}}), HostCode());
+    EXPECT_EQ(driver.submit(swap, {{.surface = surface, .destination = {5, 5, 200, 200}}}), HostStatus());
     return driver.wait(swap.swap_id).is_shown;
   };
   EXPECT_TRUE(show(3));
   const u64 edges = machine.pipe.get(kEdges);
   machine.pipe.controller.drops_next_frame = true;
   EXPECT_EQ(show(9), !GetParam());
-  EXPECT_EQ(set(enableDither, 0), HostCode());
+  EXPECT_EQ(set(enableDither, 0), HostStatus());
   settle();
   EXPECT_EQ(machine.pipe.get(kEdges) == edges, GetParam());
 }
@@ -194,7 +194,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
   // A function that gives a setting its first or second value. Each round of the test ends with the second value.
-  using Setting = std::function<HostCode(u32 which)>;
+  using Setting = std::function<HostStatus(u32 which)>;
   Setting property(RuntimeProperty id, u32 first, u32 second) {
     return [=, this](u32 which) {
       return driver.link.call(host_calls::setProp, static_cast<u32>(id), which ? second : first);
@@ -209,7 +209,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
       return driver.link.call(host_calls::set_coefficients, stage, &bytes);
     };
   }
-  HostCode set_temperatures(u32 which) {
+  HostStatus set_temperatures(u32 which) {
     TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
     record.plain.count = 2;
     for (const u32 i : {0, 1})
@@ -219,23 +219,25 @@ struct Settings : testing::TestWithParam<Disturbance> {
     return driver.set_record(0, record);
   }
   // Sets the temperatures of the panel's regions, and the correction of brightness for each temperature.
-  HostCode set_parts_temperatures(u32 which) {
+  HostStatus set_parts_temperatures(u32 which) {
     constexpr u32 kByParts = 1;
     const auto record = std::make_unique<TempComp2DRecord>();
     *record = {
         .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 60 << 16}, .count = 2};
     for (const u32 i : {0, 1})
       record->entries[i] = {static_cast<s32>(i) * 60 << 16, {0x1'0000, 0x1'0000, 0xC000 + 0x1000 * which}};
-    for (u32 i = 0; i < TempComp2DRecord::kBounds; ++i) record->columns[i] = record->rows[i] = 30 * (i + 1);
+    for (u32 i = 0; i < TempComp2DRecord::kBoundCount; ++i)
+      record->columns[i] = record->rows[i] = 30 * (i + 1);
     for (auto& row : record->temperatures)
       for (s32& each : row) each = static_cast<s32>(20 + which + (&each - row)) << 16;
     return driver.set_record(kByParts, *record);
   }
-  HostCode set_uniformity(u32 which) {
+  HostStatus set_uniformity(u32 which) {
     constexpr u32 kUniformity = 19;
     const auto record = std::make_unique<UniformityRecord>();
     *record = {.version = 1, .is_enabled = 1, .values = {0, 1000 + which}};
-    for (u32 i = 0; i < UniformityRecord::kBounds; ++i) record->columns[i] = record->rows[i] = 30 * (i + 1);
+    for (u32 i = 0; i < UniformityRecord::kBoundCount; ++i)
+      record->columns[i] = record->rows[i] = 30 * (i + 1);
     for (auto& plane : record->grid)
       for (auto& row : plane)
         for (u32& each : row) each = (1 << 28) - (which << 24);
@@ -245,17 +247,17 @@ struct Settings : testing::TestWithParam<Disturbance> {
     return
         [=, this](u32 which) { return driver.link.call(host_calls::set_compensation_enable, index, which); };
   }
-  HostCode set_windows(u32 which) {
+  HostStatus set_windows(u32 which) {
     constexpr u32 kWindows = 24;
     const auto record = std::make_unique<GXVALSSConfig>();
     *record = {.version = 1, .window_count = 1, .channel_count = 4};
     record->windows[0] = {10 + which, 20, 30, 40, 1};
     return driver.set_record(kWindows, *record);
   }
-  HostCode set_compensation(u32 which) {
+  HostStatus set_compensation(u32 which) {
     constexpr u32 kCompensation = 20;
     const auto record = std::make_unique<PCCConfigRecord>();
-    EXPECT_EQ(driver.get_record(kCompensation, *record), HostCode());
+    EXPECT_EQ(driver.get_record(kCompensation, *record), HostStatus());
     record->weights[0] = static_cast<u16>(5 + which);
     return driver.set_record(kCompensation, *record);
   }
@@ -295,10 +297,10 @@ struct Settings : testing::TestWithParam<Disturbance> {
       [this](u32 which) { return set_temperatures(which); },
       [this](u32 which) { return set_windows(which); },
       [this](u32 which) { return set_compensation(which); },
-      [this](u32 which) { return driver.link.call(host_calls::set_mode_fields, which, 1, 2), HostCode(); }};
+      [this](u32 which) { return driver.link.call(host_calls::set_mode_fields, which, 1, 2), HostStatus(); }};
 
   void set_all(u32 which) {
-    for (const Setting& set : settings) EXPECT_EQ(set(which), HostCode()) << &set - settings;
+    for (const Setting& set : settings) EXPECT_EQ(set(which), HostStatus()) << &set - settings;
     machine.session.run_for(2 * soc::kSecond);
   }
   u32 show(u32 width, u32 colour) {
@@ -324,7 +326,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
 
 TEST_P(Settings, ReachTheHardwareDespiteFaults) {
   constexpr u32 kRounds = 4, kChanges = 12;
-  EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostCode());
+  EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostStatus());
   GetParam().happen(machine);
   for (const u32 which : {0, 1, 0, 1}) set_all(which);
   EXPECT_TRUE(driver.wait(show(300, 1)).is_shown);
@@ -334,7 +336,7 @@ TEST_P(Settings, ReachTheHardwareDespiteFaults) {
     for (u32 i = 0; i < kChanges; ++i) {
       if (pick(3) == 0) GetParam().happen(machine);
       if (pick(3) == 0) show(200 + 50 * pick(3), pick(2));
-      EXPECT_EQ(settings[pick(std::size(settings))](pick(2)), HostCode());
+      EXPECT_EQ(settings[pick(std::size(settings))](pick(2)), HostStatus());
       machine.session.run_for(pick(400) * soc::kMillisecond);
     }
     GetParam().happen(machine);

@@ -17,7 +17,7 @@ class Endpoint : public host::LinkEndpoint {
   u64 wrong_by = 0;  // is added to the address of the buffer that the image receives
 
  private:
-  LinkMemory provide_memory(u64 size) override {
+  LinkMemory client_memory(u64 size) override {
     const host::Buffer buffer = memory_.allocate(size);
     shared = buffer.bytes;
     return {buffer.address + wrong_by, buffer.bytes.first(size)};
@@ -112,7 +112,7 @@ TEST(CorruptedData, PacketsWithRandomContentAreRejected) {
     sessions.connect();
     for (int i = 0; i < 150; ++i) {
       const auto message = nonsense.message();
-      const std::array parts{RingPart(message)};
+      const std::array parts{PayloadPart(message)};
       ASSERT_TRUE(display.session.run_until(
           [&] { return sessions.link.send(parts, nonsense.one_of_the_first(4)) == RingStatus::written; },
           5 * soc::kSecond));

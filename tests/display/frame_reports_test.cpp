@@ -56,10 +56,10 @@ struct FrameReports : testing::Test {
     swap[0x2E1] = is_droppable;
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, reinterpret_cast<const GXVSwap*>(swap.data()),
                                nullptr, nullptr, nullptr, nullptr, {}, false, 0.0, 0, Out<bool>{nullptr}),
-              HostCode());
+              HostStatus());
     return id;
   }
-  void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), HostCode()); }
+  void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), HostStatus()); }
   void sleep() {
     driver.link.call(host_calls::quiesce, false);
     set_host_power(KSQ_POWER_SLEEP);
@@ -70,7 +70,7 @@ struct FrameReports : testing::Test {
   }
   u64 screen_seconds() {
     Bytes<32> record{};
-    EXPECT_EQ(driver.get_record(41, record), HostCode());
+    EXPECT_EQ(driver.get_record(41, record), HostStatus());
     return word(record, 24);
   }
 
@@ -131,7 +131,7 @@ TEST_F(ScheduledFrames, ChangedDisplaySettingsDoNotWaitForTheNextFrame) {
   show(1, 0);
   const u32 later = show(2, 60'000);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSetting, 1), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSetting, 1), HostStatus());
   machine.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(machine.pipe.get(kRegister), 1u);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 1u);

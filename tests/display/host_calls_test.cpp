@@ -17,14 +17,14 @@ struct HostCall {
 };
 constexpr HostCall kCalls[] = {
 #define HOST_CALL(selector, target, operation, ...) \
-  {selector, host_calls::operation.kInput, host_calls::operation.kOutput},
+  {selector, host_calls::operation.kInputSize, host_calls::operation.kOutputSize},
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
 #define OVERLOADED_CALL HOST_CALL
 #define ALIAS_CALL(selector, operation) HOST_CALL(selector, , operation, )
 #define FIXED_RESULT_CALL(selector, signature, ...) \
-  {selector, Call<selector, signature>::kInput, Call<selector, signature>::kOutput},
+  {selector, Call<selector, signature>::kInputSize, Call<selector, signature>::kOutputSize},
 #include "display/protocol/host_calls.inc"
 };
 
@@ -59,28 +59,28 @@ TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
   link.call(host_calls::timing_active_size, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(396u, 484u));
 
-  link.call(host_calls::set_host_fraction, 0.25);
-  EXPECT_EQ(link.call(host_calls::host_percentage), 75u);
-  link.call(host_calls::set_host_fraction, -1e300);
-  EXPECT_EQ(link.call(host_calls::host_percentage), ~0u);
+  link.call(host_calls::store_host_time, 0.25);
+  EXPECT_EQ(link.call(host_calls::host_time_percentage), 75u);
+  link.call(host_calls::store_host_time, -1e300);
+  EXPECT_EQ(link.call(host_calls::host_time_percentage), ~0u);
 
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     *divisor.to = 3;
-    return HostCode();
+    return HostStatus();
   });
   ScaledSize size;
-  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode());
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostStatus());
   EXPECT_EQ(size, (ScaledSize{484 / 3.f, 132}));
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     *divisor.to = 0;
-    return HostCode();
+    return HostStatus();
   });
-  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode(GXV_NOT_FOUND));
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostStatus(GXV_NOT_FOUND));
 
   constexpr std::array<u64, 4> kHalfAgain{0x18000};
   constexpr u32 kEdrScale = 6;
-  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), HostCode());
-  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostCode(GXV_INVALID));
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), HostStatus());
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostStatus(GXV_INVALID));
 }
 
 TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
@@ -94,9 +94,9 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
 
   driver.registry.numbers[{kPowerUnitService, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
-  EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostCode());
+  EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostStatus());
   EXPECT_EQ(driver.numbers["InitialPanelTemperature"], 25u << 16);
-  EXPECT_EQ(link.call(host_calls::refresh_brightness_service), HostCode());
+  EXPECT_EQ(link.call(host_calls::refresh_brightness_service), HostStatus());
   link.answer(driver_calls::has_power_unit_service, [] { return false; });
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }
@@ -108,21 +108,21 @@ TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
     return link.call(host_calls::set_parameters, id, values, count);
   };
   const auto degrees = [](int value) { return static_cast<u32>(value * 65536); };
-  EXPECT_EQ(set(kTemperatures, {degrees(-1), degrees(-3), degrees(-1), degrees(-3)}, 4), HostCode());
-  EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), HostCode());
-  EXPECT_EQ(link.call(host_calls::get_fixed, kBrightnessProperty), degrees(100));
+  EXPECT_EQ(set(kTemperatures, {degrees(-1), degrees(-3), degrees(-1), degrees(-3)}, 4), HostStatus());
+  EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), HostStatus());
+  EXPECT_EQ(link.call(host_calls::get_fixed_point, kBrightnessProperty), degrees(100));
 
   driver.numbers["underrun"] = driver.numbers["Time"] = 7;
-  EXPECT_EQ(set(kStatistics, {0}, 1), HostCode());
-  EXPECT_EQ(set(kStatistics, {3}, 1), HostCode(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(set(kStatistics, {0}, 1), HostStatus());
+  EXPECT_EQ(set(kStatistics, {3}, 1), HostStatus(GXV_OUT_OF_RANGE));
   EXPECT_EQ(std::pair(driver.numbers["underrun"], driver.numbers["Time"]), std::pair(0u, 7u));
 
   const u64 temperature = u64{4} << 32, nobodys = u64{77} << 32;
   EXPECT_TRUE(link.call(host_calls::get_boolean, kCompensationProperty));
-  EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostCode(GXV_UNSUPPORTED));
+  EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostStatus(GXV_UNSUPPORTED));
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
-            HostCode(GXV_UNSUPPORTED));  // the pipe has no temperature compensation that could be disabled
+            HostStatus(GXV_UNSUPPORTED));  // the pipe has no temperature compensation that could be disabled
 }
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
@@ -172,7 +172,7 @@ TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
     const Type type = GXV::getRuntimePropertyType(static_cast<GXV::RuntimeProperty>(id));
     const u32 value = type == Type::boolean  ? link.call(host_calls::get_boolean, id)
                       : type == Type::uint32 ? link.call(host_calls::get_uint32, id)
-                                             : link.call(host_calls::get_fixed, id);
+                                             : link.call(host_calls::get_fixed_point, id);
     EXPECT_EQ(reported, value) << id;
   }
 }
@@ -191,7 +191,7 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
   machine.session.run_for(soc::kMillisecond);
   BlockRecord record{};
   EXPECT_EQ(link.call(host_calls::get_traced_block, 0, kNobodys, 0, BlockHeader{}, 0, 0, record),
-            HostCode(GXV_UNSUPPORTED));
+            HostStatus(GXV_UNSUPPORTED));
   machine.session.kdebug.request_new_events();
   machine.session.run_for(soc::kMillisecond);
   const auto& events = machine.session.kdebug.events;
@@ -296,7 +296,7 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
   const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
   const auto is_releasable = [&](const host::Surface& surface) {
     bool answer = false;
-    EXPECT_EQ(link.call(host_calls::is_surface_releasable, surface.description.id, &answer), HostCode());
+    EXPECT_EQ(link.call(host_calls::is_surface_releasable, surface.description.id, &answer), HostStatus());
     return answer;
   };
   EXPECT_TRUE(is_releasable(first));
@@ -305,7 +305,8 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
     EXPECT_FALSE(is_releasable(first));
     machine.session.run_for(soc::kMillisecond);
   }
-  EXPECT_NE(driver.submit(driver.start_swap(), {{.surface = second, .source = {0, 0, 65, 64}}}), HostCode());
+  EXPECT_NE(driver.submit(driver.start_swap(), {{.surface = second, .source = {0, 0, 65, 64}}}),
+            HostStatus());
   EXPECT_FALSE(is_releasable(first)) << "what is refused takes nobody's place";
   const u32 next = driver.show({{second}});
   while (!driver.completions.contains(next)) {
@@ -333,11 +334,11 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   };
   constexpr u32 kQosDebug = 63;  // a property whose changes trigger a frame
   const u64 before = kicked_frames();
-  EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
+  EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostStatus());
   EXPECT_EQ(kicked_frames(), before + 1);
   // The first call changes the switch and triggers a frame. The second call changes nothing.
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(link.call(host_calls::set_enabled_by_host, true), HostCode());
+    EXPECT_EQ(link.call(host_calls::set_enabled_by_host, true), HostStatus());
     EXPECT_EQ(kicked_frames(), before + 2);
   }
 }
@@ -356,7 +357,7 @@ TEST_F(HostCalls, NextDriverCanShowPicturesAfterTheFirstHasStopped) {
 // them. The host receives a call `swap_flushed` for each of these swaps.
 TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
   static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
-                driver_calls::swap_flushed.kInput == 24);
+                driver_calls::swap_flushed.kInputSize == 24);
   u32 steps = 0;
   link.answer(driver_calls::swap_flushed, [&](const FlushRecord& record) {
     EXPECT_EQ(record, FlushRecord{});
@@ -377,7 +378,7 @@ TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
 TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   const u32 started = driver.start_swap();
   driver.restart_display();
-  EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
+  EXPECT_EQ(driver.submit(started, {}), HostStatus(GXV_ERROR));
 }
 
 TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
@@ -394,7 +395,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
     EXPECT_FALSE(link.call(host_calls::keeps_on_screen));
     frame_records = 0;
     const u32 swap = driver.start_swap();
-    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_on_screen = 1}, {{surface}}), HostCode());
+    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_on_screen = 1}, {{surface}}), HostStatus());
     EXPECT_TRUE(driver.wait(swap).is_shown);
     EXPECT_EQ(kept_frames, drivers);
     EXPECT_EQ(frame_records, 0u);
@@ -409,7 +410,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
 
 TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
-  EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
+  EXPECT_EQ(link.call(host_calls::set_fixed_point, kBrightness, kNits << 16), HostStatus());
   EXPECT_TRUE(driver.numbers.contains("Brightness_Scale"));
   const auto numbers = std::exchange(driver.numbers, {});
   const auto properties = std::exchange(driver.properties, {});
@@ -481,14 +482,15 @@ TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
 }
 
 TEST_F(HostCalls, SwapIsDroppedIfItsSurfaceCannotBeRendered) {
-  constexpr HostCode kFailed(GXV_UNSUPPORTED);
+  constexpr HostStatus kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
   const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };
   const u32 signalled = submit(), dropped = submit();
   EXPECT_FALSE(link.call(host_calls::signal_surface_gated, dropped, surface.description.id, 0, kFailed));
   EXPECT_FALSE(driver.wait(dropped).is_shown);
   EXPECT_FALSE(driver.completions.contains(signalled));
-  EXPECT_TRUE(link.call(host_calls::signal_surface_gated, signalled, surface.description.id, 0, HostCode()));
+  EXPECT_TRUE(
+      link.call(host_calls::signal_surface_gated, signalled, surface.description.id, 0, HostStatus()));
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
@@ -502,14 +504,14 @@ TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
   for (const u32 width : {64, 65}) {
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
-      EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode());
+      EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostStatus());
       return HostMemory{address, length, ~0u};
     });
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
-    EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
+    EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostStatus());
     // The swap no longer exists, because the host cancelled it while the firmware handled the submission.
-    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;
+    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostStatus(GXV_INVALID)) << width;
   }
 }
 
@@ -527,7 +529,7 @@ TEST_F(HostCalls, ChangingASwapAfterTheFirmwareCheckedItHasNoEffect) {
   for (soc::Time delay = 1; delay < 20 * soc::kMicrosecond; delay += 397) {
     const u32 id = driver.start_swap();
     machine.chip.core.schedule_after(delay, [=] { swap->source[0] = {0, 0, 0x7FFF'FFF0, 0x7FFF'FFF0}; });
-    if (driver.submit(id, {{surface}}, id) != HostCode()) {
+    if (driver.submit(id, {{surface}}, id) != HostStatus()) {
       ++refused;
       continue;
     }

@@ -48,4 +48,4 @@ constexpr Property kProperties[] = {{"endpoint", ServiceId::test_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord keys_driver = static_service(keys, ServiceId{100}, "keys", ServiceId::smc, kProperties);
+ZLKDriverRecord keys_driver = make_static_driver(keys, ServiceId{100}, "keys", ServiceId::smc, kProperties);

@@ -78,6 +78,6 @@ constexpr Property kProperties[] = {{"endpoint", 100}};
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord lender_drivers[] = {
-    static_service(endpoint, ServiceId{100}, "lender-ep", ServiceId::host_route),
-    static_service(lender, ServiceId{101}, "lender-zorc", ServiceId::system, kProperties),
+    make_static_driver(endpoint, ServiceId{100}, "lender-ep", ServiceId::host_route),
+    make_static_driver(lender, ServiceId{101}, "lender-zorc", ServiceId::system, kProperties),
 };

@@ -72,7 +72,7 @@ TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
     display.session.boot();
     display.driver.link.answer(driver_calls::lights_panel, [=] { return by_host; });
     display.start();
-    display.driver.link.call(host_calls::set_fixed, kBrightness, 300u << 16);
+    display.driver.link.call(host_calls::set_fixed_point, kBrightness, 300u << 16);
     for (int again = 0; again < 2; ++again) {
       EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
       EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == k300Nits; }))
@@ -93,8 +93,8 @@ TEST(Lighting, PanelReachesTheLastRequestedBrightnessAfterFastChanges) {
     display.driver.link.call(call, static_cast<u32>(property), value);
   };
   for (u32 i = 1; i <= kChanges; ++i) {
-    set(host_calls::set_fixed, GXV::RuntimeProperty::brightnessLevel, i << 16);
-    set(host_calls::set_fixed, GXV::RuntimeProperty::brightnessLevelMA, i << 16);
+    set(host_calls::set_fixed_point, GXV::RuntimeProperty::brightnessLevel, i << 16);
+    set(host_calls::set_fixed_point, GXV::RuntimeProperty::brightnessLevelMA, i << 16);
     set(host_calls::set_uint32, GXV::RuntimeProperty::brightnessLevelIDAC, i);
   }
   display.session.run_for(soc::kSecond);
@@ -150,8 +150,8 @@ TEST(DisplayStartup, ReportsTheConfiguredBitsPerPixel) {
   display.configure("max-avg-bpp", 8 << 16);
   display.configure("max-peak-bpp", 12 << 16);
   display.start();
-  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kAverage), 8u << 16);
-  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMax), 12u << 16);
+  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed_point, kAverage), 8u << 16);
+  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed_point, kMax), 12u << 16);
 }
 
 // After a failed start, everything must be switched off, so that the host can start the display again.

@@ -28,4 +28,5 @@ constexpr Property kProperties[] = {{"endpoint", ServiceId::test_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord modes_driver = static_service(modes, ServiceId{100}, "modes", ServiceId::smc, kProperties);
+ZLKDriverRecord modes_driver =
+    make_static_driver(modes, ServiceId{100}, "modes", ServiceId::smc, kProperties);

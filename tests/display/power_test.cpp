@@ -38,7 +38,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   const auto set = [&](u32 id, u32 value) { return driver.link.call(host_calls::setProp, id, value); };
-  EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostCode());
+  EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostStatus());
 
   const host::Surface surface = filled(driver, 396, 484, 0x405060);
   u32 hidden = 0;  // is different in each swap, so that no swap is skipped as unchanged
@@ -59,8 +59,8 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
       static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));
     const soc::Picture before = show();
     driver.switch_power(false);
-    EXPECT_FALSE(machine.chip.power_manager.is_on(chip::kDisplayPipePower) ||
-                 machine.chip.power_manager.is_on(chip::kDsiPower));
+    EXPECT_FALSE(machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister) ||
+                 machine.chip.power_manager.is_on(chip::kDsiPowerRegister));
     driver.switch_power(true);
     EXPECT_TRUE(show() == before);
     EXPECT_EQ(machine.pipe.controller.is_in_normal_mode(), GetParam());
@@ -78,7 +78,7 @@ TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   machine.sessions(35).connect();
   EXPECT_EQ(
       machine.driver.link.call(host_calls::setProp, static_cast<u32>(RuntimeProperty::enableNormalMode), 1),
-      HostCode());
+      HostStatus());
   const auto& service = machine.sessions(35)["disp0-service"];
   const std::string domain = service.property("power-gates").text;
   const auto turn_on_with = [&](std::string_view gates) {
@@ -86,7 +86,7 @@ TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
     EXPECT_EQ(service.set("power-gates", host::display_bytes(gates)), IoStatus::ok);
     machine.driver.switch_power(true);
     machine.session.run_for(soc::kSecond / 10);
-    return machine.chip.power_manager.is_on(chip::kDisplayPipePower);
+    return machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister);
   };
   EXPECT_FALSE(turn_on_with("\xFF\xFF\xFF\xFF"));
   EXPECT_TRUE(turn_on_with(domain));

@@ -144,7 +144,7 @@ class RandomHost : public DisplayMachine {
   void show_last() {
     const u32 last = next_swap();
     const DisplayDriver::Layer none{.is_removed = true};
-    if (driver.submit(last, {{surfaces_[0]}, none, none, none}, pick(0xFFFFFF)) != HostCode())
+    if (driver.submit(last, {{surfaces_[0]}, none, none, none}, pick(0xFFFFFF)) != HostStatus())
       throw std::runtime_error("the last swap is refused");
     submitted_.insert(last);
     if (!driver.wait(last, 20 * soc::kSecond).is_shown)
@@ -163,7 +163,7 @@ class RandomHost : public DisplayMachine {
       started_.insert(id);
       return;
     }
-    GXVSwap swap{.swap_id = id, .enabled = kSwapHasColour, .colour = pick(5)};
+    GXVSwap swap{.swap_id = id, .enabled = kSwapHasBackgroundColour, .colour = pick(5)};
     if (chance(5)) swap.presentation_time = chip.ticks() + pick(10'000'000);
     swap.is_droppable = chance(5);
     swap.is_immediate = chance(10);
@@ -180,7 +180,7 @@ class RandomHost : public DisplayMachine {
     }
     log_action(print("  swap %u, at %lu, %d%d%d", id, +swap.presentation_time, swap.is_droppable,
                      swap.is_immediate, is_ready));
-    if (driver.submit(swap, layers) != HostCode()) return;
+    if (driver.submit(swap, layers) != HostStatus()) return;
     submitted_.insert(id);
     if (!is_ready) unready_.insert(id);
   }
@@ -199,7 +199,7 @@ class RandomHost : public DisplayMachine {
   }
   void signal() {
     const u32 swap = any(unready_);
-    for (u32 layer = 0; swap && layer < kSwapLayers; ++layer)
+    for (u32 layer = 0; swap && layer < kSwapLayerCount; ++layer)
       driver.link.call(host_calls::swap_signal, swap, layer);
     unready_.erase(swap);
   }

@@ -19,19 +19,19 @@ struct SleepingHost : testing::Test {
     driver.registry.set_frame_timing();
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostStatus());
   }
   u32 queue_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
     const GXVSwap swap{
         .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
         .swap_id = driver.start_swap(),
-        .enabled = kSwapHasColour,
+        .enabled = kSwapHasBackgroundColour,
         .colour = colour,
         .keeps_on_screen = keeps_on_screen};
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
-                               std::array<u64, kSwapLayers>{}, false, 0.0, 0, Out<bool>{nullptr}),
-              HostCode());
+                               std::array<u64, kSwapLayerCount>{}, false, 0.0, 0, Out<bool>{nullptr}),
+              HostStatus());
     return swap.swap_id;
   }
   void set_host_power(u32 state) {
@@ -188,7 +188,7 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_TRUE(driver.completions.empty());
   EXPECT_EQ(questions, 0u);
-  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), HostStatus());
   for (u32 i = 3; i < 6; ++i) EXPECT_TRUE(driver.wait(driver.show({}, i)).is_shown) << i;
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_GE(questions, 4u);
@@ -205,13 +205,13 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) queue_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = queue_frame(0, 8 * soc::kSecond);
-  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostStatus());
   // During the second after `quiesce`, the dimming of the layers ends in small steps, and the panel's brightness
   // compensates for each step.
   constexpr u32 kBrightness = 1;
-  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostStatus());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
-  EXPECT_EQ(driver.set_record(37, kRamp), HostCode());
+  EXPECT_EQ(driver.set_record(37, kRamp), HostStatus());
   for (const float part : {0.5f, 1.0f}) driver.link.call(host_calls::set_dimming_factor, part);
   driver.link.call(host_calls::quiesce, false);
   set_host_power(KSQ_POWER_SLEEP);
@@ -238,7 +238,7 @@ TEST_F(SleepingHost, PanelIsOffWhileItsCoprocessorHasNoPower) {
   driver.link.call(host_calls::quiesce, true);
   EXPECT_FALSE(machine.panel.is_on());
   machine.session.run_for(2 * soc::kSecond);
-  EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(chip::kDisplayPipePower));
+  EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister));
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 }  // namespace

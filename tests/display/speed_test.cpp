@@ -27,7 +27,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   } cases[] = {{"made by this core", false, 25'000, 12}, {"made by the controller", true, 33'000, 20}};
   for (const auto& [name, is_normal, most, max_writes] : cases) {
     constexpr u32 kFrames = 50, kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostCode());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostStatus());
     run(3);
     const soc::Time busy = machine.chip.core.busy();
     machine.pipe.logs = true;
@@ -53,7 +53,7 @@ TEST(DisplaySpeed, BrightnessChangeStaysWithinTheInstructionLimit) {
   driver.recalculate_compensation();
   const auto change = [&](u32 frames) {
     for (u32 i = 0; i < frames; ++i) {
-      driver.link.call(host_calls::set_fixed, kBrightness, (550 + i) << 16);
+      driver.link.call(host_calls::set_fixed_point, kBrightness, (550 + i) << 16);
       driver.wait(driver.show({}, i + 1));
     }
   };

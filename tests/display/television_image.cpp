@@ -211,7 +211,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord television_drivers[] = {
-    static_service(transmitter, ServiceId{100}, "hdmi-transmitter", ServiceId::platform_expert),
-    static_service(light_supply, ServiceId{102}, "light-supply", ServiceId::platform_expert),
+    make_static_driver(transmitter, ServiceId{100}, "hdmi-transmitter", ServiceId::platform_expert),
+    make_static_driver(light_supply, ServiceId{102}, "light-supply", ServiceId::platform_expert),
     {.id = ServiceId{101}, .category = "television", .match = match, .start = start, .category_number = 101},
 };

@@ -84,7 +84,7 @@ TEST_F(Television, UsesTheTimingsThatItDescribes) {
   std::set<u32> messages;
   for (const auto& report : AvSession::find(sessions(kService), "pyxav-service-zorc", 1)->reports)
     messages.insert(Reader(std::span(report.data).subspan(sizeof(AVRecordHeader) + 16)).read<u32>());
-  EXPECT_TRUE(messages.contains(kAvLinkStarts) && messages.contains(kAvLinkStarted));
+  EXPECT_TRUE(messages.contains(kAvLinkStarting) && messages.contains(kAvLinkStarted));
 }
 
 TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {

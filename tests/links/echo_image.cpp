@@ -23,15 +23,15 @@ struct Echo final : LinkEndpoint {
   using LinkEndpoint::LinkEndpoint;
 
   void deliver(const RingRecord& record) override {
-    const RingPart parts[] = {record.payload};
+    const PayloadPart parts[] = {record.payload};
     while (send(parts, record.interface, record.flags) == RingStatus::no_space) KSQ_scheduler_pause(100);
   }
 };
 
 constexpr LinkConfig::Rings kRings{.reads = 4096, .writes = 4096};
-constinit Echo display({LinkOpening::awaits_ready, LinkFlow::by_turns, kRings},
+constinit Echo display({LinkOpening::wait_for_ready, LinkFlow::controlled_by_both, kRings},
                        {.layout = kTagLast, .geometry = {4, 4}, .tag = kDisplayTag});
-constinit Echo hub({LinkOpening::sends_ready, LinkFlow::on_request, kRings});
+constinit Echo hub({LinkOpening::send_ready, LinkFlow::controlled_by_client, kRings});
 }  // namespace
 
 int main() {

@@ -38,7 +38,7 @@ struct Links : testing::Test {
       for (Link* const link : {&display, &hub}) {
         Payload payload(1 + random() % 900);
         for (std::byte& byte : payload) byte = std::byte(random());
-        const RingPart parts[] = {payload};
+        const PayloadPart parts[] = {payload};
         link->sent.push_back(payload);
         ASSERT_TRUE(session.run_until(
             [&] { return link->end.send(parts, static_cast<u32>(payload.size())) == RingStatus::written; }));
@@ -51,8 +51,9 @@ struct Links : testing::Test {
 
   soc::Chip chip;
   host::Session session{"tests/links/echo", chip};
-  Link display{session, 32, {LinkOpening::sends_ready, LinkFlow::by_turns}, {kTagLast, {4, 4}, kDisplayTag}};
-  Link hub{session, 33, {LinkOpening::awaits_ready, LinkFlow::on_request}};
+  Link display{
+      session, 32, {LinkOpening::send_ready, LinkFlow::controlled_by_both}, {kTagLast, {4, 4}, kDisplayTag}};
+  Link hub{session, 33, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client}};
   std::minstd_rand random;
 };
 

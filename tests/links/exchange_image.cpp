@@ -35,7 +35,7 @@ u32 size_of(u32 number) { return number * 7919 % kMaxSize; }
 struct Exchange final : LinkEndpoint {
   using LinkEndpoint::LinkEndpoint;
 
-  LinkMemory own_memory(u64) override { return {KSQ_vm_virt_to_phys(shared_memory), shared_memory}; }
+  LinkMemory owner_memory(u64) override { return {KSQ_vm_virt_to_phys(shared_memory), shared_memory}; }
 
   void deliver(const RingRecord& record) override {
     PacketReader packets(record.payload);
@@ -56,8 +56,8 @@ struct Exchange final : LinkEndpoint {
 };
 
 Exchange& exchange() {
-  static Exchange owner({.opening = LinkOpening::sends_ready, .rings = {.reads = 4096, .writes = 8192}});
-  static Exchange client({.opening = LinkOpening::awaits_ready});
+  static Exchange owner({.opening = LinkOpening::send_ready, .rings = {.reads = 4096, .writes = 8192}});
+  static Exchange client({.opening = LinkOpening::wait_for_ready});
   return is_owner.read() ? owner : client;
 }
 
@@ -77,13 +77,13 @@ void open_link() {
 void send(u32 number) {
   static std::array<std::byte, kMaxSize> filling;
   std::ranges::fill(filling, std::byte(number));
-  const RingPart data = std::as_bytes(std::span(&number, 1)),
-                 filled = RingPart(filling).first(size_of(number));
+  const PayloadPart data = std::as_bytes(std::span(&number, 1)),
+                    filled = PayloadPart(filling).first(size_of(number));
   for (;;) {
     report(kSends, number);
     const PacketHeaders headers({PacketCategory::report, 1}, data.size() + filled.size(),
                                 static_cast<u16>(number), _ksq_timebase_now(), PacketVersion::hub);
-    const RingPart parts[] = {headers.bytes(), data, filled};
+    const PayloadPart parts[] = {headers.bytes(), data, filled};
     const RingStatus answer = exchange().send(parts, kInterface);
     if (answer == RingStatus::written) return report(kHasSent, number);
     if (answer != RingStatus::no_space)

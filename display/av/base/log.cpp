@@ -39,7 +39,7 @@ u32 getLogLevel(AVClass kind) {
 }
 u32 getLogMask(AVClass kind) {
   const auto& settings = kLogSettings[static_cast<u8>(kind)];
-  return getLogLevel(kind) == kAvDetails ? boot_arg(settings.mask, settings.default_mask) : 0;
+  return getLogLevel(kind) == kAvDebug ? boot_arg(settings.mask, settings.default_mask) : 0;
 }
 
 Ref<ZLKDictionary> getLogSettings(const char* key) {

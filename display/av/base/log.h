@@ -14,7 +14,7 @@ enum class AVClass : u8 {
   control_interface,
   control_service,
 };
-enum AVLevel : u32 { kAvFailures = 3, kAvNotices = 4, kAvProgress = 5, kAvSteps = 6, kAvDetails = 7 };
+enum AVLevel : u32 { kAvError = 3, kAvWarning = 4, kAvNotice = 5, kAvInfo = 6, kAvDebug = 7 };
 enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvUpdates = 7 };
 
 u32 getLogLevel(AVClass kind);
@@ -31,7 +31,7 @@ class AVLogSettings {
     mask_ = getLogMask(kind);
   }
   bool is_enabled(u32 level) const { return level_ >= level; }
-  bool logs_details(AVSubject subject) const { return level_ >= kAvDetails && mask_ >> subject & 1; }
+  bool logs_details(AVSubject subject) const { return level_ >= kAvDebug && mask_ >> subject & 1; }
 
  private:
   u32 level_ = 0, mask_ = 0;

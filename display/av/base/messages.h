@@ -4,11 +4,11 @@
 #include "common/types.h"
 
 enum AVMessage : u32 {
-  kAvLinkStarts = 0xE011'5000,
+  kAvLinkStarting = 0xE011'5000,
   kAvLinkStarted = 0xE011'5001,
-  kAvLinkUpdates = 0xE011'5002,
+  kAvLinkUpdating = 0xE011'5002,
   kAvLinkUpdated = 0xE011'5003,
-  kAvLinkStops = 0xE011'5004,
+  kAvLinkStopping = 0xE011'5004,
   kAvLinkStopped = 0xE011'5005,
   kAvWillWakeDisplay = 0xE011'5009,
   kAvWakeDisplay = 0xE011'500A,

@@ -5,7 +5,7 @@
 enum PYXAVElementKind : u32 { kAvAudio = 0, kAvVideo = 1 };
 enum PYXAVDirection : u32 { kAvUpstream = 0, kAvIntermediate = 1, kAvDownstream = 2, kAvAllDirections = 3 };
 // Number of directions with a link record of their own: all except kAvAllDirections.
-constexpr u32 kAvDirections = 3;
+constexpr u32 kAvDirectionCount = 3;
 enum PYXAVLocation : u32 { kAvExternal = 0, kAvEmbedded = 1 };
 enum PYXAVLinkType : u32 { kAvDisplayPort = 0, kAvVga = 1, kAvDvi = 2, kAvHdmi = 3, kAvMipi = 4 };
 enum PYXAVRole : u8 { kAvMaster = 0, kAvCapture = 1, kAvSlave = 3 };

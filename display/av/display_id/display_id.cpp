@@ -5,7 +5,7 @@
 #include "display/av/display_id/sink_delegate.h"
 
 namespace {
-#define LOG_SOURCE(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
+#define LOG_SOURCE(...) SINK_LOG(sink_, kAvInfo, "DisplayID", __VA_ARGS__)
 
 class I2cSource final : public DisplayID::Source {
  public:

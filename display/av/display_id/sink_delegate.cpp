@@ -7,7 +7,7 @@
 
 using DisplayID::Block, DisplayID::Section;
 
-#define LOG_DISPLAY_ID(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
+#define LOG_DISPLAY_ID(...) SINK_LOG(sink_, kAvInfo, "DisplayID", __VA_ARGS__)
 
 void SinkDelegate::parserWillFixSectionLength(const Section& section, u32 length) {
   LOG_DISPLAY_ID("delegate: warning: section length: 0x%02X should be 0x%02X", section.length(), length);
@@ -59,7 +59,7 @@ DisplayID::Timing correct_timing(const PYXAVSink& sink, const DisplayID::Timing&
       timing.across != kHorizontal || timing.down != kVertical ||
       !sink.attributes.matchesSinkProduct("GSM", 23412))
     return timing;
-  SINK_LOG(sink, kAvSteps, "DisplayID", "R508 2560x2880p60 extra blanking override");
+  SINK_LOG(sink, kAvInfo, "DisplayID", "R508 2560x2880p60 extra blanking override");
   DisplayID::Timing needed = timing;
   needed.pixel_clock = kNeededClock;
   needed.across.blank = kNeededBlank;

@@ -10,7 +10,7 @@ constexpr u32 kFirstYear = 1990;
 u32 big_endian(u8 high, u8 low) { return high << 8 | low; }
 u32 little_endian(u8 low, u8 high) { return big_endian(high, low); }
 
-void read_identity(PYXAVSink& sink, EdidBlock block) {
+void parse_identity(PYXAVSink& sink, EdidBlock block) {
   constexpr u8 kIsModelYear = 0xFF;
   std::array<u8, 16> uuid{};
   std::copy_n(block.begin() + 8, 4, uuid.begin());
@@ -35,7 +35,7 @@ constexpr u32 aspect_ratio(u32 width, u32 height) { return ((width << 16) + heig
 
 // Reads the size in centimetres. If only the width or only the height is set, the value encodes the aspect ratio
 // instead: the side that is set is (value + 99) % as long as the other one.
-void read_screen_size(PYXAVSink& sink, u32 width, u32 height) {
+void parse_screen_size(PYXAVSink& sink, u32 width, u32 height) {
   constexpr u32 kHundred = 100, kMin = 99;
   if (!width && !height) return;
   u32 ratio;
@@ -53,16 +53,16 @@ void read_screen_size(PYXAVSink& sink, u32 width, u32 height) {
   PYXAV::setDictionaryNumber(to, "MaxVerticalImageSize", height);
 }
 
-void read_primaries(PYXAVSink& sink, EdidBlock block) {
+void parse_primaries(PYXAVSink& sink, EdidBlock block) {
   const auto point = [&](u32 high, u32 low, u32 shift) {
     const u32 lower = block[low] >> shift;
     return Chromaticity{edid_coordinate(block[high], lower >> 2), edid_coordinate(block[high + 1], lower)};
   };
   sink.attributes.setChromaticity("Chromaticity", point(27, 25, 4), point(29, 25, 0), point(31, 26, 4));
-  sink.attributes.addWhitePoint(point(33, 26, 0), read_gamma(block[23]), true);
+  sink.attributes.addWhitePoint(point(33, 26, 0), parse_gamma(block[23]), true);
 }
 
-void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
+void parse_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
   constexpr u8 kDepthOf[] = {8, 6, 8, 10, 12, 14, 16, 0};
   SinkDescription& data = sink.data;
   ColourCapabilities& base = data.base;
@@ -82,7 +82,7 @@ void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
     if (kDepthBits[i] >= std::min<u32>(depth, 8) && kDepthBits[i] <= depth) base.depths |= 1u << i;
 }
 
-void read_interface(SinkDescription& data, u8 type) {
+void parse_interface(SinkDescription& data, u8 type) {
   constexpr u8 kLastOfHdmi = 3, kOfDisplayPort = 5;
   constexpr u32 kOther = 5;
   if (data.edid_version <= 1 && data.edid_revision <= 3) return;
@@ -90,7 +90,7 @@ void read_interface(SinkDescription& data, u8 type) {
   data.sink_type = type <= kLastOfHdmi ? u32{kAvDvi} : data.is_display_port ? u32{kAvDisplayPort} : kOther;
 }
 
-void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
+void parse_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   SinkDescription& data = sink.data;
   const bool is_digital = input & 0x80, is_srgb = feature & 0x04;
   SINK_DETAIL(sink, kAvElements, "processEDIDBase",
@@ -101,13 +101,13 @@ void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
                           bit_mask({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
   if (is_digital && data.sink_type != kAvVga) {
-    read_digital_colours(sink, input, feature);
-    return read_interface(data, input & 0x0F);
+    parse_digital_colours(sink, input, feature);
+    return parse_interface(data, input & 0x0F);
   }
   constexpr u32 kRgbDisplay = 1;
   const u32 type = feature >> 3 & 3;
   if (!is_digital && type != kRgbDisplay)
-    SINK_LOG(sink, kAvNotices, "processEDIDBase",
+    SINK_LOG(sink, kAvWarning, "processEDIDBase",
              "unexpected displayType=%u for analog connection: assuming RGB capable\n", type);
   data.sink_type = kAvVga;
   data.base.encodings |= bit_mask({kEncodingRgb});
@@ -115,7 +115,7 @@ void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   data.base.depths |= bit_mask({kDepth8});
 }
 
-void read_features(PYXAVSink& sink, u8 feature) {
+void parse_features(PYXAVSink& sink, u8 feature) {
   constexpr const char* kFormulas[] = {"None", "DMT", "GTF", "CVT", "CEA"};
   SinkDescription& data = sink.data;
   const bool is_new = data.edid_version >= 2 || data.edid_revision > 3;
@@ -130,7 +130,7 @@ void read_features(PYXAVSink& sink, u8 feature) {
 }
 }  // namespace
 
-u32 read_gamma(u8 value) {
+u32 parse_gamma(u8 value) {
   constexpr u8 kNone = 0xFF;
   return value == kNone ? 0 : ((value + 100u) << 16) / 100;
 }
@@ -142,11 +142,11 @@ void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   data.edid_version = block[18];
   data.edid_revision = block[19];
   data.base.scan = data.cea.scan = kShowsBorders;
-  read_identity(sink, block);
-  read_screen_size(sink, block[21], block[22]);
-  read_primaries(sink, block);
-  read_colour_formats(sink, block[20], block[24]);
-  read_features(sink, block[24]);
+  parse_identity(sink, block);
+  parse_screen_size(sink, block[21], block[22]);
+  parse_primaries(sink, block);
+  parse_colour_formats(sink, block[20], block[24]);
+  parse_features(sink, block[24]);
   add_established_timings(sink, block.subspan<35, 3>());
   add_standard_timings(sink, block.subspan<38, kStandardCodes>());
   for (u32 i = 0; i < kDescriptors; ++i)

@@ -29,7 +29,7 @@ Ref<ZLKString> descriptorString(std::span<const u8, 13> bytes) {
   return ZLKString::withCString(text);
 }
 
-void read_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
+void parse_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
   constexpr u32 kMore = 255;
   const u8 flags = descriptor[4];
   const auto read = [&](u32 at, u32 shift) {
@@ -51,7 +51,7 @@ void add_white_points(PYXAVSink& sink, EdidDescriptor descriptor) {
     const auto entry = descriptor.subspan(at, 5);
     if (!entry[0]) continue;
     const Chromaticity white{edid_coordinate(entry[2], entry[1] >> 2), edid_coordinate(entry[3], entry[1])};
-    sink.attributes.addWhitePoint(white, read_gamma(entry[4]), false);
+    sink.attributes.addWhitePoint(white, parse_gamma(entry[4]), false);
   }
 }
 }  // namespace
@@ -71,12 +71,12 @@ void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
   if (descriptor[2]) return;
   ZLKDictionary& product = *sink.attributes.product_edid;
   switch (descriptor[3]) {
-    case kEstablishedTimings: return add_more_established_timings(sink, descriptor.subspan<6, 6>());
+    case kEstablishedTimings: return add_established_timings_3(sink, descriptor.subspan<6, 6>());
     case kCvtCodes: return add_cvt_timings(sink, descriptor.subspan<6, 12>());
     case kStandardTimings: return add_standard_timings(sink, descriptor.subspan<5, 12>());
     case kWhitePoints: return add_white_points(sink, descriptor);
     case kName: return product.setObject("ProductName", descriptorString(descriptor.subspan<5, 13>()));
-    case kRangeLimits: return read_range_limits(sink, descriptor);
+    case kRangeLimits: return parse_range_limits(sink, descriptor);
     case kSerialNumber:
       return product.setObject("AlphanumericSerialNumber", descriptorString(descriptor.subspan<5, 13>()));
     default: return;

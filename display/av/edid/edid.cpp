@@ -11,10 +11,11 @@ constexpr u32 kBlockSize = EdidBlock::extent, kExtensionCountOffset = 126;
 constexpr u32 kEdidI2cAddress = 0x50;  // I2C address of the EDID
 using Block = std::array<u8, kBlockSize>;
 
-enum class BlockState { good, all_zeros, wrong_sum };
+enum class BlockState { valid, all_zeros, wrong_checksum };
 BlockState check_block(const Block& block) {
   if (std::ranges::all_of(block, [](u8 byte) { return byte == 0; })) return BlockState::all_zeros;
-  return std::accumulate(block.begin(), block.end(), 0u) & 0xFF ? BlockState::wrong_sum : BlockState::good;
+  return std::accumulate(block.begin(), block.end(), 0u) & 0xFF ? BlockState::wrong_checksum
+                                                                : BlockState::valid;
 }
 
 // Reads a block, with several attempts. A damaged extension block is returned with type 0, so that it is ignored.
@@ -24,18 +25,17 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
     const IoStatus status =
         sink.port.readI2C(kEdidI2cAddress, index * kBlockSize, std::as_writable_bytes(std::span(block)));
     if (status != IoStatus::ok) {
-      SINK_LOG(sink, kAvFailures, "copyEDID", "Failed to read EDID blockID=%d ret=0x%08x, %s", index,
+      SINK_LOG(sink, kAvError, "copyEDID", "Failed to read EDID blockID=%d ret=0x%08x, %s", index,
                static_cast<u32>(status), index ? "skipping" : "aborting");
       return status;
     }
     switch (check_block(block)) {
-      case BlockState::good: return IoStatus::ok;
+      case BlockState::valid: return IoStatus::ok;
       case BlockState::all_zeros:
-        SINK_LOG(sink, kAvFailures, "copyEDID", "EDID read all zeros blockID=%d retry_count=%u", index,
-                 attempt);
+        SINK_LOG(sink, kAvError, "copyEDID", "EDID read all zeros blockID=%d retry_count=%u", index, attempt);
         break;
-      case BlockState::wrong_sum:
-        SINK_LOG(sink, kAvFailures, "copyEDID",
+      case BlockState::wrong_checksum:
+        SINK_LOG(sink, kAvError, "copyEDID",
                  "EDID had bad checksum blockID=%d checksum=0x%02x retry_count=%u", index,
                  std::accumulate(block.begin(), block.end(), 0u) & 0xFF, attempt);
         if (sink.log.logs_details(kAvElements))
@@ -83,9 +83,9 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
     case kInterface: return process_interface_extension(sink, block);
     case kDisplayId:
       if (const IoStatus status = read_display_id_block(sink, block); status != IoStatus::ok)
-        SINK_LOG(sink, kAvFailures, "processEDID", "err=0x%08x", static_cast<u32>(status));
+        SINK_LOG(sink, kAvError, "processEDID", "err=0x%08x", static_cast<u32>(status));
       return;
-    default: SINK_LOG(sink, kAvNotices, "processEDID", "Unknown EDID extension type %u", block[0]);
+    default: SINK_LOG(sink, kAvWarning, "processEDID", "Unknown EDID extension type %u", block[0]);
   }
 }
 
@@ -140,7 +140,7 @@ void find_native_size(PYXAVSink& sink) {
     }
   }
   if (!data.native_width || !data.native_height)
-    return SINK_LOG(sink, kAvNotices, "processEDID", "Native format pixel dimensions not found");
+    return SINK_LOG(sink, kAvWarning, "processEDID", "Native format pixel dimensions not found");
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "NativeFormatHorizontalPixels", data.native_width);
   PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);
@@ -180,7 +180,7 @@ IoStatus processEDID(PYXAVSink& sink) {
     if (status == IoStatus::ok)
       process_blocks(sink);
     else
-      SINK_LOG(sink, kAvFailures, "processEDID", "copyEDID failure, ret=0x%08x", static_cast<u32>(status));
+      SINK_LOG(sink, kAvError, "processEDID", "copyEDID failure, ret=0x%08x", static_cast<u32>(status));
   }
   if (is_display_port && must_skip_display_id(sink.attributes)) {
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID readout skipped");

@@ -20,7 +20,7 @@ void process_interface_extension(PYXAVSink& sink, EdidBlock block);
 // Parses a timing, or up to 13 bytes of other data.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);
 void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
-void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
+void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits);
 void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // each code has two bytes
 void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // each code has three bytes
 
@@ -28,7 +28,7 @@ void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // each 
 // two together with those of other coordinates.
 constexpr u32 edid_coordinate(u8 upper, u32 lower) { return (u32{upper} << 2 | (lower & 3)) << 6; }
 
-u32 read_gamma(u8 value);  // 16 fractional bits; 0: not specified
+u32 parse_gamma(u8 value);  // 16 fractional bits; 0: not specified
 
 // Returns an EDID that replaces the display's own one in tests, for a monitor or a television.
 std::span<const u8, 256> built_in_edid(bool is_monitor);

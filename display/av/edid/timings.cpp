@@ -6,14 +6,14 @@
 namespace {
 using Timing = PYXAVVideoTimingElement;
 
-struct ListedTiming {
+struct SizeAndRate {
   u16 width, height;  // 0: this bit of the EDID's bit map has no meaning
   u8 rate;            // Hz
   Blanking blanking = Blanking::normal;
 };
 
 template <typename Action>
-void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<const ListedTiming> timings,
+void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<const SizeAndRate> timings,
                       Action action) {
   for (u32 i = 0; i < timings.size(); ++i) {
     if (!(bytes[i / 8] >> i % 8 & 1) || !timings[i].width) continue;
@@ -35,8 +35,8 @@ void add(PYXAVSink& sink, const char* kind, const Ref<Timing>& timing) {
 
 // Adds the standard timing for monitors (DMT) with this size and rate, preferably with reduced blanking. If there is no
 // standard timing, calculates one with the formula that the display supports.
-void add_listed_timing(PYXAVSink& sink, const char* kind, Timing::Source source, u32 width, u32 height,
-                       u32 rate) {
+void add_dmt_or_formula_timing(PYXAVSink& sink, const char* kind, Timing::Source source, u32 width,
+                               u32 height, u32 rate) {
   const auto find = [&](Timing::Standard standard, Blanking blanking) {
     return Timing::initWithFormula(width, height, rate << 16, source, standard, blanking);
   };
@@ -48,35 +48,35 @@ void add_listed_timing(PYXAVSink& sink, const char* kind, Timing::Source source,
 }  // namespace
 
 void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits) {
-  static constexpr ListedTiming kTimings[24] = {{800, 600, 60},
-                                                {800, 600, 56},
-                                                {640, 480, 75},
-                                                {640, 480, 72},
-                                                {640, 480, 67},
-                                                {640, 480, 60},
-                                                {720, 400, 88},
-                                                {720, 400, 70},
-                                                {1280, 1024, 75},
-                                                {1024, 768, 75},
-                                                {1024, 768, 70},
-                                                {1024, 768, 60},
-                                                {},
-                                                {832, 624, 75},
-                                                {800, 600, 75},
-                                                {800, 600, 72},
-                                                {},
-                                                {},
-                                                {},
-                                                {},
-                                                {},
-                                                {},
-                                                {},
-                                                {1152, 870, 75}};
+  static constexpr SizeAndRate kTimings[24] = {{800, 600, 60},
+                                               {800, 600, 56},
+                                               {640, 480, 75},
+                                               {640, 480, 72},
+                                               {640, 480, 67},
+                                               {640, 480, 60},
+                                               {720, 400, 88},
+                                               {720, 400, 70},
+                                               {1280, 1024, 75},
+                                               {1024, 768, 75},
+                                               {1024, 768, 70},
+                                               {1024, 768, 60},
+                                               {},
+                                               {832, 624, 75},
+                                               {800, 600, 75},
+                                               {800, 600, 72},
+                                               {},
+                                               {},
+                                               {},
+                                               {},
+                                               {},
+                                               {},
+                                               {},
+                                               {1152, 870, 75}};
   SINK_DETAIL(sink, kAvElements, "processEDID", "established=%02x established1=%02x established2=%02x",
               bits[0], bits[1], bits[2]);
-  for_each_set_bit(sink, bits, kTimings, [&](const ListedTiming& timing) {
-    add_listed_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
-                      timing.rate);
+  for_each_set_bit(sink, bits, kTimings, [&](const SizeAndRate& timing) {
+    add_dmt_or_formula_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
+                              timing.rate);
   });
 }
 
@@ -89,8 +89,8 @@ void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes) {
     SINK_DETAIL(sink, kAvElements, "processEDID", "timingID=0x%04x", size | rate << 8);
     const u32 width = (size + 31u) * 8;
     const auto& shape = kShapes[rate >> 6];
-    add_listed_timing(sink, "standard", Timing::Source::standard_code, width,
-                      width * shape.height / shape.width, (rate & 0x3F) + 60u);
+    add_dmt_or_formula_timing(sink, "standard", Timing::Source::standard_code, width,
+                              width * shape.height / shape.width, (rate & 0x3F) + 60u);
   }
 }
 
@@ -110,61 +110,61 @@ void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes) {
   }
 }
 
-void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits) {
+void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits) {
   using enum Blanking;
-  static constexpr ListedTiming kTimings[48] = {{1152, 864, 75},
-                                                {1024, 768, 85},
-                                                {800, 600, 85},
-                                                {848, 480, 60},
-                                                {640, 480, 85},
-                                                {720, 400, 85},
-                                                {640, 400, 85},
-                                                {640, 350, 85},
-                                                {1280, 1024, 85},
-                                                {1280, 1024, 60},
-                                                {1280, 960, 85},
-                                                {1280, 960, 60},
-                                                {1280, 768, 85},
-                                                {1280, 768, 75},
-                                                {1280, 768, 60},
-                                                {1280, 768, 60, reduced},
-                                                {1400, 1050, 75},
-                                                {1400, 1050, 60},
-                                                {1400, 1050, 60, reduced},
-                                                {1440, 900, 85},
-                                                {1440, 900, 75},
-                                                {1440, 900, 60},
-                                                {1440, 900, 60, reduced},
-                                                {1360, 768, 60},
-                                                {1600, 1200, 70},
-                                                {1600, 1200, 65},
-                                                {1600, 1200, 60},
-                                                {1680, 1050, 85},
-                                                {1680, 1050, 75},
-                                                {1680, 1050, 60},
-                                                {1680, 1050, 60, reduced},
-                                                {1400, 1050, 85},
-                                                {1920, 1200, 60},
-                                                {1920, 1200, 60, reduced},
-                                                {1856, 1392, 75},
-                                                {1856, 1392, 60},
-                                                {1792, 1344, 75},
-                                                {1792, 1344, 60},
-                                                {1600, 1200, 85},
-                                                {1600, 1200, 75},
-                                                {},
-                                                {},
-                                                {},
-                                                {},
-                                                {1920, 1440, 75},
-                                                {1920, 1440, 60},
-                                                {1920, 1200, 85},
-                                                {1920, 1200, 75}};
+  static constexpr SizeAndRate kTimings[48] = {{1152, 864, 75},
+                                               {1024, 768, 85},
+                                               {800, 600, 85},
+                                               {848, 480, 60},
+                                               {640, 480, 85},
+                                               {720, 400, 85},
+                                               {640, 400, 85},
+                                               {640, 350, 85},
+                                               {1280, 1024, 85},
+                                               {1280, 1024, 60},
+                                               {1280, 960, 85},
+                                               {1280, 960, 60},
+                                               {1280, 768, 85},
+                                               {1280, 768, 75},
+                                               {1280, 768, 60},
+                                               {1280, 768, 60, reduced},
+                                               {1400, 1050, 75},
+                                               {1400, 1050, 60},
+                                               {1400, 1050, 60, reduced},
+                                               {1440, 900, 85},
+                                               {1440, 900, 75},
+                                               {1440, 900, 60},
+                                               {1440, 900, 60, reduced},
+                                               {1360, 768, 60},
+                                               {1600, 1200, 70},
+                                               {1600, 1200, 65},
+                                               {1600, 1200, 60},
+                                               {1680, 1050, 85},
+                                               {1680, 1050, 75},
+                                               {1680, 1050, 60},
+                                               {1680, 1050, 60, reduced},
+                                               {1400, 1050, 85},
+                                               {1920, 1200, 60},
+                                               {1920, 1200, 60, reduced},
+                                               {1856, 1392, 75},
+                                               {1856, 1392, 60},
+                                               {1792, 1344, 75},
+                                               {1792, 1344, 60},
+                                               {1600, 1200, 85},
+                                               {1600, 1200, 75},
+                                               {},
+                                               {},
+                                               {},
+                                               {},
+                                               {1920, 1440, 75},
+                                               {1920, 1440, 60},
+                                               {1920, 1200, 85},
+                                               {1920, 1200, 75}};
   SINK_DETAIL(sink, kAvElements, "processEDIDDetailed",
               "established=%02x established1=%02x established2=%02x established3=%02x established4=%02x "
               "established5=%02x",
               bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
-  for_each_set_bit(sink, bits, kTimings, [&](const ListedTiming& timing) {
+  for_each_set_bit(sink, bits, kTimings, [&](const SizeAndRate& timing) {
     add(sink, "established",
         Timing::initWithFormula(timing.width, timing.height, timing.rate << 16, Timing::Source::established,
                                 supported_formula(sink.data), timing.blanking));

@@ -26,7 +26,7 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
   if (state_ == State::waiting) {
     const IoStatus status = hdmiCharacterErrorDetectionReset(now);
     if (status != IoStatus::ok)
-      return MONITOR_LOG(kAvFailures, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
+      return MONITOR_LOG(kAvError, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
                          static_cast<u32>(status));
     state_ = State::measuring;
     owner_.schedule_error_check(tunables.error_period_ms * kMillisecond);
@@ -35,7 +35,7 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
     check_error_rates(now);
     startLinkQualityWindow(now + tunables.link_quality_delay_ms * kMillisecond);
   } else {
-    MONITOR_LOG(kAvFailures, kHere, "unexpected state: %d", static_cast<int>(state_));
+    MONITOR_LOG(kAvError, kHere, "unexpected state: %d", static_cast<int>(state_));
   }
 }
 
@@ -43,20 +43,20 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
 // ignored.
 void HDMIErrorMonitor::check_error_rates(u64 now) {
   constexpr const char* kHere = "hdmiLinkStatusErrorMonitorOccurred";
-  if (!last_error_) return MONITOR_LOG(kAvSteps, kHere, "no CED errors occurred since last reset");
+  if (!last_error_) return MONITOR_LOG(kAvInfo, kHere, "no CED errors occurred since last reset");
   const u64 age = (now - last_error_) / kMillisecond;
-  MONITOR_LOG(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
+  MONITOR_LOG(kAvInfo, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
   if (age >= av_tunables().min_stable_ms) return;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const u64 rate = events_per_second(counts_[channel], now - reset_);
-    MONITOR_LOG(kAvSteps, kHere, "channel %u error rate = %llu errors/sec", channel,
+    MONITOR_LOG(kAvInfo, kHere, "channel %u error rate = %llu errors/sec", channel,
                 static_cast<unsigned long long>(rate));
     if (rate > av_tunables().max_errors) hdmiCharacterErrorRateThresholdExceeded(channel, rate);
   }
 }
 
 void HDMIErrorMonitor::hdmiCharacterErrorRateThresholdExceeded(u32 channel, u64 rate) {
-  MONITOR_LOG(kAvFailures, "hdmiCharacterErrorRateThresholdExceeded",
+  MONITOR_LOG(kAvError, "hdmiCharacterErrorRateThresholdExceeded",
               "max error rate exceeded on channel %u: %llu errors/sec", channel,
               static_cast<unsigned long long>(rate));
   if (state_ == State::recovery) return;
@@ -74,10 +74,10 @@ IoStatus HDMIErrorMonitor::hdmiCharacterErrorDetectionReset(u64 now) {
 
 void HDMIErrorMonitor::hdmiCharacterErrorDetectionUpdate(const Counts& more, u64 now) {
   if (more == Counts{}) return;
-  MONITOR_LOG(kAvSteps, "hdmiCharacterErrorDetectionUpdate", "CED error count update: [%u][%u][%u]", more[0],
+  MONITOR_LOG(kAvInfo, "hdmiCharacterErrorDetectionUpdate", "CED error count update: [%u][%u][%u]", more[0],
               more[1], more[2]);
   const bool is_in_window = window_start_ && now >= window_start_;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     if (is_in_window) window_counts_[channel] = saturating_add(window_counts_[channel], more[channel]);
     counts_[channel] = saturating_add(counts_[channel], more[channel]);
   }
@@ -94,13 +94,13 @@ s32 HDMIErrorMonitor::getLinkQuality(u64 now) {
   constexpr s32 kBad = 50, kFair = 75, kGood = 100;
   if (!window_start_ || window_start_ > now) return kNoWindow;
   s32 quality = kGood;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const u64 rate = events_per_second(window_counts_[channel], now - window_start_);
-    MONITOR_LOG(kAvSteps, "getLinkQualityGated", "channel %u error rate = %llu errors/sec\n", channel,
+    MONITOR_LOG(kAvInfo, "getLinkQualityGated", "channel %u error rate = %llu errors/sec\n", channel,
                 static_cast<unsigned long long>(rate));
     if (window_counts_[channel]) quality = std::min(quality, rate > kMany ? kBad : kFair);
   }
-  MONITOR_LOG(kAvProgress, "getLinkQualityGated", "errors [%u][%u][%u], quality %d", window_counts_[0],
+  MONITOR_LOG(kAvNotice, "getLinkQualityGated", "errors [%u][%u][%u], quality %d", window_counts_[0],
               window_counts_[1], window_counts_[2], quality);
   startLinkQualityWindow(now);
   return quality;

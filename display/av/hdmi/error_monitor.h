@@ -13,8 +13,8 @@
 
 class HDMIErrorMonitor {
  public:
-  static constexpr u32 kChannels = 3;
-  using Counts = std::array<u32, kChannels>;
+  static constexpr u32 kChannelCount = 3;
+  using Counts = std::array<u32, kChannelCount>;
   enum class State : u32 { off, armed, waiting, measuring, monitoring, recovery };
 
   class Owner {

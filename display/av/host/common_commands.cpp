@@ -7,7 +7,7 @@ enum EventLogCommand { kClear, kSetCapacity, kSetCommandMask, kSetEventMask };
 
 // The event log is configured by boot arguments, so these commands are refused.
 template <EventLogCommand command>
-void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
+void reject_event_log_command(PYXAVEPClient&, AVRecord& record) {
   constexpr const char* kRefusals[] = {
       "clearEventLog() not implemented!", "setEventLogMaxCapacity() not implemented!",
       "setEventLogCommandMask() not implemented!", "setEventLogEventMask() not implemented!"};
@@ -19,10 +19,10 @@ void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
 
 std::span<const AVCommand, PYXAVEPClient::kCommonCommandCount> common_commands() {
   static constexpr AVCommand kCommands[PYXAVEPClient::kCommonCommandCount] = {
-      {"ClearEventLog", 32, refuse_event_log<kClear>},
-      {"SetEventLogMaxCapacity", 32, refuse_event_log<kSetCapacity>},
-      {"SetEventLogCommandMask", 32, refuse_event_log<kSetCommandMask>},
-      {"SetEventLogEventMask", 32, refuse_event_log<kSetEventMask>},
+      {"ClearEventLog", 32, reject_event_log_command<kClear>},
+      {"SetEventLogMaxCapacity", 32, reject_event_log_command<kSetCapacity>},
+      {"SetEventLogCommandMask", 32, reject_event_log_command<kSetCommandMask>},
+      {"SetEventLogEventMask", 32, reject_event_log_command<kSetEventMask>},
       {"GetLocation", 32,
        [](PYXAVEPClient& client, AVRecord& record) {
          record.set(1, u64{client.delegate().getLocation()});

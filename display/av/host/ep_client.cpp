@@ -89,7 +89,7 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
   // The host may only be pausing, so its session stays open.
   if (event == SessionEvent::will_disconnect) is_connected_ = false;
   if (event == SessionEvent::did_disconnect)
-    post_to_gate([this] {
+    schedule_in_gate([this] {
       for (const PendingRequest* const request : std::vector(pending_requests_))
         complete_request(request, IoStatus::offline, {});
       close(*this);  // the disconnected host can't close it any more
@@ -217,7 +217,7 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
 
 void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) {
   const Bytes fields = data.subspan(std::min(data.size(), sizeof(AVRecordHeader)));
-  post_to_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
+  schedule_in_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
     complete_request(reinterpret_cast<const PendingRequest*>(id), status, copy);
   });
 }

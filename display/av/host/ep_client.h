@@ -79,7 +79,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   }
 
   // Runs the action later in the gate, because the endpoint's thread must not wait for the gate.
-  void post_to_gate(std::function<void()> action) { ignore(gate_actions_->enqueue(std::move(action))); }
+  void schedule_in_gate(std::function<void()> action) { ignore(gate_actions_->enqueue(std::move(action))); }
 
  private:
   bool startClient(ZLKService* provider, std::span<const AVCommand> commands, PYXAVDelegate& delegate,

@@ -20,7 +20,7 @@ bool PYXAVAudioInterface::init(Ref<ZLKDictionary> properties) {
 
 bool PYXAVAudioInterface::handleStart() {
   log_.read(AVClass::audio_interface);
-  for (u32 direction = 0; direction < kAvDirections; ++direction)
+  for (u32 direction = 0; direction < kAvDirectionCount; ++direction)
     ignore(loadLinkData(links_[direction].audio, direction));
   return PYXAVEPClient::createStaticClient(*this, make<PYXAVAudioInterfaceEPClient>(),
                                            "pyxav-audio-interface-zorc", "pyxav-interface-ep", getUnit());
@@ -31,11 +31,12 @@ u32 PYXAVAudioInterface::getPortID() const { return service_->getPortID(); }
 IoStatus PYXAVAudioInterface::runLinkCommand(u32 command, u32 direction) {
   if (direction != kAvAllDirections) return run_command_for_direction(command, direction);
   IoStatus status = IoStatus::ok;
-  for (u32 d = kAvDirections; d-- > 0 && status == IoStatus::ok;) status = runLinkCommandInternal(command, d);
+  for (u32 d = kAvDirectionCount; d-- > 0 && status == IoStatus::ok;)
+    status = runLinkCommandInternal(command, d);
   return status;
 }
 IoStatus PYXAVAudioInterface::run_command_for_direction(u32 command, u32 direction) {
-  return direction < kAvDirections ? runLinkCommandInternal(command, direction) : IoStatus::bad_argument;
+  return direction < kAvDirectionCount ? runLinkCommandInternal(command, direction) : IoStatus::bad_argument;
 }
 
 IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction) {
@@ -55,12 +56,12 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
 // --- Steps with link data from the caller ----------------------------------------------------------------------------
 
 IoStatus PYXAVAudioInterface::prepareLinkWithData(const AudioLinkData& link, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   links_[direction].audio = link;
   return runLinkCommandInternal(kAvPrepareLink, direction);
 }
 IoStatus PYXAVAudioInterface::run_command_if_prepared(u32 command, const AudioLinkData& link, u32 direction) {
-  if (direction >= kAvDirections || PYXAV::compareAudioLinkData(link, links_[direction].audio))
+  if (direction >= kAvDirectionCount || PYXAV::compareAudioLinkData(link, links_[direction].audio))
     return IoStatus::bad_argument;
   return runLinkCommandInternal(command, direction);
 }
@@ -81,7 +82,7 @@ IoStatus PYXAVAudioInterface::completeLinkWithData(const AudioLinkData&, u32 dir
 }
 
 u32 PYXAVAudioInterface::getDirectionDataLatency(u32 direction) const {
-  return direction < kAvDirections ? getDataLatency(links_[direction].audio) : 0;
+  return direction < kAvDirectionCount ? getDataLatency(links_[direction].audio) : 0;
 }
 u32 PYXAVAudioInterface::getDataLatency(const AudioLinkData& link) const {
   LinkRecord record{.kind = kAvAudio, .video = {}};

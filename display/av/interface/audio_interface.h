@@ -55,16 +55,16 @@ class PYXAVAudioInterface final : public PYXAVInterface {
  private:
   bool handleStart() override;
   void set(u32 AudioLinkData::*field, u32 value, u32 direction) {
-    if (direction < kAvDirections) links_[direction].audio.*field = value;
+    if (direction < kAvDirectionCount) links_[direction].audio.*field = value;
   }
   u32 get(u32 AudioLinkData::*field, u32 direction, u32 default_value = 0) const {
-    return direction < kAvDirections ? links_[direction].audio.*field : default_value;
+    return direction < kAvDirectionCount ? links_[direction].audio.*field : default_value;
   }
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
   IoStatus run_command_if_prepared(u32 command, const AudioLinkData& link, u32 direction);
   IoStatus run_command_for_direction(u32 command, u32 direction);
 
-  std::array<LinkRecord, kAvDirections> links_{};
+  std::array<LinkRecord, kAvDirectionCount> links_{};
   Ref<ZLKObject> elements_, layouts_, product_, edid_uuid_;
 };

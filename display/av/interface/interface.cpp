@@ -10,7 +10,7 @@ const char* PYXAVInterface::getInterfaceKey() const {
 }
 u32 PYXAVInterface::getTransport(u32 direction) const { return service_->getLinkType(direction); }
 bool PYXAVInterface::isLinkEnabled(u32 kind, u32 direction) const {
-  return kind <= kAvVideo && direction < kAvDirections && service_->isLinkEnabled(kind, direction);
+  return kind <= kAvVideo && direction < kAvDirectionCount && service_->isLinkEnabled(kind, direction);
 }
 u32 PYXAVInterface::getLocation() const { return service_->getLocation(); }
 u32 PYXAVInterface::getUnit() const { return service_->getUnit(); }
@@ -39,8 +39,7 @@ bool PYXAVInterface::start(ZLKService* provider) {
 
 bool PYXAVInterface::open(ZLKService& client) {
   const bool is_open = SharedService::open(client);
-  if (!is_open)
-    AV_LOG(kAvFailures, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
+  if (!is_open) AV_LOG(kAvError, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
   return is_open;
 }
 

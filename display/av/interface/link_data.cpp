@@ -29,7 +29,7 @@ void LinkData::reset(u64 fields, u32 direction) {
 IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
-  for (u32 d = 0; d < kAvDirections; ++d)
+  for (u32 d = 0; d < kAvDirectionCount; ++d)
     if (is_for_all || d == direction) reset(kTimingFields, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).timing = element->timingData();
@@ -42,7 +42,7 @@ IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 
 IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
-  for (u32 d = 0; d < kAvDirections; ++d)
+  for (u32 d = 0; d < kAvDirectionCount; ++d)
     if (is_for_all || d == direction) reset(kColourFields, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).colour = element->colorData();
@@ -80,7 +80,7 @@ u32 TimingAxis::*LinkData::field_member(AxisField field) {
 // Sets a field of an axis and updates the fields that depend on it. A new refresh rate or line rate changes the pixel
 // clock and the rate of the other axis. Other fields change the totals and both rates.
 void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
-  if (axis > 1 || direction >= kAvDirections) return;
+  if (axis > 1 || direction >= kAvDirectionCount) return;
   TimingRecord& timing = video(direction).timing;
   timing.axes[axis].*field_member(field) = value;
   specified_[direction] |=
@@ -111,7 +111,7 @@ void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
 }
 
 void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
-  if (direction >= kAvDirections) return;
+  if (direction >= kAvDirectionCount) return;
   TimingRecord& timing = video(direction).timing;
   timing.flags =
       is_interlaced ? timing.flags | TimingRecord::kInterlaced : timing.flags & ~TimingRecord::kInterlaced;
@@ -120,7 +120,7 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
 }
 
 u32 LinkData::get(AxisField field, u32 axis, u32 direction) const {
-  return axis > 1 || direction >= kAvDirections
+  return axis > 1 || direction >= kAvDirectionCount
              ? 0
              : records_[direction].video.timing.axes[axis].*field_member(field);
 }
@@ -131,14 +131,14 @@ constexpr u32 ColourRecord::*kColourMembers[] = {&ColourRecord::depth, &ColourRe
 }
 
 void LinkData::set(ColourField field, u32 value, u32 direction) {
-  if (direction >= kAvDirections) return;
+  if (direction >= kAvDirectionCount) return;
   const u8 number = static_cast<u8>(field);
   video(direction).colour.*kColourMembers[number] = value;
   specified_[direction] |= field_bit(kFieldDepth + number);
 }
 u32 LinkData::get(ColourField field, u32 direction) const {
   constexpr u32 kUnknownColorimetry = 10;
-  if (direction >= kAvDirections) return field == ColourField::colorimetry ? kUnknownColorimetry : 0;
+  if (direction >= kAvDirectionCount) return field == ColourField::colorimetry ? kUnknownColorimetry : 0;
   return records_[direction].video.colour.*kColourMembers[static_cast<u8>(field)];
 }
 

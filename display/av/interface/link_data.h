@@ -50,6 +50,6 @@ class LinkData {
   void set_rate(u32 axis, u32 rate, TimingRecord& timing);
   void reset(u64 fields, u32 direction);
 
-  std::array<LinkRecord, kAvDirections> records_{};
-  std::array<u64, kAvDirections> specified_{};  // fields that were set, as bits of VideoField
+  std::array<LinkRecord, kAvDirectionCount> records_{};
+  std::array<u64, kAvDirectionCount> specified_{};  // fields that were set, as bits of VideoField
 };

@@ -20,7 +20,7 @@ void PYXAVVideoInterface::register_itself() {
 }
 
 void PYXAVVideoInterface::show_test_pattern(u32 mode) {
-  const auto complain = [this](const char* what) { AV_LOG(kAvFailures, "startBist", "%s", what); };
+  const auto complain = [this](const char* what) { AV_LOG(kAvError, "startBist", "%s", what); };
   if (!copyTimingElements().getCount()) return complain("No valid timing elements");
   const PYXAVVideoTimingElement* best = nullptr;
   for (const auto& object : copyTimingElements()) {
@@ -35,9 +35,9 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   ignore(setColorElement(colour, kAvAllDirections));
 
   const u32 rate = best->preciseSyncRate(1);
-  AV_LOG(kAvSteps, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->active(0), best->active(1),
-         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixel_encoding_name(colour->pixelEncoding()),
-         colour->depth(), best->isSplit() ? "split" : "");
+  AV_LOG(kAvInfo, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->active(0), best->active(1), rate >> 16,
+         ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixel_encoding_name(colour->pixelEncoding()), colour->depth(),
+         best->isSplit() ? "split" : "");
   ignore(setLinkMode(getLocation() == kAvEmbedded ? kAvSlave : kAvMaster, kAvUpstream));
   ignore(setTestMode(mode, kAvUpstream));
   const struct {
@@ -51,7 +51,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
     const IoStatus status = (this->*run)(kAvAllDirections);
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    if (status != IoStatus::ok) return AV_LOG(kAvFailures, "startBist", failed, static_cast<u32>(status));
+    if (status != IoStatus::ok) return AV_LOG(kAvError, "startBist", failed, static_cast<u32>(status));
 #pragma GCC diagnostic pop
     zlk_log(kLogStart, "%s", done);
   }
@@ -60,7 +60,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
 // While the interface shows its test pattern, it is its own client. So when it is terminated, it receives this message
 // from itself, and then stops the link.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
-  if (type != kProviderTerminates || &sender != this)
+  if (type != kProviderTerminating || &sender != this)
     return PYXAVAbstractVideoInterface::message(type, argument, sender);
   for (const auto step : {&PYXAVVideoInterface::willStopLink, &PYXAVVideoInterface::stopLink})
     ignore((this->*step)(kAvAllDirections));

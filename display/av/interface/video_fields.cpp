@@ -28,48 +28,48 @@ void PYXAVAbstractVideoInterface::set(ColourField field, u32 value, u32 directio
 }
 
 bool PYXAVAbstractVideoInterface::isInterlaced(u32 direction) const {
-  return direction < kAvDirections && links_.record(direction).video.timing.is_interlaced();
+  return direction < kAvDirectionCount && links_.record(direction).video.timing.is_interlaced();
 }
 u8 PYXAVAbstractVideoInterface::getLinkMode(u32 direction) const {
-  return direction < kAvDirections ? links_.record(direction).video.mode : u8{0};
+  return direction < kAvDirectionCount ? links_.record(direction).video.mode : u8{0};
 }
 bool PYXAVAbstractVideoInterface::requiresDSC(u32 direction) const {
-  return direction < kAvDirections && links_.record(direction).video.flags & VideoLinkData::kCompressed;
+  return direction < kAvDirectionCount && links_.record(direction).video.flags & VideoLinkData::kCompressed;
 }
 u16 PYXAVAbstractVideoInterface::dscBitsPerPixel(u32 direction) const {
-  return direction < kAvDirections ? links_.record(direction).video.bits_per_pixel : u16{0};
+  return direction < kAvDirectionCount ? links_.record(direction).video.bits_per_pixel : u16{0};
 }
 std::array<u8, 128> PYXAVAbstractVideoInterface::dscParameters(u32 direction) const {
-  return direction < kAvDirections ? links_.record(direction).video.compression : std::array<u8, 128>{};
+  return direction < kAvDirectionCount ? links_.record(direction).video.compression : std::array<u8, 128>{};
 }
 
 IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::role_name(mode));
   links_.record(direction).video.mode = mode;
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
   links_.record(direction).video.test_mode = mode;
   links_.mark_specified(kFieldTestMode, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setRequiresDSC", "Setting options.dsc = %s", on ? "YES" : "NO");
   links_.set_flag(VideoLinkData::kCompressed, on, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
   links_.set_flag(VideoLinkData::kVariableRate, on, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
             (sixteenths & 15) * 1000 >> 4);
   links_.record(direction).video.bits_per_pixel = sixteenths;
@@ -77,7 +77,7 @@ IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 dir
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   if (log_.logs_details(kAvSetters))
     __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
   links_.record(direction).video.compression = parameters;
@@ -86,7 +86,7 @@ IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>
 }
 void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {
   constexpr const char* kNames[] = {"None", "Overscan", "Underscan", "Selectable"};
-  if (direction >= kAvDirections) return;
+  if (direction >= kAvDirectionCount) return;
   AV_DETAIL(kAvSetters, "setScanInformation", "Setting scan = %s",
             code < std::size(kNames) ? kNames[code] : "Unknown");
   links_.record(direction).video.timing.scan = code;

@@ -19,9 +19,9 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
   attributes_ =
       properties ? _ZLKDynamicCast<ZLKDictionary>(properties->getObject("DisplayAttributes")) : nullptr;
   if (!SharedService::init(std::move(properties))) return false;
-  if (!colours_) AV_LOG(kAvFailures, "init", "no color elements or count is 0");
-  if (!timings_) AV_LOG(kAvFailures, "init", "no timing elements or count is 0");
-  if (!attributes_) AV_LOG(kAvFailures, "init", "no video attributes");
+  if (!colours_) AV_LOG(kAvError, "init", "no color elements or count is 0");
+  if (!timings_) AV_LOG(kAvError, "init", "no timing elements or count is 0");
+  if (!attributes_) AV_LOG(kAvError, "init", "no video attributes");
   return colours_ && timings_ && attributes_;
 }
 
@@ -29,7 +29,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
 void PYXAVAbstractVideoInterface::initLinkData() {
   zlk_log(kLogStart, "%s (%p)", class_name(), static_cast<void*>(this));
   log_.read(AVClass::video_interface);
-  for (u32 direction = 0; direction < kAvDirections; ++direction) {
+  for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
     VideoLinkData link{};
     if (getLinkData(link, direction) == IoStatus::ok) links_.load(direction, link, pyx_time_now_us());
   }
@@ -134,7 +134,7 @@ u64 PYXAVAbstractVideoInterface::getMatchingColorElementID() const {
 IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction) {
   if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);
   IoStatus status = IoStatus::bad_argument;
-  for (u32 d = kAvDirections; d-- > 0;) {
+  for (u32 d = kAvDirectionCount; d-- > 0;) {
     if (!links_.specified_fields(d)) continue;
     status = runLinkCommandInternal(command, d);
     if (status != IoStatus::ok) break;
@@ -146,7 +146,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   const u64 start = pyx_time_now_us();
   const auto run = [&] {
     if (!isOpen()) return IoStatus{0xE000'02CD};
-    if (direction >= kAvDirections || !supportsDirection(direction)) return IoStatus::bad_argument;
+    if (direction >= kAvDirectionCount || !supportsDirection(direction)) return IoStatus::bad_argument;
     LinkRecord& record = links_.record(direction);
     if (command == kAvPrepareLink) {
       const u8 filled = links_.copy_missing_fields(direction);
@@ -165,7 +165,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   const IoStatus status = run();
   if (command == kAvStartLink || command == kAvStopLink) send_to_all(kClients, kAvLinkSwitched, kAvVideo);
   const u64 now = pyx_time_now_us(),
-            prepared = direction < kAvDirections ? links_.record(direction).time : now;
+            prepared = direction < kAvDirectionCount ? links_.record(direction).time : now;
   AV_DETAIL(kAvLinks, "runLinkCommand",
             "command=%s source=%s ret=0x%08x time=%llu ms, since prepareLink()=%llu ms",
             PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
@@ -190,16 +190,16 @@ u32 sixteenths_to_thousandths(u32 sixteenths) {
 }  // namespace
 
 IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   VideoLinkData& own = links_.record(direction).video;
   own = link;
   const IoStatus status = runLinkCommandInternal(kAvPrepareLink, direction);
   if (status != IoStatus::ok) return status;
   constexpr u8 kFlag = VideoLinkData::kCompressed;
   link.id = (link.id & ~VideoLinkData::kLinkId) | (own.id & VideoLinkData::kLinkId);
-  AV_LOG(kAvSteps, "prepareLink", "Video attr dsc enable in link data from %d to %d", link.flags & kFlag,
+  AV_LOG(kAvInfo, "prepareLink", "Video attr dsc enable in link data from %d to %d", link.flags & kFlag,
          own.flags & kFlag);
-  AV_LOG(kAvSteps, "prepareLink", "Video attr dsc bpp in link data from %u.%03u to %u.%03u",
+  AV_LOG(kAvInfo, "prepareLink", "Video attr dsc bpp in link data from %u.%03u to %u.%03u",
          link.bits_per_pixel >> 4, sixteenths_to_thousandths(link.bits_per_pixel), own.bits_per_pixel >> 4,
          sixteenths_to_thousandths(own.bits_per_pixel));
   link.flags = static_cast<u8>((link.flags & ~kFlag) | (own.flags & kFlag));
@@ -212,23 +212,23 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
 IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
   constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(kFieldHorizontalActive) |
                                 field_bit(kFieldHorizontalFrontPorch);
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   VideoLinkData& own = links_.record(direction).video;
   const u64 changes = PYXAV::compareVideoLinkData(link, own);
   const u64 allowed = link.flags & VideoLinkData::kCompressed ? kOfCompressed : 0;
-  AV_LOG(kAvSteps, "startLink", "Video attr changes 0x%08llx mutable 0x%08llx",
+  AV_LOG(kAvInfo, "startLink", "Video attr changes 0x%08llx mutable 0x%08llx",
          static_cast<unsigned long long>(changes), static_cast<unsigned long long>(allowed));
   if (changes & ~allowed) return IoStatus::bad_argument;
   TimingAxis& across = own.timing.axes[0];
   const TimingAxis& requested = link.timing.axes[0];
   if (changes & field_bit(kFieldHorizontalActive))
-    AV_LOG(kAvSteps, "startLink", "Video attr hActive in _linkData[%u] from %u to %u", direction,
+    AV_LOG(kAvInfo, "startLink", "Video attr hActive in _linkData[%u] from %u to %u", direction,
            across.active, requested.active);
   if (changes & field_bit(kFieldHorizontalFrontPorch))
-    AV_LOG(kAvSteps, "startLink", "Video attr hFrontPorch in _linkData[%u] from %u to %u", direction,
+    AV_LOG(kAvInfo, "startLink", "Video attr hFrontPorch in _linkData[%u] from %u to %u", direction,
            across.front_porch, requested.front_porch);
   if (changes & field_bit(kFieldCompression))
-    AV_LOG(kAvSteps, "startLink", "Video attr dsc pps in linkData[%u] from 0x%02x to 0x%02x", direction,
+    AV_LOG(kAvInfo, "startLink", "Video attr dsc pps in linkData[%u] from 0x%02x to 0x%02x", direction,
            own.compression[0], link.compression[0]);
   across.active = requested.active;
   across.front_porch = requested.front_porch;
@@ -239,7 +239,7 @@ IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& lin
 IoStatus PYXAVAbstractVideoInterface::run_link_command_with_data(u32 command, const VideoLinkData& link,
                                                                  u32 direction) {
   const bool must_be_equal = command == kAvDidStartLink || command == kAvUpdateLink;
-  if (direction >= kAvDirections ||
+  if (direction >= kAvDirectionCount ||
       (must_be_equal && PYXAV::compareVideoLinkData(link, links_.record(direction).video)))
     return IoStatus::bad_argument;
   return runLinkCommandInternal(command, direction);

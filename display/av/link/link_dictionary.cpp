@@ -88,7 +88,7 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
 
 Ref<ZLKDictionary> PYXAV::info_frames_dictionary(const std::function<IoStatus(InfoFrame& frame)>& get) {
   auto frames = ZLKDictionary::create();
-  for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
+  for (u32 i = 0; i < InfoFrame::kTypeCount; ++i) {
     InfoFrame frame{.type = InfoFrame::kFirstType + i};
     if (get(frame) == IoStatus::ok)
       setDictionaryData(frames.get(), info_frame_name(frame.type), frame.payload,

@@ -20,7 +20,7 @@ void run(PYXAVService& service, AVRecord& record) {
 }
 
 // Refuses to set HDR metadata, which only the video interface supports.
-void refuse_hdr_metadata(PYXAVService&, AVRecord& record) {
+void reject_hdr_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
   if (is_plausible) zlk_log(kLogStart, "%s not enabled!", "handleSetHDRStaticMetadata");
@@ -59,7 +59,7 @@ constexpr AVCommand kCommands[] = {
        record.set(kFrameStatusSlot,
                   service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlagSlot)));
      }>},
-    {"SetHDRStaticMetadata", 32, handle_av_command<refuse_hdr_metadata>},
+    {"SetHDRStaticMetadata", 32, handle_av_command<reject_hdr_metadata>},
     {"StartLink", 320, handle_av_command<run<&PYXAVService::startLink>>},
     {"StopLink", 320, handle_av_command<run<&PYXAVService::stopLink>>},
     {"GetLinkData", 320, handle_av_command<[](PYXAVService& service, AVRecord& record) {

@@ -62,11 +62,11 @@ bool PYXAVService::probeSinkSupportsSCDC() {
   std::byte version{};
   const IoStatus status = readI2CByte(kAddress, kVersion, version);
   if (status != IoStatus::ok) {
-    AV_LOG(kAvNotices, "probeSinkSupportsSCDC", "read SCDC Sink Version ret=0x%08x",
+    AV_LOG(kAvWarning, "probeSinkSupportsSCDC", "read SCDC Sink Version ret=0x%08x",
            static_cast<u32>(status));
     return false;
   }
-  AV_LOG(kAvSteps, "probeSinkSupportsSCDC", "SCDC version=0x%02x", static_cast<u32>(version));
+  AV_LOG(kAvInfo, "probeSinkSupportsSCDC", "SCDC version=0x%02x", static_cast<u32>(version));
   has_scdc_ = version != kNone && version != kNobody;
   return has_scdc_;
 }

@@ -16,7 +16,7 @@ void PYXAVService::wait_for_interface_changes() {
 
 // Runs a change of the interfaces in the gate. Other changes wait until this one has ended.
 template <typename Change>
-IoStatus PYXAVService::change_interfaces(Change change) {
+IoStatus PYXAVService::run_interface_change(Change change) {
   wait_for_interface_changes();
   are_changing_ = true;
   const IoStatus status = change();
@@ -71,12 +71,12 @@ void PYXAVService::removeInterface(u32 kind) {
   const auto workloop = getWorkloop();
   while (interface->isOpen())
     if (workloop->sleep(static_cast<SharedService*>(interface.get()), kMaxTime) != IoStatus::ok) {
-      AV_LOG(kAvFailures, "removeInterfaceGated", "timeout while waiting for service close");
+      AV_LOG(kAvError, "removeInterfaceGated", "timeout while waiting for service close");
       break;
     }
   if (!interface->isOpen())
     AV_DETAIL(kAvLifecycle, "removeInterfaceGated", "%s has closed us", interface->class_name());
-  for (u32 direction = 0; direction < kAvDirections; ++direction) {
+  for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
     LinkRecord link{.video = {}};
     if (getLinkData(kind, link, direction) == IoStatus::ok) ignore(completeLink(&link, direction, 0));
   }
@@ -102,7 +102,7 @@ void PYXAVService::removeInterfaces() {
     }
     wait_for_interface_changes();
     if (!interfaces_[kAvVideo] && !interfaces_[kAvAudio]) return;
-    ignore(change_interfaces([this] {
+    ignore(run_interface_change([this] {
       handleRemoveInterfaces();
       return IoStatus::ok;
     }));
@@ -112,7 +112,7 @@ void PYXAVService::removeInterfaces() {
 bool PYXAVService::addInterfaces() {
   removeInterfaces();
   const IoStatus status = getWorkloop()->runAction([this] {
-    const IoStatus status = change_interfaces([this] {
+    const IoStatus status = run_interface_change([this] {
       bool is_asleep = false;
       if (device_->getDisplayAsleep(is_asleep) != IoStatus::ok) return IoStatus::error;
       if (is_asleep || interfaces_[kAvVideo] || interfaces_[kAvAudio]) return IoStatus::ok;
@@ -151,11 +151,11 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
   return getWorkloop()->runAction([&] {
     IoStatus status = IoStatus::ok;
     if (reason == kNoReason) {
-      AV_LOG(kAvFailures, "restartInterfacesGated", "Invalid restartInterfaces reason");
+      AV_LOG(kAvError, "restartInterfacesGated", "Invalid restartInterfaces reason");
       status = IoStatus::bad_argument;
     } else if (restart_state_ != RestartState::idle) {
-      AV_LOG(kAvFailures, "restartInterfacesGated",
-             "already restarting interfaces (_restartInterfacesState=%d)", static_cast<int>(restart_state_));
+      AV_LOG(kAvError, "restartInterfacesGated", "already restarting interfaces (_restartInterfacesState=%d)",
+             static_cast<int>(restart_state_));
       status = IoStatus::busy;
     } else {
       restart_state_ = RestartState::scheduled;
@@ -163,14 +163,14 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
       restart_->signal();
     }
     if (status != IoStatus::ok)
-      AV_LOG(kAvFailures, "restartInterfacesGated", "ret=0x%08x", static_cast<u32>(status));
+      AV_LOG(kAvError, "restartInterfacesGated", "ret=0x%08x", static_cast<u32>(status));
     event_log_->logCommand(status, kAvRestartInterfaces);
     return status;
   });
 }
 
 void PYXAVService::continue_restart() {
-  AV_LOG(kAvFailures, "restartInterfacesOccurred", "_restartInterfacesState=%d",
+  AV_LOG(kAvError, "restartInterfacesOccurred", "_restartInterfacesState=%d",
          static_cast<int>(restart_state_));
   if (restart_state_ == RestartState::scheduled) {
     restart_state_ = RestartState::removing;
@@ -182,7 +182,7 @@ void PYXAVService::continue_restart() {
     addInterfaces();
     restart_state_ = RestartState::idle;
   } else {
-    AV_LOG(kAvFailures, "restartInterfacesOccurred", "unexpected _restartInterfacesState=%d",
+    AV_LOG(kAvError, "restartInterfacesOccurred", "unexpected _restartInterfacesState=%d",
            static_cast<int>(restart_state_));
   }
 }

@@ -16,7 +16,7 @@ Ref<ZLKObject> make_computed_dictionary(Fill fill) {
   });
 }
 
-void describe_compression(ZLKDictionary& to, const CompressionCapabilities& can) {
+void describe_compression(ZLKDictionary& to, const CompressionCapabilities& capabilities) {
   constexpr struct {
     const char* key;
     u8 bit;
@@ -31,18 +31,18 @@ void describe_compression(ZLKDictionary& to, const CompressionCapabilities& can)
                 {"Supports10bpc", 10},
                 {"Supports12bpc", 11}};
   constexpr u32 kSixteenths = 12;  // shift from sixteenths to a number with 16 fractional bits
-  for (const auto& [key, bit] : kFlags) PYXAV::setDictionaryBoolean(&to, key, can.flags >> bit & 1);
+  for (const auto& [key, bit] : kFlags) PYXAV::setDictionaryBoolean(&to, key, capabilities.flags >> bit & 1);
   const struct {
     const char* key;
     u32 value;
-  } numbers[] = {{"Version", can.version},
-                 {"LineBufferBitDepth", can.line_buffer_depth},
-                 {"MinBppIncrement", u32{can.smallest_step} << kSixteenths},
-                 {"MaxSliceWidth", can.widest_slice},
-                 {"SliceCapabilityMask", can.slices},
-                 {"RateBufferBitCount", can.rate_buffer},
-                 {"PeakThroughputMode0", can.peak_throughput[0]},
-                 {"PeakThroughputMode1", can.peak_throughput[1]}};
+  } numbers[] = {{"Version", capabilities.version},
+                 {"LineBufferBitDepth", capabilities.line_buffer_depth},
+                 {"MinBppIncrement", u32{capabilities.smallest_step} << kSixteenths},
+                 {"MaxSliceWidth", capabilities.widest_slice},
+                 {"SliceCapabilityMask", capabilities.slices},
+                 {"RateBufferBitCount", capabilities.rate_buffer},
+                 {"PeakThroughputMode0", capabilities.peak_throughput[0]},
+                 {"PeakThroughputMode1", capabilities.peak_throughput[1]}};
   for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(&to, key, value);
 }
 }  // namespace
@@ -51,7 +51,7 @@ void PYXAVService::publish_interfaces() {
   const auto sources = ZLKDictionary::create();
   for (const u32 kind : {kAvAudio, kAvVideo}) {
     const auto directions = ZLKArray::create();
-    for (u32 direction = 0; direction < kAvDirections; ++direction)
+    for (u32 direction = 0; direction < kAvDirectionCount; ++direction)
       if (supportsSource(kind, direction)) directions->setObject(text(PYXAV::direction_name(direction)));
     sources->setObject(PYXAV::element_kind_name(kind), directions);
   }
@@ -138,7 +138,7 @@ void PYXAVService::publish_hdmi() {
 
 void PYXAVService::publish_links() {
   setPropertyByName("Link", make_computed_dictionary([this](ZLKDictionary& to) {
-                      for (u32 direction = 0; direction < kAvDirections; ++direction) {
+                      for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
                         const auto links = ZLKDictionary::create();
                         LinkRecord link{.video = {}};
                         if (getLinkData(kAvVideo, link, direction) == IoStatus::ok)
@@ -149,7 +149,7 @@ void PYXAVService::publish_links() {
                       }
                     }));
   setPropertyByName("InfoFrames", make_computed_dictionary([this](ZLKDictionary& to) {
-                      for (u32 direction = 0; direction < kAvDirections; ++direction) {
+                      for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
                         const auto get = [&](InfoFrame& frame) { return getInfoFrame(frame, direction); };
                         to.setObject(PYXAV::direction_name(direction), PYXAV::info_frames_dictionary(get));
                       }

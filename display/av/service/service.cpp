@@ -45,7 +45,7 @@ bool PYXAVService::start(ZLKService* provider) {
     registerService();
     return true;
   }
-  AV_LOG(kAvFailures, "start", "ret=0x%08x", static_cast<u32>(IoStatus::error));
+  AV_LOG(kAvError, "start", "ret=0x%08x", static_cast<u32>(IoStatus::error));
   stop(provider);
   return false;
 }
@@ -69,7 +69,7 @@ void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
   if (!is_link_message(type)) return SharedService::message(type, argument, sender);
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
       status != IoStatus::ok)
-    AV_LOG(kAvFailures, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
+    AV_LOG(kAvError, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
   send_to_all(kChildren, type, argument);
 }
 
@@ -79,12 +79,12 @@ IoStatus PYXAVService::handle_message(u32 type) {
   if (type == kAvSleepDisplay) {
     status = sleepDisplay();
     if (status != IoStatus::ok)
-      AV_LOG(kAvFailures, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
+      AV_LOG(kAvError, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
   }
   if (type == kAvWakeDisplay) {
     status = wakeDisplay();
     if (status != IoStatus::ok)
-      AV_LOG(kAvFailures, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
+      AV_LOG(kAvError, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
   }
   return status;
 }
@@ -164,7 +164,7 @@ IoStatus PYXAVService::writeI2C(u32 address, u32 offset, std::span<const std::by
 }
 IoStatus PYXAVService::enableWorkarounds(const void* workarounds) {
   if (workarounds) return device_->enableWorkarounds(workarounds);
-  AV_LOG(kAvFailures, "enableWorkarounds", "workArounds must not be NULL");
+  AV_LOG(kAvError, "enableWorkarounds", "workArounds must not be NULL");
   return IoStatus::ok;
 }
 IoStatus PYXAVService::startInfoFrame(const InfoFrame& frame, bool flag) {
@@ -193,17 +193,17 @@ bool PYXAVService::isTransmitterIdle() const {
          !isLinkActive(kAvDownstream);
 }
 void PYXAVService::transmitterIsBusy() {
-  AV_LOG(kAvSteps, "transmitterIsBusy", "Stopping idle power off timer");
+  AV_LOG(kAvInfo, "transmitterIsBusy", "Stopping idle power off timer");
   power_off_->cancel();
 }
 void PYXAVService::schedule_power_off(u32 milliseconds) {
-  AV_LOG(kAvSteps, "transmitterIsIdle", "Starting idle power off timer (%d ms delay)", milliseconds);
+  AV_LOG(kAvInfo, "transmitterIsIdle", "Starting idle power off timer (%d ms delay)", milliseconds);
   power_off_->signalAfter(u64{milliseconds} * 1000);
 }
 void PYXAVService::transmitterIsIdle(bool immediately) {
   constexpr u32 kDefault = 10'000;
   if (!immediately) return schedule_power_off(kDefault);
-  AV_LOG(kAvSteps, "transmitterIsIdle", "Power off immediately");
+  AV_LOG(kAvInfo, "transmitterIsIdle", "Power off immediately");
   powerOffOccurred();
 }
 void PYXAVService::transmitterIsIdleDueToUnplug() {
@@ -215,9 +215,9 @@ void PYXAVService::updateIdlePowerOff(bool immediately) {
 }
 void PYXAVService::powerOffOccurred() {
   if (!isTransmitterIdle()) return;
-  AV_LOG(kAvProgress, "powerOffOccurred", "Idle power off triggered");
+  AV_LOG(kAvNotice, "powerOffOccurred", "Idle power off triggered");
   const IoStatus status = setPower(false);
   if (status != IoStatus::ok)
-    AV_LOG(kAvFailures, "powerOffOccurred", "setPower() ret=0x%08x", static_cast<u32>(status));
+    AV_LOG(kAvError, "powerOffOccurred", "setPower() ret=0x%08x", static_cast<u32>(status));
   event_log_->logSetPower(status, false, PYXAVEventLog::kIdle);
 }

@@ -157,7 +157,7 @@ class PYXAVService : public SharedService,
 
   void wait_for_interface_changes();
   template <typename Change>
-  IoStatus change_interfaces(Change change);
+  IoStatus run_interface_change(Change change);
   void removeInterface(u32 kind);
   void handleRemoveInterfaces();
   IoStatus handleWakeDisplay();

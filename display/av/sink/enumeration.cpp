@@ -23,7 +23,7 @@ void add_corrected_timings(PYXAVSink& sink) {
          .aspect_ratio = 0,
          .scan = 0},
         {.standard_type = 0}));
-  SINK_LOG(sink, kAvSteps, "enumerateElements", "Added 1920x1080 timings for Vorendal");
+  SINK_LOG(sink, kAvInfo, "enumerateElements", "Added 1920x1080 timings for Vorendal");
 }
 }  // namespace
 
@@ -53,8 +53,8 @@ void PYXAVSink::enumerateElements() {
 // --- Colour modes ----------------------------------------------------------------------------------------------------
 
 void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
-                           const PYXAVVideoColorElement::Characteristics& more) {
-  addElement(PYXAVVideoColorElement::createColorElement(record, standard, more));
+                           const PYXAVVideoColorElement::Characteristics& characteristics) {
+  addElement(PYXAVVideoColorElement::createColorElement(record, standard, characteristics));
 }
 
 void PYXAVSink::enumerate_colours() {
@@ -82,7 +82,7 @@ class ColourRules {
     const bool is_deep_enough = depth >= (transfer_function >= kPq ? kDepth10 : kDepth6);
     if (encoding == kEncodingRgb) return is_deep_enough ? depth : kDepthCount;
     if (is_dolby(encoding)) {
-      SINK_LOG(sink_, kAvFailures, "enumerateColorElements", "Unexpected Dolby Vision encoding %s",
+      SINK_LOG(sink_, kAvError, "enumerateColorElements", "Unexpected Dolby Vision encoding %s",
                PYXAV::pixel_encoding_name(encoding));
       return kDepthCount;
     }
@@ -142,7 +142,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements for %s", name);
   u32 transfer_functions = abilities.transfer_functions;
   if (!transfer_functions) {
-    SINK_LOG(*this, kAvProgress, "enumerateColorElements",
+    SINK_LOG(*this, kAvNotice, "enumerateColorElements",
              "%s: No specific EOTF support indicated; assuming traditional gamma (SDR)", name);
     transfer_functions = bit_mask({kSdr});
   }

@@ -18,11 +18,11 @@ void PYXAVSink::choose_preferred_timing() {
   if (preferred_timings->getCount()) return;
   const auto real = std::ranges::find_if(timings, [](const auto& timing) { return timing->isReal(); });
   if (real == timings.end()) {
-    SINK_LOG(*this, kAvNotices, "processTimingElements",
+    SINK_LOG(*this, kAvWarning, "processTimingElements",
              "No preferred timing element: using 1080p@60 (CTA VIC 16)");
     return preferred_timings->setObject(PYXAVVideoTimingElement::initWithCEAShortID(kFullHd, false));
   }
-  SINK_LOG(*this, kAvNotices, "processTimingElements",
+  SINK_LOG(*this, kAvWarning, "processTimingElements",
            "No preferred timing element: using first non-virtual timing element (ID %llu).",
            static_cast<unsigned long long>((*real)->id()));
   (*real)->setPreferred(true, 0);

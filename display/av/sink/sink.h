@@ -47,7 +47,7 @@ class PYXAVSink {
   void enumerateBasicTimingElements(u32 link_type, bool is_virtual);
   void enumerateBasicAudioElements(u32 link_type, bool is_virtual);
 
-  bool isInfoFrameSupported(u64 kind) const;                                  // see `info_frame_kind`
+  bool isInfoFrameSupported(u64 kind) const;                                  // see `info_frame_id`
   bool isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const;  // `depth`: see AVDepth
   bool validateColorFormatConversion(const ColourRecord& from, const ColourRecord& to) const;
 
@@ -83,7 +83,7 @@ class PYXAVSink {
   void enumerate_dolby_vision();
   void enumerate_channel_layouts();
   void add_colour(const ColourRecord& record, u32 standard,
-                  const PYXAVVideoColorElement::Characteristics& more);
+                  const PYXAVVideoColorElement::Characteristics& characteristics);
 
   void choose_preferred_timing();
   void rank(PYXAVVideoTimingElement& timing);

@@ -181,8 +181,8 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
 }
 
 TEST_F(Sink, SupportsFewerInfoFramesThroughAnHdmiAdapter) {
-  constexpr u64 kHdr = info_frame_kind(0x87, 26), kHdmi = info_frame_kind(0x81, 5, 0x03'0C00),
-                kDolby = info_frame_kind(0x81, 24, 0x03'0C00), kVideo = info_frame_kind(0x82);
+  constexpr u64 kHdr = info_frame_id(0x87, 26), kHdmi = info_frame_id(0x81, 5, 0x03'0C00),
+                kDolby = info_frame_id(0x81, 24, 0x03'0C00), kVideo = info_frame_id(0x82);
   const struct {
     u32 transport, port;
     std::array<bool, 4> supported;

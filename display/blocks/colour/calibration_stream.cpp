@@ -55,11 +55,11 @@ struct HuffmanBranch {
 
 // Assigns codes to the code lengths in the same way as the encoder does: partially sorts the branches, then joins them,
 // beginning with the deepest ones.
-bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table& table) {
-  std::array<HuffmanBranch, kSymbols> branches;
-  for (u32 i = 0; i < kSymbols; ++i) branches[i] = {lengths[i], {i}};
-  std::array<u32, kSymbols> codes{};
-  for (u32 last = kSymbols - 1; last > 0; --last) {
+bool HuffmanDecoder::build_table(const std::array<int, kSymbolCount>& lengths, Table& table) {
+  std::array<HuffmanBranch, kSymbolCount> branches;
+  for (u32 i = 0; i < kSymbolCount; ++i) branches[i] = {lengths[i], {i}};
+  std::array<u32, kSymbolCount> codes{};
+  for (u32 last = kSymbolCount - 1; last > 0; --last) {
     for (u32 i = 0; i + 2 <= last; ++i) {
       const int depth = branches[i].depth, next = branches[i + 1].depth, second = branches[i + 2].depth;
       if (depth > second && next > second)
@@ -74,7 +74,7 @@ bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table
     zero.symbols.insert(zero.symbols.end(), one.symbols.begin(), one.symbols.end());
     zero.depth = joint;
   }
-  for (u32 symbol = 0; symbol < kSymbols; ++symbol) {
+  for (u32 symbol = 0; symbol < kSymbolCount; ++symbol) {
     const u32 length = static_cast<u32>(lengths[symbol]);
     for (u32 rest = 0; rest < 1u << (kMaxLength - length); ++rest) {
       const u32 index = codes[symbol] + (rest << length);
@@ -104,7 +104,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelCurves& curves)
     const u32 width = reader.take(4);
     for (auto& curve : curves) curve[row] = static_cast<u16>(reader.take(width));
   }
-  std::array<int, kSymbols> lengths;
+  std::array<int, kSymbolCount> lengths;
   for (int& length : lengths) length = static_cast<int>(reader.take(3)) + 1;
   Table table{};
   if (!build_table(lengths, table)) return false;

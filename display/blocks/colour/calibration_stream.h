@@ -17,13 +17,13 @@ class HuffmanDecoder {
   static bool decompress(std::span<const u8> stream, PanelCurves& curves);
 
  private:
-  static constexpr u32 kSymbols = 8, kMaxLength = 8;
+  static constexpr u32 kSymbolCount = 8, kMaxLength = 8;
   struct Code {
     u8 symbol, length;
   };
   using Table = std::array<Code, 1 << kMaxLength>;  // indexed by the next bits
 
-  static bool build_table(const std::array<int, kSymbols>& lengths, Table& table);
+  static bool build_table(const std::array<int, kSymbolCount>& lengths, Table& table);
 };
 
 }  // namespace GXV

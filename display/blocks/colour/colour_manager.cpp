@@ -22,7 +22,7 @@ constexpr LutLayout kDegammaLayout{.samples = 513,
                                    .full_scale = 0x3'FFFF,
                                    .output_bits = 18,
                                    .table_register = 0x7240C};
-constexpr u32 kCalibrationDegamma = 1;  // value of CMDegammaMethod that selects the calibration
+constexpr u32 kDegammaFromCalibration = 1;  // value of CMDegammaMethod that selects the calibration
 constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
@@ -106,7 +106,7 @@ void UPBlock_ColorManager::write_gamma() {
 }
 
 TransferCurve UPBlock_ColorManager::degamma_curve() const {
-  if (degamma_method_ == kCalibrationDegamma) {
+  if (degamma_method_ == kDegammaFromCalibration) {
     if (TransferCurve curve = calibration_curve(calibration_)) return curve;
     log_error("%s: Failed to get the cprov lut\n", "compute_degamma");
   }

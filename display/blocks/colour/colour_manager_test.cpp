@@ -74,7 +74,7 @@ TEST_F(ColourManager, ConvertsDisplayP3ToThePanelsColourSpace) {
 }
 
 TEST_F(ColourManager, AppliesTheSecondMatrixToEncodedColours) {
-  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
   EXPECT_EQ(frame(kControl), 0xE09u);
   EXPECT_EQ(pipe.registers.get(kSignalMatrix), 0xF000u);
   for (const u32 channel : {0u, 2 * 0xC04u}) {
@@ -91,7 +91,7 @@ TEST_F(ColourManager, AppliesTheSecondMatrixToEncodedColours) {
 }
 
 TEST_F(ColourManager, DecodesWithSrgbIfThereIsNoCalibrationCurve) {
-  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
   set(GXV::RuntimeProperty::cmDegammaMethod, 1);
   frame(kControl);
   EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 128)) / 0x3'FFFF, 0.5, 1e-4);
@@ -117,7 +117,7 @@ TEST_F(ColourManager, WritesTheGammaCurveOfANamedSourceOnlyOnRequest) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };
-  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
   GammaScaleState provider{.name = "", .factor = 0.5f};
   client.set_curve_provider(&provider);
   client.gamma_source_changed();
@@ -137,7 +137,7 @@ TEST_F(ColourManager, UsesTheGammaCurveSpecifiedForThePicture) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};
-  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
   block.set_reference(&state);
   block.reference_changed();
   EXPECT_EQ(frame(kHalf), 0x8'0000u);

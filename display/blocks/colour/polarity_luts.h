@@ -10,7 +10,7 @@ void set_identity_curves(PanelCurves& curves);
 
 class PolarityLuts {
  public:
-  static constexpr u32 kSetCount = 2, kPolarities = 2;
+  static constexpr u32 kSetCount = 2, kPolarityCount = 2;
   static constexpr u32 kTableWords = 390;  // size of a table in words
   using Words = std::array<u32, 2 * kSetCount * kTableWords>;
 

@@ -31,7 +31,7 @@ bool UPBlock_PRC_v2::did_boot() {
   generate_polarity_luts();
   control_.word = stream.read<Control>().word;
   control_.enabled = 1;
-  keeps_encoding_ = gxv_boot_arg("gxv_prc_tunable_engamma", 0) != 0;
+  uses_boot_encoding_ = gxv_boot_arg("gxv_prc_tunable_engamma", 0) != 0;
   mode_word_ = stream.read<ModeRegister>().word;
   size_ = stream.read<FrameSize>().word;
   stream.read(Pattern::offset, pattern_);
@@ -112,7 +112,7 @@ void UPBlock_PRC_v2::set_normal_mode(bool on) {
 
 void UPBlock_PRC_v2::read_back_tables() {
   if (!control_.enabled) return;
-  if (encoding_.empty() && keeps_encoding_) {
+  if (encoding_.empty() && uses_boot_encoding_) {
     encoding_.resize(kEncodingWords);
     stream.read(kPanelEncodingRegister, encoding_);
   }
@@ -170,7 +170,7 @@ void UPBlock_PRC_v2::write_engamma() {
 
 void UPBlock_PRC_v2::flush_engamma() {
   if (!needs_encoding_) return;
-  if (encoding_.empty() && !keeps_encoding_) compute_engamma();
+  if (encoding_.empty() && !uses_boot_encoding_) compute_engamma();
   if (!encoding_.empty()) write_engamma();
 }
 
@@ -180,7 +180,7 @@ void UPBlock_PRC_v2::gamma_source_changed() {
 }
 
 void UPBlock_PRC_v2::reference_changed() {
-  if (keeps_encoding_) return;
+  if (uses_boot_encoding_) return;
   encoding_.clear();
   needs_encoding_ = true;
 }

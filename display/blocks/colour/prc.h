@@ -100,7 +100,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   std::optional<std::array<u32, kTableY>> table_y_;
   std::vector<u32> encoding_;  // empty: must be calculated
 
-  bool keeps_encoding_ = false;  // keeps the boot loader's encoding
+  bool uses_boot_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
   // Set by set_config() and at power-on. The next frame must then update the whole panel.
   bool needs_whole_panel_ = false;

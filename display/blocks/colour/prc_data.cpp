@@ -31,7 +31,7 @@ GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) 
               indices[4]);
     return GXV_INVALID;
   }
-  if (indices[1] < PolarityLuts::kSetCount && indices[2] < PolarityLuts::kPolarities)
+  if (indices[1] < PolarityLuts::kSetCount && indices[2] < PolarityLuts::kPolarityCount)
     return pipe.is_lcd ? GXV_NOT_READY : GXV_OK;
   log_error("GXV PRC %s: wrong indices: %lu %lu\n", operation, indices[1], indices[2]);
   return GXV_INVALID;

@@ -33,7 +33,7 @@ void write_axis(VelkoRegisterStream& stream, const AxisRegisters& registers, std
 
 constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
 // The hardware represents an offset of 1.0 as 0x3FFFF.
-ColourMatrix::Words with_18_bit_offsets(ColourMatrix::Words words) {
+ColourMatrix::Words convert_offsets_to_18_bits(ColourMatrix::Words words) {
   for (const u32 i : kMatrixOffsets) words[i] = static_cast<u32>(u64{words[i]} * 0x3'FFFF >> 30);
   return words;
 }
@@ -133,11 +133,11 @@ ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
 }
 
 void UPBlock_WPC_UC::program_matrix() {
-  stream.write(kMatrixRegister, with_18_bit_offsets(matrix_words()));
+  stream.write(kMatrixRegister, convert_offsets_to_18_bits(matrix_words()));
   consume_change(kMatrix);
   const ColourMatrix& matrix = matrix_.compute();
   for (u32 i = 0; i < float_matrix_.size(); ++i)
-    float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kOne;
+    float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kFixedOne;
   has_float_matrix_ = true;
 }
 
@@ -240,7 +240,7 @@ GXVStatus UPBlock_WPC_UC::set_enabled_by_host(bool on) {
 }
 
 GXVStatus UPBlock_WPC_UC::get_record(WhitePointRecord& record) {
-  record = {.version = 4, .control = last_control_, .matrix = with_18_bit_offsets(matrix_words())};
+  record = {.version = 4, .control = last_control_, .matrix = convert_offsets_to_18_bits(matrix_words())};
   return GXV_OK;
 }
 

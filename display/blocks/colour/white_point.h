@@ -58,7 +58,7 @@ class UPBlock_WPC_UC final : public UPBlock {
     Bit32<5> by_place;
   };
   using ModeRegister = WordRegister<0x78008>;
-  using FrameSize = PairRegister<0x7800C>;
+  using FrameSize = HalfwordPairRegister<0x7800C>;
   using TemperatureGain = WordRegister<0x7804C>;
   using BacklightGain = WordRegister<0x7822C>;
   using HoldControl = WordRegister<0x78418>;

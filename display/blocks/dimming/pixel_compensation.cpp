@@ -52,16 +52,17 @@ void UPBlock_PCC_v1::select_modulation(const SurfaceKinds& shown, bool is_passth
 }
 
 void UPBlock_PCC_v1::update_controls() {
-  constexpr u32 kGainOne = PCCConfigRecord::kGainOne, kMax = 0xFFFF;
+  constexpr u32 kUnityGain = PCCConfigRecord::kUnityGain, kMax = 0xFFFF;
   if (changes_.gain && !is_gain_locked()) {
-    stream.write(Gain{static_cast<u32>(std::clamp(gain_ * kGainOne, float{kGainOne}, float{kMax}))});
+    stream.write(Gain{static_cast<u32>(std::clamp(gain_ * kUnityGain, float{kUnityGain}, float{kMax}))});
     changes_.gain = 0;
   }
   if (changes_.contrast) {
-    const u32 strength = enhances_contrast() ? static_cast<u32>(u64{contrast_} * (kMax - kGainOne) >> 16) : 0;
-    stream.write(Contrast{(strength + kGainOne) & kMax});
+    const u32 strength =
+        enhances_contrast() ? static_cast<u32>(u64{contrast_} * (kMax - kUnityGain) >> 16) : 0;
+    stream.write(Contrast{(strength + kUnityGain) & kMax});
   }
-  if (changes_.modulation) stream.write(ModulationGain{is_modulating_ ? modulation_gain_ : kGainOne});
+  if (changes_.modulation) stream.write(ModulationGain{is_modulating_ ? modulation_gain_ : kUnityGain});
   if (changes_.dimming) stream.write(Dimming{(dim_ratio_ & 0x1'FFFF) * 4});
   changes_.contrast = changes_.modulation = changes_.dimming = 0;
 }
@@ -87,7 +88,8 @@ void UPBlock_PCC_v1::enable_luma_curve() {
 }
 
 void UPBlock_PCC_v1::build_luma_curve() {
-  const float gamma = static_cast<float>(pipe.properties.get(RuntimeProperty::pccLumaGammaFactor)) / kOne;
+  const float gamma =
+      static_cast<float>(pipe.properties.get(RuntimeProperty::pccLumaGammaFactor)) / kFixedOne;
   if (gamma == 0 || gamma == luma_->gamma) return;
   *luma_ = {luma_curve(gamma), gamma};
   changes_.luma_curve = 1;
@@ -100,7 +102,7 @@ void UPBlock_PCC_v1::program_luma_curve() {
   const bool is_dark = pipe.properties.get(RuntimeProperty::pdcCutoffLux) >=
                        pipe.properties.get(RuntimeProperty::ambientBrightness);
   if (is_dark == is_luma_active_ && !(is_dark && changes_.luma_curve)) return;
-  stream.write(CompensationRegisters::kLuma,
+  stream.write(CompensationRegisters::kLumaTableRegister,
                is_dark ? std::span<const u32>(luma_->curve) : registers_.luma_table());
   is_luma_active_ = is_dark;
   if (is_dark) changes_.luma_curve = 0;
@@ -109,7 +111,7 @@ void UPBlock_PCC_v1::program_luma_curve() {
 // --- The backlight --------------------------------------------------------------------------------------------------
 
 void UPBlock_PCC_v1::set_panel_size(u32 width, u32 height) {
-  registers_[CompensationRegisters::kPanelSize] = width | height << 16;
+  registers_[CompensationRegisters::kPanelSizeRegister] = width | height << 16;
   changes_.registers = 1;
 }
 
@@ -183,15 +185,15 @@ GXVStatus UPBlock_PCC_v1::get_config(PCCConfigRecord& record) {
   record = {.version = PCCConfigRecord::kVersion};
   registers_.fill_record(record);
   record.modulation_gain = static_cast<u16>(modulation_gain_);
-  record.gain = static_cast<u16>(std::min(gain_ * PCCConfigRecord::kGainOne, 65535.0f));
+  record.gain = static_cast<u16>(std::min(gain_ * PCCConfigRecord::kUnityGain, 65535.0f));
   return GXV_OK;
 }
 
 GXVStatus UPBlock_PCC_v1::set_config(const PCCConfigRecord& record) {
   if (record.version != PCCConfigRecord::kVersion) return GXV_INVALID;
   registers_.apply_record(record);
-  modulation_gain_ = std::max<u32>(record.modulation_gain, PCCConfigRecord::kGainOne);
-  gain_ = static_cast<float>(record.gain) / PCCConfigRecord::kGainOne;
+  modulation_gain_ = std::max<u32>(record.modulation_gain, PCCConfigRecord::kUnityGain);
+  gain_ = static_cast<float>(record.gain) / PCCConfigRecord::kUnityGain;
   changes_.registers = changes_.modulation = changes_.gain = 1;
   pipe.request_kpe();
   return GXV_OK;

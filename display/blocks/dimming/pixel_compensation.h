@@ -35,7 +35,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   // Programming of frames.
   GXVStatus program_swap(const SwapRequest& request, const SurfaceKinds& shown, bool is_passthrough);
   bool is_ready(ActiveRegion&) override;
-  u32 int_mask() const override { return is_supported() ? kDimmed : 0; }
+  u32 int_mask() const override { return is_supported() ? kDimmingInterrupt : 0; }
   void int_handler(u32, u32) override { update(true); }
   u32 read_status() override;
 
@@ -58,7 +58,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   GXVStatus set_config(const PCCConfigRecord& record);
 
  private:
-  static constexpr u32 kDimmed = 1 << 17, kOne = 0x1'0000;
+  static constexpr u32 kDimmingInterrupt = 1 << 17, kFixedOne = 0x1'0000;
 
   union PendingChanges {  // changes that the hardware has not received yet
     u32 word = 0;
@@ -100,8 +100,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   PendingChanges changes_;
   const bool* gain_lock_ = nullptr;
   float gain_ = 1;
-  u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;
-  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
+  u32 modulation_gain_ = 3 * PCCConfigRecord::kUnityGain;
+  u32 dim_ratio_ = kFixedOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
   bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
   enum class State : u8 { off, powered, enabled } state_ = State::off;  // `powered`: only the processor is on
   bool may_power_up_ = false;
@@ -116,8 +116,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::enablePCC> is_enabled_by_host_{pipe.properties, *this, false};
   Property<RuntimeProperty::enablePCCCabal> has_contrast_{pipe.properties, *this, false};
   Property<RuntimeProperty::enableDarkEnhancer> has_dark_enhancer_{pipe.properties, *this, false};
-  Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kOne};
-  Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kOne};
+  Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kFixedOne};
+  Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kFixedOne};
   Property<RuntimeProperty::enablePCCTrevane> may_modulate_{pipe.properties, *this, false};
   Property<RuntimeProperty::requestPixelBacklightModulation> is_modulation_requested_{pipe.properties, *this,
                                                                                       false};

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct PCCConfigRecord {
-  static constexpr u32 kVersion = 1, kGainOne = 0x1000;
+  static constexpr u32 kVersion = 1, kUnityGain = 0x1000;
 
   u32 version;
   u32 scale;  // only the lower 18 bits are used
@@ -16,7 +16,8 @@ struct PCCConfigRecord {
   u8 has_strength, reserved4;
   u16 filter[15];
   u8 is_filtered, reserved5;
-  u16 modulation_gain, lowest_gain;  // `modulation_gain` is at least 1.0 (kGainOne); lower values are raised
+  u16 modulation_gain,
+      lowest_gain;  // `modulation_gain` is at least 1.0 (kUnityGain); lower values are raised
   u16 gain;
   u8 is_smoothed, reserved6;
 };

@@ -21,7 +21,7 @@ struct RegisterBits {
 // record marks as missing are skipped.
 template <typename Record, typename Visit>
 void for_all_fields(Record& record, bool has_all, Visit visit) {
-  constexpr u32 kControl = CompensationRegisters::kControl;
+  constexpr u32 kControlRegister = CompensationRegisters::kControlRegister;
   const auto visit_table = [&](auto& fields, u32 offset, u32 bits) {
     for (auto& field : fields) {
       visit(field, RegisterBits{offset, 0, bits - 1});
@@ -36,13 +36,13 @@ void for_all_fields(Record& record, bool has_all, Visit visit) {
   visit_table(record.offsets, 0xB0C10, 16);
   visit_table(record.response, 0xB0D00, 16);
   visit_table(record.filter, 0xB1100, 16);
-  visit(record.lowest_gain, RegisterBits{CompensationRegisters::kLowestGain, 0, 15});
-  visit(record.has_strength, RegisterBits{kControl, 2, 2});
-  visit(record.has_luma, RegisterBits{kControl, 3, 3});
-  visit(record.is_filtered, RegisterBits{kControl, 4, 4});
-  visit(record.is_smoothed, RegisterBits{kControl, 6, 6});
+  visit(record.lowest_gain, RegisterBits{CompensationRegisters::kLowestGainRegister, 0, 15});
+  visit(record.has_strength, RegisterBits{kControlRegister, 2, 2});
+  visit(record.has_luma, RegisterBits{kControlRegister, 3, 3});
+  visit(record.is_filtered, RegisterBits{kControlRegister, 4, 4});
+  visit(record.is_smoothed, RegisterBits{kControlRegister, 6, 6});
   if (has_all || record.has_luma) {
-    visit_table(record.luma, CompensationRegisters::kLuma, 18);
+    visit_table(record.luma, CompensationRegisters::kLumaTableRegister, 18);
     visit(record.last_luma, RegisterBits{0xB0780, 0, 18});
   }
   if (has_all || record.has_strength) {
@@ -83,8 +83,8 @@ void CompensationRegisters::apply_record(const PCCConfigRecord& record) {
     u32& word = (*this)[bits.offset];
     word = (word & ~bits.mask()) | (u32{field} << bits.first & bits.mask());
   });
-  u32& lowest = (*this)[kLowestGain];
-  lowest = std::max<u32>(lowest, PCCConfigRecord::kGainOne);
+  u32& lowest = (*this)[kLowestGainRegister];
+  lowest = std::max<u32>(lowest, PCCConfigRecord::kUnityGain);
 }
 
 void CompensationRegisters::fill_record(PCCConfigRecord& record) {
@@ -92,7 +92,7 @@ void CompensationRegisters::fill_record(PCCConfigRecord& record) {
     field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
   });
   constexpr u32 kFilters = 0x30;  // bits that enable two kinds of filters
-  record.is_filtered = ((*this)[kControl] & kFilters) != 0;
+  record.is_filtered = ((*this)[kControlRegister] & kFilters) != 0;
 }
 
 }  // namespace GXV

@@ -9,14 +9,15 @@ namespace GXV {
 
 class CompensationRegisters {
  public:
-  static constexpr u32 kControl = 0xB0004, kPanelSize = 0xB0014, kLowestGain = 0xB0028, kLuma = 0xB0400;
-  static constexpr u32 kLumaWords = 225;
+  static constexpr u32 kControlRegister = 0xB0004, kPanelSizeRegister = 0xB0014,
+                       kLowestGainRegister = 0xB0028, kLumaTableRegister = 0xB0400;
+  static constexpr u32 kLumaWordCount = 225;
 
   void capture(const VelkoRegisterStream& stream);
   void restore(VelkoRegisterStream& stream) const;
 
   u32& operator[](u32 offset);
-  std::span<const u32> luma_table() { return {&(*this)[kLuma], kLumaWords}; }
+  std::span<const u32> luma_table() { return {&(*this)[kLumaTableRegister], kLumaWordCount}; }
 
   // Each field of the host's record is a part of a register. The other bits keep their values.
   void apply_record(const PCCConfigRecord& record);
@@ -28,7 +29,7 @@ class CompensationRegisters {
 
 namespace compensation_registers {
 
-using Control = WordRegister<CompensationRegisters::kControl>;
+using Control = WordRegister<CompensationRegisters::kControlRegister>;
 union Status {
   static constexpr u32 offset = 0xB0008;
   u32 word = 0;

@@ -25,8 +25,8 @@ bool UPBlock_PCC_v1::did_boot() {
   may_modulate_.reset(is_allowed && is_supported());
   registers_.capture(stream);
   // Bits 2 and 4 enable tables that are empty until the host provides them, together with these bits.
-  registers_[CompensationRegisters::kControl] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;
-  changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kSizeAfterReset;
+  registers_[CompensationRegisters::kControlRegister] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;
+  changes_.is_unused = registers_[CompensationRegisters::kPanelSizeRegister] == kSizeAfterReset;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;
 }
@@ -75,7 +75,7 @@ void UPBlock_PCC_v1::did_stop() {
         false, "virtual void GXV::UPBlock_PCC_v1::did_black_frame(GXV::VelkoRegisterStream *)"));
   stream.writeDirect(Control{0});
   stream.writeDirect(Status{0});
-  registers_[CompensationRegisters::kControl] &= ~kEnabledBit;
+  registers_[CompensationRegisters::kControlRegister] &= ~kEnabledBit;
   set_enabled(false);
 }
 
@@ -90,7 +90,7 @@ GXVStatus UPBlock_PCC_v1::set_mcpu_power(bool on, const char* caller) {
 }
 
 void UPBlock_PCC_v1::write_control(bool on) {
-  u32& control = registers_[CompensationRegisters::kControl];
+  u32& control = registers_[CompensationRegisters::kControlRegister];
   control = (control & ~kEnabledBit) | (on ? kEnabledBit : 0);
   stream.write(Control{control});
   set_enabled(on);

@@ -5,10 +5,10 @@
 
 namespace GXV {
 namespace {
-using CropOrigin = PairRegister<0x50190>;
-using CropSize = PairRegister<0x50198>;
-using OriginInRegion = PairRegister<0x501A0>;
-using SizeInRegion = PairRegister<0x501A4>;
+using CropOrigin = HalfwordPairRegister<0x50190>;
+using CropSize = HalfwordPairRegister<0x50198>;
+using OriginInRegion = HalfwordPairRegister<0x501A0>;
+using SizeInRegion = HalfwordPairRegister<0x501A4>;
 // Position in the source with 16 fractional bits; used for both planes.
 using SourceStartX = WordRegister<0x501A8>;
 using SourceStartY = WordRegister<0x501B0>;

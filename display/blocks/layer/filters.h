@@ -8,20 +8,20 @@
 namespace GXV {
 
 struct ScalerFilter {
-  static constexpr u32 kTaps = 9, kPhases = 32;
-  static constexpr s32 kOne = 4096;
+  static constexpr u32 kTapCount = 9, kPhaseCount = 32;
+  static constexpr s32 kFixedOne = 4096;
 
   u32 threshold;  // the smallest scale that this filter is used for, with 20 fractional bits
-  std::array<std::array<s16, kPhases>, kTaps> weights;
+  std::array<std::array<s16, kPhaseCount>, kTapCount> weights;
 };
 
 struct FilterBank {
-  static constexpr u32 kEnlarging = 0, kUnscaled = 1, kStrongestReduction = 8, kFilters = 9;
+  static constexpr u32 kUpscalingFilter = 0, kUnscaledFilter = 1, kMaxDownscalingFilter = 8, kFilterCount = 9;
   static constexpr u32 kFractionBits = 20;
 
   u32 select_filter(u32 source, u32 destination) const;
 
-  std::array<ScalerFilter, kFilters> filters;
+  std::array<ScalerFilter, kFilterCount> filters;
 };
 
 extern const FilterBank scaler_filters, compressed_filters;

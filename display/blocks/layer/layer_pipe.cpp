@@ -10,7 +10,7 @@ using namespace layer_pipe;
 namespace {
 using Format = PixelFormatDescriptor;
 
-constexpr u32 kCapturedRegisters[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
+constexpr u32 kCapturedRegisterOffsets[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
 
 // Returns the source rectangle of a plane. Colours may have a lower resolution than luma.
 Rectangle plane_source(const Rectangle& source, const Format& format, u32 plane) {
@@ -33,8 +33,8 @@ bool expands_alpha(const HostSurface& surface, const Format& format) {
 }  // namespace
 
 bool UPBlock_GenPipe_v2::did_boot() {
-  for (u32 i = 0; i < kCapturedCount; ++i)
-    stream.read(kCapturedRegisters[i] + registers_.base, {&captured_[i], 1});
+  for (u32 i = 0; i < kCapturedRegisterCount; ++i)
+    stream.read(kCapturedRegisterOffsets[i] + registers_.base, {&captured_[i], 1});
   return true;
 }
 
@@ -87,7 +87,8 @@ GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, con
   program_position(layer, format);
   colours_.program(registers_, *layer.surface, format);
   if (std::exchange(needs_captured_, false))
-    for (u32 i = 0; i < kCapturedCount; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
+    for (u32 i = 0; i < kCapturedRegisterCount; ++i)
+      registers_.write(kCapturedRegisterOffsets[i], {&captured_[i], 1});
   program_edges(layer);
   const LayerControl control{layer_control(layer, format)};
   is_unscaled_ = control.is_unscaled;

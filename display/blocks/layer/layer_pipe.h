@@ -57,13 +57,13 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_position(const Layer& layer, const PixelFormatDescriptor& format);
   void program_edges(const Layer& layer);
 
-  static constexpr u32 kCapturedCount = 5;
-  static constexpr u32 kLayerOff = kSwapLayers, kUnknown = kLayerOff + 1;
+  static constexpr u32 kCapturedRegisterCount = 5;
+  static constexpr u32 kLayerOff = kSwapLayerCount, kUnknown = kLayerOff + 1;
 
   const LayerRegisters registers_;
   LayerScaler scaler_;
   LayerColours colours_;
-  std::array<u32, kCapturedCount> captured_{};
+  std::array<u32, kCapturedRegisterCount> captured_{};
   u32 layer_ = kUnknown;  // index of the layer that was programmed last
   Layer programmed_;      // the layer for which all registers were last written
   std::array<PlanePosition, 2> places_;

@@ -26,15 +26,16 @@ using HeaderStart = WordRegister<0x50048>;
 using HeaderEnd = WordRegister<0x50058>;
 using BytesPerRow = WordRegister<0x50060>;
 
-using SourceOrigin = PairRegister<0x50068>;  // x, y
-using SourceSize = PairRegister<0x50070>;
-using SourceSpan = PairRegister<0x50078>;  // width and x of the whole layer, not of a plane
-using DestinationOrigin = PairRegister<0x5007C>;
-using DestinationSize = PairRegister<0x50080>;
-using Edges = PairRegister<0x50084>;  // the first of four registers, each with two values of `Layer::edges`
+using SourceOrigin = HalfwordPairRegister<0x50068>;  // x, y
+using SourceSize = HalfwordPairRegister<0x50070>;
+using SourceSpan = HalfwordPairRegister<0x50078>;  // width and x of the whole layer, not of a plane
+using DestinationOrigin = HalfwordPairRegister<0x5007C>;
+using DestinationSize = HalfwordPairRegister<0x50080>;
+using Edges =
+    HalfwordPairRegister<0x50084>;  // the first of four registers, each with two values of `Layer::edges`
 using RegionMask = WordRegister<0x50094>;
-using RegionOrigin = PairRegister<0x50098>;
-using RegionSize = PairRegister<0x500A8>;
+using RegionOrigin = HalfwordPairRegister<0x50098>;
+using RegionSize = HalfwordPairRegister<0x500A8>;
 
 using HoldControl = WordRegister<0x5015C>;
 using FrameCounter = WordRegister<0x50160>;

@@ -19,21 +19,22 @@ constexpr u32 scaling_ratio(u32 from, u32 to) {
 }
 
 // The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
-// 341 / 170, in units of 1 / ScalerFilter::kOne
+// 341 / 170, in units of 1 / ScalerFilter::kFixedOne
 constexpr s32 kAlphaExpansion = 8216;
 // Returns the weight for alpha: `weight` multiplied by `kAlphaExpansion`. For the first tap, the hardware expects
 // -`kAlphaExpansion` instead.
 constexpr u16 expand_alpha_weight(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kAlphaExpansion);
-  const s32 size = std::min((weight < 0 ? -weight : weight) * kAlphaExpansion / ScalerFilter::kOne, 32767);
+  const s32 size =
+      std::min((weight < 0 ? -weight : weight) * kAlphaExpansion / ScalerFilter::kFixedOne, 32767);
   return static_cast<u16>(weight < 0 ? -size : size);
 }
 }  // namespace
 
 void LayerScaler::write_filter_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
                                      const ScalerFilter* alpha) {
-  for (u32 tap = 0; tap < ScalerFilter::kTaps; ++tap) {
-    std::array<u32, ScalerFilter::kPhases> words;
+  for (u32 tap = 0; tap < ScalerFilter::kTapCount; ++tap) {
+    std::array<u32, ScalerFilter::kPhaseCount> words;
     for (u32 phase = 0; phase < words.size(); ++phase) {
       const u16 weight = static_cast<u16>(filter.weights[tap][phase]);
       words[phase] = weight | u32{alpha ? expand_alpha_weight(alpha->weights[tap][phase], tap) : weight}

@@ -8,12 +8,12 @@ namespace GXV {
 namespace {
 using Control = WordRegister<0x84004>;
 using ModeRegister = WordRegister<0x84A60>;
-using FrameSize = PairRegister<0x84A64>;
+using FrameSize = HalfwordPairRegister<0x84A64>;
 using BinCount = WordRegister<0x84A68>;
 using ReciprocalPixelCount = WordRegister<0x84A6C>;
 using Summary = WordRegister<0x84A70>;  // the first of three registers
-constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
-constexpr u32 kEnabled = 2, kPanelTapPoint = 0x10;
+constexpr u32 kBinRegisters[] = {0x86000, 0x86400, 0x86800};
+constexpr u32 kEnableBit = 2, kPanelTapPoint = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
@@ -38,7 +38,7 @@ void UPBlock_CDFD_v1::set_requested_by_measurement(bool on) {
 
 u32 UPBlock_CDFD_v1::control() const {
   if (tap_point_ > 1) log_error("Warning: Tap point set to illegal value %d \n", +tap_point_);
-  return (is_on() ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kPanelTapPoint);
+  return (is_on() ? kEnableBit : 0) | (tap_point_ == 0 ? 0 : kPanelTapPoint);
 }
 
 template <typename Write>
@@ -48,7 +48,7 @@ void UPBlock_CDFD_v1::program(Write write) {
     if (!colours)
       log_error("%s: frame size is null (%ux%u): cannot compute inverse value\n", __func__, pipe.width,
                 pipe.height);
-    write(BinCount{PictureHistogram::kBins});
+    write(BinCount{PictureHistogram::kBinCount});
     write(ReciprocalPixelCount{colours ? static_cast<u32>((1u << 28) / colours) : 5});
     write(ModeRegister{0});
     write(FrameSize{pipe.height, pipe.width});
@@ -77,26 +77,27 @@ bool UPBlock_CDFD_v1::is_ready(ActiveRegion& region) {
 
 void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
   histogram.version = 1;
-  histogram.count = PictureHistogram::kBins;
+  histogram.count = PictureHistogram::kBinCount;
   histogram.is_before_panel = tap_point_ == 0;
   for (u32 colour = 0; colour < 3; ++colour)
-    for (u32 i = 0; i < PictureHistogram::kBins; ++i)
-      histogram.bins[i][colour] = stream.read<WordRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
+    for (u32 i = 0; i < PictureHistogram::kBinCount; ++i)
+      histogram.bins[i][colour] =
+          stream.read<WordRegister<0>>(kBinRegisters[colour] + 4 * i).word & 0xFF'FFFF;
 }
 
 // Called for every picture, so it reads as few registers as possible: it stops when all pixels have been counted,
 // because the remaining bins are empty.
 std::array<u64, 3> UPBlock_CDFD_v1::weighted_sums(
-    const std::array<u32, PictureHistogram::kBins>& light) const {
-  constexpr u64 kDistance = kBins[1] - kBins[0];
-  static_assert(kBins[2] - kBins[1] == kDistance);
+    const std::array<u32, PictureHistogram::kBinCount>& light) const {
+  constexpr u64 kDistance = kBinRegisters[1] - kBinRegisters[0];
+  static_assert(kBinRegisters[2] - kBinRegisters[1] == kDistance);
   constexpr u32 kAtOnce = 4;
   u32 missing = 3 * pipe.width * pipe.height;
   if (!missing) return {};
   // Each pass of the loop reads several bins, and each bin of a pass has its own sums. With a single sum for each
   // colour, compilers would first add up the products of weight and count of a pass, which takes more instructions.
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
-  u64 bin = Registers(stream.window()).base + kBins[0];
+  u64 bin = Registers(stream.window()).base + kBinRegisters[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };
   // `&` instead of `&&`: if the loop had two exits, the compiler would combine the partial sums of each colour in every
   // pass.

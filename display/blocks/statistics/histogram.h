@@ -6,10 +6,10 @@
 namespace GXV {
 
 struct PictureHistogram {
-  static constexpr u32 kBins = 256;
+  static constexpr u32 kBinCount = 256;
 
   u32 version;
-  u32 bins[kBins][3];  // red, green and blue
+  u32 bins[kBinCount][3];  // red, green and blue
   u32 count;
   // 1: counted at the output of the blender; 0: at the output to the panel.
   u8 is_before_panel;
@@ -35,8 +35,8 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void get_histogram(PictureHistogram& histogram) const;
   // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
   // have 31 fractional bits.
-  static constexpr double kLightOne = 0x1p31;
-  std::array<u64, 3> weighted_sums(const std::array<u32, PictureHistogram::kBins>& light) const;
+  static constexpr double kFullLight = 0x1p31;
+  std::array<u64, 3> weighted_sums(const std::array<u32, PictureHistogram::kBinCount>& light) const;
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 
  private:

@@ -54,7 +54,7 @@ TEST(PictureHistogram, ReadsNoBinsAboveTheBrightestPixel) {
   NativePipe pipe;
   pipe.width = pipe.height = 10;
   GXV::UPBlock_CDFD_v1 block(pipe);
-  std::array<u32, GXV::PictureHistogram::kBins> light;
+  std::array<u32, GXV::PictureHistogram::kBinCount> light;
   for (u32 i = 0; i < light.size(); ++i) light[i] = 1000 * i;
   pipe.registers.set(kRedBins, 0xFF00'0000 + 100);
   pipe.registers.set(kGreenBins + 4 * 2, 99);

@@ -12,7 +12,7 @@ constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048
               kWindowSizesRegister = 0x94088, kCoefficientsRegister = 0x940C8;
 constexpr u32 kLowSumsRegister = 0x942D8,
               kHighSumsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
-constexpr u32 kCoefficientOne = 256, kSumBits = 35;
+constexpr u32 kUnityCoefficient = 256, kSumBits = 35;
 }  // namespace
 
 bool UPBlock_ALSS_v1::did_boot() {
@@ -20,8 +20,8 @@ bool UPBlock_ALSS_v1::did_boot() {
   control_ = stream.read<Control>().word;
   pipe.publish("ALSSRGBCoeffsPrecision", 8);
   pipe.publish("ALSSSumsPrecision", kSumBits);
-  pipe.publish("ALSSWindowCount", kWindows);
-  pipe.publish("ALSSChannelCount", kChannels);
+  pipe.publish("ALSSWindowCount", kWindowCount);
+  pipe.publish("ALSSChannelCount", kChannelCount);
   return true;
 }
 
@@ -36,8 +36,8 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
   control.enabled = is_measuring();
   control_ = control.word;
   stream.write(control);
-  std::array<u32, kWindows> enabled, starts, sizes;
-  for (u32 i = 0; i < kWindows; ++i) {
+  std::array<u32, kWindowCount> enabled, starts, sizes;
+  for (u32 i = 0; i < kWindowCount; ++i) {
     const auto& window = windows_[i];
     enabled[i] = window.is_enabled;
     starts[i] = (window.x & 0xFFFF) | window.y << 16;
@@ -68,11 +68,11 @@ bool UPBlock_ALSS_v1::read_sums() {
   if (!wait_for(kTries, 0, [this] { return !stream.read<Control>().latches; })) return false;
   const u32 counter = stream.read<FrameCounter>().word & 0xFFFF;
   if (std::exchange(last_counter_, counter) == counter) return true;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
-    std::array<u32, kWindows> low, high;
-    stream.read(kLowSumsRegister + channel * 4 * kWindows, low);
-    stream.read(kHighSumsRegister + channel * 4 * kWindows, high);
-    for (u32 i = 0; i < kWindows; ++i)
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
+    std::array<u32, kWindowCount> low, high;
+    stream.read(kLowSumsRegister + channel * 4 * kWindowCount, low);
+    stream.read(kHighSumsRegister + channel * 4 * kWindowCount, high);
+    for (u32 i = 0; i < kWindowCount; ++i)
       sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBits) - 1);
   }
   return true;
@@ -88,13 +88,13 @@ void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
 void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (!is_capturing_ || !is_for_sensor_ || !callback_) return;
   Capture& capture = captures_[next_capture_];
-  next_capture_ = (next_capture_ + 1) % kRecords;
+  next_capture_ = (next_capture_ + 1) % kMaxRecords;
   if (__atomic_load_n(&capture.is_in_use, __ATOMIC_ACQUIRE)) {
     abort_capture();
     return;
   }
   capture.frame = {.time = time, .frame = frame};
-  for (u32 i = 0; i < kWindows; ++i)
+  for (u32 i = 0; i < kWindowCount; ++i)
     if (windows_[i].is_enabled) capture.frame.sums[i] = static_cast<u32>(sums_[0][i]);
   capture.is_in_use = true;
   const GXVStatus status = worker_->startThreadWithAction([this, &capture] {
@@ -121,19 +121,19 @@ GXVStatus UPBlock_ALSS_v1::apply_config(const GXVALSSConfig& record, bool is_for
     log_error("GXV: unsupported GXVALSSConfig version: %u\n", record.version);
     return GXV_INVALID;
   }
-  if (record.window_count > kWindows) {
-    log_error("GXV: GXVALSSConfig has %u windows, HW has %u\n", record.window_count, kWindows);
+  if (record.window_count > kWindowCount) {
+    log_error("GXV: GXVALSSConfig has %u windows, HW has %u\n", record.window_count, kWindowCount);
     return GXV_INVALID;
   }
-  if (record.channel_count > kChannels) {
-    log_error("GXV: GXVALSSConfig has %u channels, HW has %u\n", record.channel_count, kChannels);
+  if (record.channel_count > kChannelCount) {
+    log_error("GXV: GXVALSSConfig has %u channels, HW has %u\n", record.channel_count, kChannelCount);
     return GXV_INVALID;
   }
   for (u32 i = 0; i < coefficients_.size(); ++i) {
-    if (record.coefficients[i] > kCoefficientOne) return GXV_INVALID;
+    if (record.coefficients[i] > kUnityCoefficient) return GXV_INVALID;
     coefficients_[i] = record.coefficients[i];
   }
-  for (u32 i = 0; i < kWindows; ++i) {
+  for (u32 i = 0; i < kWindowCount; ++i) {
     const bool is_enabled = i < record.window_count && record.windows[i].is_enabled;
     windows_[i] = is_enabled ? record.windows[i] : GXVALSSConfig::Window{};
     windows_[i].is_enabled = is_enabled;
@@ -144,10 +144,10 @@ GXVStatus UPBlock_ALSS_v1::apply_config(const GXVALSSConfig& record, bool is_for
 }
 
 GXVStatus UPBlock_ALSS_v1::get_config(GXVALSSConfig& record) {
-  record = {.version = 1, .window_count = kWindows, .channel_count = kChannels};
+  record = {.version = 1, .window_count = kWindowCount, .channel_count = kChannelCount};
   std::ranges::copy(windows_, record.windows);
   std::ranges::copy(coefficients_, record.coefficients);
-  for (u32 channel = 0; channel < kChannels; ++channel)
+  for (u32 channel = 0; channel < kChannelCount; ++channel)
     std::ranges::copy(sums_[channel], record.sums[channel]);
   return GXV_OK;
 }

@@ -10,7 +10,7 @@ namespace GXV {
 
 class UPBlock_ALSS_v1 final : public UPBlock {
  public:
-  static constexpr u32 kWindows = 16, kChannels = 4;
+  static constexpr u32 kWindowCount = 16, kChannelCount = 4;
 
   using UPBlock::UPBlock;
 
@@ -29,7 +29,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   GXVStatus set_config(const GXVALSSConfig& record) { return apply_config(record, false); }
 
  private:
-  static constexpr u32 kRecords = 8;  // number of records that can wait for the worker
+  static constexpr u32 kMaxRecords = 8;  // number of records that can wait for the worker
   static constexpr u32 kNoFrame = ~0u;
   static constexpr u32 kFrameComplete = 1 << 10;  // interrupt: the frame is complete, and so are its sums
 
@@ -53,9 +53,9 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   void abort_capture();
   bool is_measuring() const { return is_capturing_ || is_requested_; }
 
-  std::array<GXVALSSConfig::Window, kWindows> windows_{};
+  std::array<GXVALSSConfig::Window, kWindowCount> windows_{};
   std::array<u32, 3> coefficients_{};
-  std::array<std::array<u64, kWindows>, kChannels> sums_{};
+  std::array<std::array<u64, kWindowCount>, kChannelCount> sums_{};
   u32 control_ = 0;
   u32 last_counter_ = kNoFrame, last_frame_sent_ = kNoFrame;
   Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_requested_{pipe.properties, *this, false};
@@ -65,7 +65,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   Ref<UPAsynchronousScheduler> worker_;  // runs the callback
   LightCallback callback_ = nullptr;
   void* context_ = nullptr;
-  std::array<Capture, kRecords> captures_{};  // a record belongs to the worker while it is in use
+  std::array<Capture, kMaxRecords> captures_{};  // a record belongs to the worker while it is in use
   u32 next_capture_ = 0;
 };
 

@@ -40,9 +40,9 @@ void SPUCBackground::wait_until_idle() {
 }
 
 void SPUCBackground::run() {
-  const bool is_good = build();
+  const bool is_valid = build();
   set_background_state(kIdle);
-  completion_(is_good);
+  completion_(is_valid);
 }
 
 bool SPUCBackground::build() {

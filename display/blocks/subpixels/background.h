@@ -18,7 +18,7 @@ class SPUCBackground {
     kEncoded,
   };
   // Called on the worker's thread, after the state has become idle.
-  using Completion = std::function<void(bool is_good)>;
+  using Completion = std::function<void(bool is_valid)>;
 
   void init(Completion completion);
   void set_background_state(State state);

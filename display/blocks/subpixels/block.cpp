@@ -12,9 +12,9 @@ bool UPBlock_SPUC_v1::did_boot() {
   pipe.block_data.add<nullptr, &UPBlock_SPUC_v1::upload_chunk>(spuc_protocol::kData, *this, {3, 8});
   pipe.block_data.add<&UPBlock_SPUC_v1::get_status>(spuc_protocol::kStatus, *this);
   log_error("SPUC Processor init\n");
-  background_.init([this](bool is_good) {
+  background_.init([this](bool is_valid) {
     static_cast<void>(pipe.block_data.in_gate([&] {
-      on_dataset_ready(is_good);
+      on_dataset_built(is_valid);
       return GXV_OK;
     }));
   });
@@ -22,7 +22,7 @@ bool UPBlock_SPUC_v1::did_boot() {
 }
 
 void UPBlock_SPUC_v1::load() {
-  enum Mode : u32 { kOnlyUploads, kStored };
+  enum Mode : u32 { kUploadedData, kStored };
   constexpr const char* kKey = "spuc-data";
   if (std::exchange(has_loaded_, true) || building_) return;
   u32 mode = gxv_boot_arg("gxv_spuc_mode", kStored);
@@ -54,7 +54,8 @@ GXVStatus UPBlock_SPUC_v1::on_property_changed(RuntimeProperty id, bool is_new) 
 GXVStatus UPBlock_SPUC_v1::upload_chunk(const Chunk& chunk, BlockParameters parameters) {
   constexpr u64 kSize = spuc_protocol::kChunkSize, kMaxSize = 512 * 1024;
   if (building_) return GXV_BUSY;
-  const u64 index = parameters[0], total = parameters[2], chunks = (u64{chunk.total} + 999) / Chunk::kWords;
+  const u64 index = parameters[0], total = parameters[2],
+            chunks = (u64{chunk.total} + 999) / Chunk::kWordCount;
   if (index == 0) upload_.clear();
   const u64 start = upload_.size();
   const bool is_last = index + 1 == chunks;
@@ -75,7 +76,7 @@ GXVStatus UPBlock_SPUC_v1::get_status(Status& record) {
   const auto nits = [](u32 value) { return static_cast<float>(value) / 65536; };
   record = {.version = 1, .brightness = nits(brightness_), .is_enabled = current_ != nullptr};
   for (const Dataset& each : datasets_) {
-    if (record.count == Status::kMaxSets) break;
+    if (record.count == Status::kMaxDatasets) break;
     record.sets[record.count++] = {1, each->version, nits(each->lowest), nits(each->highest), each->is_ready};
   }
   if (!current_) return GXV_OK;

@@ -37,7 +37,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   // Checks and stores data sets (data.cpp).
   GXVStatus check_spuc_data(std::span<const u8> data);
   GXVStatus evict_overlapping_datasets(const SPUCDataset& dataset);
-  void on_dataset_ready(bool is_good);
+  void on_dataset_built(bool is_valid);
 
   SPUCDataset* select_dataset() const;
   void program_dataset(const SPUCDataset& dataset);

@@ -139,11 +139,11 @@ GXVStatus UPBlock_SPUC_v1::evict_overlapping_datasets(const SPUCDataset& dataset
   return GXV_OK;
 }
 
-void UPBlock_SPUC_v1::on_dataset_ready(bool is_good) {
+void UPBlock_SPUC_v1::on_dataset_built(bool is_valid) {
   SPUCDataset& dataset = *std::exchange(building_, nullptr);
-  if (!is_good) return;
+  if (!is_valid) return;
   dataset.is_ready = has_data_ = true;
-  is_requested_.set_by_owner(pipe.properties, true);
+  is_requested_.set_and_notify_host(pipe.properties, true);
   settings_changed = true;
   pipe.request_kpe();
 }

@@ -34,9 +34,9 @@ struct SpucHeader {
 };
 
 struct SpucData {
-  static constexpr u32 kPoints = 11;  // number of brightness and grey levels
-  static constexpr u32 kTables = 3 * kPoints * kPoints * 2;
+  static constexpr u32 kPointCount = 11;  // number of brightness and grey levels
+  static constexpr u32 kTableSize = 3 * kPointCount * kPointCount * 2;
 
   static constexpr u32 tables(u32 version) { return version < 3 ? 1 : 2; }
-  static constexpr u32 planes_offset(u32 version) { return 3 * kPoints + tables(version) * kTables; }
+  static constexpr u32 planes_offset(u32 version) { return 3 * kPointCount + tables(version) * kTableSize; }
 };

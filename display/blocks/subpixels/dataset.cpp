@@ -50,15 +50,15 @@ u32 SPUCDataset::data_size() const {
 // In the factory's data, the first row of a table belongs to the highest brightness; in this class, it belongs to the
 // lowest.
 bool SPUCDataset::parse(std::span<const u8> data) {
-  constexpr u32 kGreys = 2 * kPoints, kFirstTable = kGreys + kPoints;
-  for (u32 i = 0; i < kPoints; ++i) brightness[kPoints - 1 - i] = big_endian(&data[2 * i]);
-  std::ranges::copy(data.subspan(kGreys, kPoints), greys.begin());
+  constexpr u32 kGreys = 2 * kPointCount, kFirstTable = kGreys + kPointCount;
+  for (u32 i = 0; i < kPointCount; ++i) brightness[kPointCount - 1 - i] = big_endian(&data[2 * i]);
+  std::ranges::copy(data.subspan(kGreys, kPointCount), greys.begin());
   if (greys.front() != 0 || greys.back() != 255) return false;
   const u8* next = &data[kFirstTable];
   for (Tables* const tables : {&values, &upper_values}) {
     if (tables == &upper_values && SpucData::tables(version) == 1) break;
     for (auto& table : *tables)
-      for (u32 row = kPoints; row-- > 0;)
+      for (u32 row = kPointCount; row-- > 0;)
         for (u16& value : table[row]) {
           value = big_endian(next);
           next += sizeof value;

@@ -13,7 +13,7 @@ union Control {
   Bit32<0> enabled;
 };
 using Origin = WordRegister<0x98008>;
-using Dimensions = PairRegister<0x9800C>;  // height and width
+using Dimensions = HalfwordPairRegister<0x9800C>;  // height and width
 using BrightnessCode = WordRegister<0x98010>;
 constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
 
@@ -21,22 +21,22 @@ constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
 union PlaneFormat {
   static constexpr u32 offset = 0x98068;
   u32 word = 0x505;  // one sample for each 2 x 2 subpixels of a colour
-  Field32<2, 3> y_code;
+  Field32<2, 3> y_exponent;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
 };
 // The number of rows and the length of a row in samples. Only the length is rounded up to a multiple of 128.
-using PlaneGeometry = PairRegister<0x98074>;
+using PlaneGeometry = HalfwordPairRegister<0x98074>;
 using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
 using EntriesAddress = WordRegister<0x980B0>;
 using EntriesSize = WordRegister<0x980BC>;
 using FirstRowEntry = WordRegister<0x98108>;
 using RowEntryCount = WordRegister<0x98114>;
-using RowDimensions = PairRegister<0x98120>;
+using RowDimensions = HalfwordPairRegister<0x98120>;
 
 constexpr u32 kNodeCount = 17, kLastNode = kNodeCount - 1, kFixedOne = 0x3FFF;
-using Nodes = std::array<u32, kNodeCount>;
+using NodeValues = std::array<u32, kNodeCount>;
 
 constexpr u32 slope(u32 from, u32 to) {
   constexpr u32 kSteepest = 0x1000'0000;
@@ -53,14 +53,14 @@ u32 scale_grey(u32 grey) { return grey * kFixedOne / 255; }
 
 // The nodes of the correction curve for one colour and brightness
 struct CorrectionCurve {
-  Nodes greys, values, outputs;
+  NodeValues greys, values, outputs;
   std::array<u32, kLastNode> index;
 };
 
-CorrectionCurve make_plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
+CorrectionCurve make_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
   CorrectionCurve curve;
   for (u32 i = 0; i < kNodeCount; ++i) {
-    const u32 point = std::min(i, SPUCDataset::kPoints - 1);
+    const u32 point = std::min(i, SPUCDataset::kPointCount - 1);
     curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = row[point];
     curve.outputs[i] = i ? curve.values[i - 1] : 0;
@@ -72,20 +72,20 @@ CorrectionCurve make_plain_curve(const SPUCDataset& data, const SPUCDataset::Row
 }
 
 // Some panels need two additional points between black and the first grey level.
-CorrectionCurve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
-                                       const SPUCDataset::Row& upper_row) {
+CorrectionCurve make_curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
+                                            const SPUCDataset::Row& upper_row) {
   static constexpr u32 kAdded = 2, kDark = 512;
   const auto value = [](const SPUCDataset::Row& from, u32 i) -> u32 {
     switch (i) {
       case 0: return 0;
       case 1: return kDark;
       case 2: return std::max<u32>(from[1], kDark) - kDark;
-      default: return from[std::min(i - kAdded, SPUCDataset::kPoints - 1)];
+      default: return from[std::min(i - kAdded, SPUCDataset::kPointCount - 1)];
     }
   };
   CorrectionCurve curve;
   for (u32 i = 0; i < kNodeCount; ++i) {
-    const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPoints - 1) : 0;
+    const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPointCount - 1) : 0;
     curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = value(row, i);
     curve.outputs[i] = value(upper_row, i);
@@ -156,20 +156,20 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
 }
 
 void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
-  constexpr u32 kPoints = SPUCDataset::kPoints;
-  std::array<u32, kPoints> codes;
+  constexpr u32 kPointCount = SPUCDataset::kPointCount;
+  std::array<u32, kPointCount> codes;
   std::ranges::transform(dataset.brightness, codes.begin(),
                          [&](u32 nits) { return brightness_to_code(nits); });
   stream.write(kBrightnessCodes, codes);
   stream.write(kBrightnessSlopes, compute_slopes(codes));
   const auto& upper_values = SpucData::tables(dataset.version) == 1 ? dataset.values : dataset.upper_values;
-  for (u32 k = 0; k < 3 * kPoints; ++k) {
+  for (u32 k = 0; k < 3 * kPointCount; ++k) {
     const u32 row = k / 3, colour = k % 3;
     const SPUCDataset::Row& values = dataset.values[colour][row];
-    const CorrectionCurve curve = replaces_darkest_greys_
-                                      ? curve_with_dark_points(dataset, values, upper_values[colour][row])
-                                      : make_plain_curve(dataset, values);
-    const auto inner = [](const Nodes& nodes) { return std::span(nodes).subspan(1, kNodeCount - 2); };
+    const CorrectionCurve curve =
+        replaces_darkest_greys_ ? make_curve_with_dark_points(dataset, values, upper_values[colour][row])
+                                : make_curve(dataset, values);
+    const auto inner = [](const NodeValues& nodes) { return std::span(nodes).subspan(1, kNodeCount - 2); };
     stream.write(0x9A000 + 60 * k, inner(curve.greys));
     stream.write(0x9B080 + 64 * k, compute_slopes(curve.greys));
     stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNode));

@@ -8,10 +8,10 @@ enum Type : u32 { kData = 34, kStatus = 40 };
 
 // Parameters: the number of the chunk, an unused value, and the size of the whole upload in bytes.
 using Chunk = bic_protocol::Chunk;
-constexpr u32 kChunkSize = Chunk::kWords * sizeof(u32);
+constexpr u32 kChunkSize = Chunk::kWordCount * sizeof(u32);
 
 struct [[gnu::packed]] Status {
-  static constexpr u32 kMaxSets = 10;
+  static constexpr u32 kMaxDatasets = 10;
   struct [[gnu::packed]] Set {
     u8 is_valid;
     u32 version;
@@ -21,7 +21,7 @@ struct [[gnu::packed]] Status {
 
   u32 version;
   u8 count;
-  Set sets[kMaxSets];
+  Set sets[kMaxDatasets];
   float brightness;  // current brightness in nits
   u8 is_enabled, has_current;
   u32 current_version;

@@ -7,7 +7,7 @@
 #include "display/link/link.h"
 
 namespace {
-constexpr BicScale kCoarseScale{2, 2};
+constexpr BicSubsampling kCoarseScale{2, 2};
 
 GXVStatus to_status(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
 
@@ -23,14 +23,15 @@ u32 gain_parameter_id(u32 set) {
 }
 }  // namespace
 
-bool HostAssistedBicProcessor::supports_scale(BicScale scale) {
-  return scale.is_native() || (scale == kCoarseScale && call_host(driver_calls::burn_in_takes_coarse));
+bool HostAssistedBicProcessor::supports_scale(BicSubsampling scale) {
+  return scale.is_full_resolution() ||
+         (scale == kCoarseScale && call_host(driver_calls::burn_in_takes_coarse));
 }
 
-u32 HostAssistedBicProcessor::history_bytes(BicScale scale) const {
+u32 HostAssistedBicProcessor::history_bytes(BicSubsampling scale) const {
   constexpr u32 kSealed = 32, kCoarseSize = 0x30'0000;
   if (scale == kCoarseScale) return kCoarseSize;
-  if (!scale.is_native()) {
+  if (!scale.is_full_resolution()) {
     log_error("GXV %s: unsupported LTH downscale: %d x %d\n", "saved_history_bytes", scale.x, scale.y);
     return 0;
   }
@@ -95,13 +96,13 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
 template <typename Call, typename CoarseCall>
 GXVStatus HostAssistedBicProcessor::transfer_history(const char* caller, const Command& command,
                                                      const Call& call, const CoarseCall& coarse_call) {
-  if (!command.scale.is_native() && command.scale != kCoarseScale) {
+  if (!command.scale.is_full_resolution() && command.scale != kCoarseScale) {
     log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", caller, command.scale.x, command.scale.y);
     return GXV_INVALID;
   }
   return run_with_host_buffer(*command.memory, [&](u64 buffer, bool has_none) {
-    return command.scale.is_native() ? call_host(call, buffer, has_none)
-                                     : call_host(coarse_call, buffer, has_none);
+    return command.scale.is_full_resolution() ? call_host(call, buffer, has_none)
+                                              : call_host(coarse_call, buffer, has_none);
   });
 }
 
@@ -191,7 +192,7 @@ GXVStatus HostAssistedBicProcessor::tbim_worker(TbimRecord& output) {
   output = {.version = TbimRecord::kVersion, .region_count = static_cast<u32>(regions_.size())};
   const auto& [lowest, median, highest] = region_losses_.losses;
   for (u32 channel = 0; channel < 3; ++channel)
-    for (u32 i = 0; i < std::min(output.region_count, BicHostRegions::kMax); ++i)
+    for (u32 i = 0; i < std::min(output.region_count, BicHostRegions::kMaxRegions); ++i)
       output.losses[channel][i] = {lowest[channel][i], median[channel][i], highest[channel][i]};
   return GXV_OK;
 }

@@ -6,8 +6,8 @@
 
 class HostAssistedBicProcessor final : public BICProcessor {
  public:
-  bool supports_scale(BicScale scale) override;
-  u32 history_bytes(BicScale scale) const override;
+  bool supports_scale(BicSubsampling scale) override;
+  u32 history_bytes(BicSubsampling scale) const override;
   void host_ready(bool is_ready) override;
   void await_history() override;
 

@@ -10,9 +10,9 @@ struct [[gnu::packed]] BicHostUpdate {
 
 // Loss of light in up to 102 regions of the panel: lowest, median and highest loss for each colour
 struct BicHostRegions {
-  static constexpr u32 kMax = 102;
+  static constexpr u32 kMaxRegions = 102;
   enum Statistic : u32 { kLowest, kMedian, kHighest, kStatisticCount };
-  std::array<std::array<std::array<u16, kMax>, 3>, kStatisticCount> losses;
+  std::array<std::array<std::array<u16, kMaxRegions>, 3>, kStatisticCount> losses;
 };
 static_assert(sizeof(BicHostRegions) == 1836);
 

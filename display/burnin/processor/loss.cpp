@@ -41,7 +41,7 @@ BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_his
   starts_.push_back(u64{1} << 32);
 
   const u32 bits = static_cast<u32>(std::bit_width(highest_history));
-  shift_ = bits > kNearBits ? bits - kNearBits : 0;
+  shift_ = bits > kSearchIndexBits ? bits - kSearchIndexBits : 0;
   u16 sample = 0;
   for (u32 i = 0; i < near_.size(); ++i) {
     while (u64{i} << shift_ >= starts_[sample + 1]) ++sample;

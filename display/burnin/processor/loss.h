@@ -37,12 +37,12 @@ class BicGainSteps {
   }
 
  private:
-  static constexpr u32 kNearBits = 10;
+  static constexpr u32 kSearchIndexBits = 10;
 
   // For each sample value, the lowest history value that results in this sample value. The last element is 2^32.
   std::vector<u64> starts_;
   u32 shift_;
   // Speeds up the search in `starts_`. The index consists of the upper bits of a history value; the element is the
   // sample value with which the search begins.
-  std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);
+  std::vector<u16> near_ = std::vector<u16>(1 << kSearchIndexBits);
 };

@@ -5,7 +5,7 @@
 #include "display/burnin/processor/map_encoder.h"
 
 namespace {
-constexpr u32 kChannels = 3, kGreen = 1;
+constexpr u32 kChannelCount = 3, kGreenChannel = 1;
 
 // Adds increments to the history. An increment that would cause an overflow is ignored.
 template <typename Increment>
@@ -16,14 +16,14 @@ void add_to_history(std::span<u32> history, const u8* bytes) {
 }
 }  // namespace
 
-OnDeviceBicProcessor::BlockGrid OnDeviceBicProcessor::blocks(u32 channel, BicScale scale) const {
+OnDeviceBicProcessor::BlockGrid OnDeviceBicProcessor::blocks(u32 channel, BicSubsampling scale) const {
   return {(config_.widths[channel] + scale.x - 1) / scale.x,
           (config_.heights[channel] + scale.y - 1) / scale.y};
 }
 
-u32 OnDeviceBicProcessor::history_bytes(BicScale scale) const {
+u32 OnDeviceBicProcessor::history_bytes(BicSubsampling scale) const {
   u32 count = 0;
-  for (u32 channel = 0; channel < kChannels; ++channel) count += blocks(channel, scale).count();
+  for (u32 channel = 0; channel < kChannelCount; ++channel) count += blocks(channel, scale).count();
   return count * sizeof(u32);
 }
 
@@ -33,7 +33,7 @@ BicSamples OnDeviceBicProcessor::samples(u32 channel) const {
 }
 
 BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) const {
-  const u32 width = config_.widths[channel], half = width < config_.widths[kGreen] ? 2 : 1;
+  const u32 width = config_.widths[channel], half = width < config_.widths[kGreenChannel] ? 2 : 1;
   const u32 left = region.left / half, right = region.right / half;
   return {&history_[channel][region.top * width + left], right - left + 1, region.bottom - region.top + 1,
           width};
@@ -42,7 +42,7 @@ BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) c
 GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
   const bool has_history = command.memory && *command.memory;
   auto saved = has_history ? std::span<const u32>(command.memory->as<u32>()) : std::span<const u32>();
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const u64 count = u64{config_.widths[channel]} * config_.heights[channel];
     if (!count || count * sizeof(u32) > ~0u) return GXV_NO_MEMORY;
     if (!history_[channel]) history_[channel].reset(new (std::nothrow) u32[count]());
@@ -56,7 +56,7 @@ GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
 
 // Combines a saved history with the current one. A driver that has been restarted may send an older history, so the
 // larger value of each sample counts.
-void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span<const u32> saved) {
+void OnDeviceBicProcessor::import_channel(u32 channel, BicSubsampling scale, std::span<const u32> saved) {
   const u32 width = config_.widths[channel], across = blocks(channel, scale).width;
   u32* sample = history_[channel].get();
   for (u32 y = 0; y < config_.heights[channel]; ++y)
@@ -64,7 +64,7 @@ void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span
       *sample = std::max(*sample, saved[y / scale.y * across + x / scale.x]);
 }
 
-void OnDeviceBicProcessor::export_channel(u32 channel, BicScale scale, std::span<u32> saved) const {
+void OnDeviceBicProcessor::export_channel(u32 channel, BicSubsampling scale, std::span<u32> saved) const {
   const auto [width, height, stride] =
       std::array{config_.widths[channel], config_.heights[channel], config_.widths[channel]};
   const u32* const history = history_[channel].get();
@@ -82,7 +82,7 @@ void OnDeviceBicProcessor::export_channel(u32 channel, BicScale scale, std::span
 
 GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
   const auto& [memory, offsets] = *command.usage;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const std::span history(history_[channel].get(), samples(channel).size());
     const auto increments =
         memory.bytes().subspan(offsets[channel], history.size() * command.sample_bits / 8);
@@ -96,7 +96,7 @@ GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
 
 BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
   auto saved = command.memory->as<u32>();
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     export_channel(channel, command.scale, saved);
     saved = saved.subspan(blocks(channel, command.scale).count());
   }
@@ -105,7 +105,7 @@ BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
 
 BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
   BicResult result;
-  for (u32 channel = 0; channel < kChannels; ++channel) {
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const BicSamples history = samples(channel);
     const u32 highest = history.range().highest;
     const BicGainSteps sample_of(*params_, channel, highest);
@@ -121,11 +121,11 @@ BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
 }
 
 GXVStatus OnDeviceBicProcessor::bim_worker(BimRecord& output) {
-  const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreen]]);
+  const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreenChannel]]);
   if (!row) return GXV_NO_MEMORY;
   output.is_valid = 1;
-  for (u32 channel = 0; channel < kChannels; ++channel)
-    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreen]},
+  for (u32 channel = 0; channel < kChannelCount; ++channel)
+    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreenChannel]},
                    output.statistics);
   return GXV_OK;
 }
@@ -135,7 +135,7 @@ GXVStatus OnDeviceBicProcessor::tbim_worker(TbimRecord& output) {
   output = {
       .version = TbimRecord::kVersion,
       .region_count = static_cast<u32>(std::min<std::size_t>(regions_.size(), TbimRecord::kMaxRegions))};
-  for (u32 channel = 0; channel < kChannels; ++channel)
+  for (u32 channel = 0; channel < kChannelCount; ++channel)
     for (u32 i = 0; i < output.region_count; ++i)
       output.losses[channel][i] = tbim_losses(*params_, samples(channel, regions_[i]));
   return GXV_OK;

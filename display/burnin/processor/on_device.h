@@ -7,8 +7,8 @@
 
 class OnDeviceBicProcessor final : public BICProcessor {
  public:
-  bool supports_scale(BicScale scale) override { return scale.is_supported(); }
-  u32 history_bytes(BicScale scale) const override;
+  bool supports_scale(BicSubsampling scale) override { return scale.is_supported(); }
+  u32 history_bytes(BicSubsampling scale) const override;
 
  private:
   GXVStatus init_worker(const Command& command) override;
@@ -22,9 +22,9 @@ class OnDeviceBicProcessor final : public BICProcessor {
     u32 width, height;
     u32 count() const { return width * height; }
   };
-  BlockGrid blocks(u32 channel, BicScale scale) const;
-  void import_channel(u32 channel, BicScale scale, std::span<const u32> saved);
-  void export_channel(u32 channel, BicScale scale, std::span<u32> saved) const;
+  BlockGrid blocks(u32 channel, BicSubsampling scale) const;
+  void import_channel(u32 channel, BicSubsampling scale, std::span<const u32> saved);
+  void export_channel(u32 channel, BicSubsampling scale, std::span<u32> saved) const;
   BicSamples samples(u32 channel) const;
   BicSamples samples(u32 channel, const BicRegion& region) const;
 

@@ -33,11 +33,11 @@ bool BICProcessor::set_params(const BicParams& params) {
   return true;
 }
 
-BicMapFormat BICProcessor::map_format(BicScale scale) const {
-  return {params_->sample_bits, config_.raw_intervals[!scale.is_native()], params_->alignment};
+BicMapFormat BICProcessor::map_format(BicSubsampling scale) const {
+  return {params_->sample_bits, config_.raw_intervals[!scale.is_full_resolution()], params_->alignment};
 }
 
-bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicScale scale) {
+bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicSubsampling scale) {
   if (state_ != kNone) return false;
   if (const u32 size = history_bytes(scale); saved && *saved && size > saved->size()) {
     log_error("GXV BICS init: history size = %X, expected %lX\n", saved->size(), u64{size});
@@ -60,11 +60,11 @@ void BICProcessor::await_history() {
   });
 }
 
-GXVStatus BICProcessor::request_update(BicCompletion completion, BicUsage& usage, u32 sample_bits) {
+GXVStatus BICProcessor::request_update(BicCompletion completion, BicExposureSums& usage, u32 sample_bits) {
   return start(kUpdate, {.completion = completion, .usage = &usage, .sample_bits = sample_bits});
 }
 
-GXVStatus BICProcessor::export_saved_history(BicCompletion completion, IoMemory& output, BicScale scale,
+GXVStatus BICProcessor::export_saved_history(BicCompletion completion, IoMemory& output, BicSubsampling scale,
                                              bool bypass) {
   if (!scale.is_supported()) {
     log_error("GXV %s: Invalid BIS scale factor: %d x %d\n", __func__, scale.x, scale.y);
@@ -96,24 +96,25 @@ GXVStatus BICProcessor::request_tbim(BicCompletion completion, TbimRecord& outpu
   return start(kTbim, {.completion = completion, .record = &output});
 }
 GXVStatus BICProcessor::request_gain_full(BicCompletion completion, const BicMaps& output) {
-  BicSizes sizes;
+  BicMapSizes sizes;
   for (u32 i = 0; i < sizes.size(); ++i)
     sizes[i] = {static_cast<u16>(config_.widths[i]), static_cast<u16>(config_.heights[i])};
   return request_gain(completion, {}, sizes, output);
 }
 
-GXVStatus BICProcessor::request_gain(BicCompletion completion, const std::array<BicScale, 3>& scales,
-                                     const BicSizes& sizes, const BicMaps& output) {
+GXVStatus BICProcessor::request_gain(BicCompletion completion, const std::array<BicSubsampling, 3>& scales,
+                                     const BicMapSizes& sizes, const BicMaps& output) {
   for (u32 i = 0; i < scales.size(); ++i)
-    if (!scales[i].is_native() || sizes[i].width != config_.widths[i] ||
+    if (!scales[i].is_full_resolution() || sizes[i].width != config_.widths[i] ||
         sizes[i].height != config_.heights[i])
       return GXV_UNSUPPORTED;
   return start(kGain, {.completion = completion, .maps = output});
 }
 
 GXVStatus BICProcessor::request_resample(BicCompletion completion, const BicMaps& source,
-                                         const BicMaps& result, BicScale scale, const BicSizes& sizes) {
-  if (!scale.is_supported() || scale.is_native()) return GXV_INVALID;
+                                         const BicMaps& result, BicSubsampling scale,
+                                         const BicMapSizes& sizes) {
+  if (!scale.is_supported() || scale.is_full_resolution()) return GXV_INVALID;
   return start(kResample,
                {.completion = completion, .scale = scale, .maps = result, .source = source, .sizes = sizes});
 }

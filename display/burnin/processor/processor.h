@@ -36,17 +36,17 @@ struct BicCompletion {
 };
 
 // The load of the subpixels since the last update: a sum for each of them, ordered by colour
-struct BicUsage {
+struct BicExposureSums {
   IoMemory memory;
   std::array<u32, 3> offsets{};  // position of each colour in bytes
 };
 
 // The compensation maps of the three colours, which commands read or write
 using BicMaps = std::array<BicMap, 3>;
-struct BicSize {
+struct BicMapSize {
   u16 width, height;
 };
-using BicSizes = std::array<BicSize, 3>;
+using BicMapSizes = std::array<BicMapSize, 3>;
 
 class BICProcessor {
  public:
@@ -63,9 +63,9 @@ class BICProcessor {
   bool set_params(const BicParams& params);
   void set_regions(std::span<const BicRegion> regions) { regions_ = regions; }
   bool is_initialised() const { return state_ != kNone; }
-  virtual bool supports_scale(BicScale scale) = 0;
+  virtual bool supports_scale(BicSubsampling scale) = 0;
   static bool supports_depth(u32 bits) { return bits == 16 || bits == 32; }
-  virtual u32 history_bytes(BicScale scale) const = 0;  // returns the size of a saved history
+  virtual u32 history_bytes(BicSubsampling scale) const = 0;  // returns the size of a saved history
   // Whether the history that the host sent last is damaged.
   virtual bool is_history_corrupt() const { return false; }
   virtual void host_ready(bool) {}
@@ -75,29 +75,30 @@ class BICProcessor {
 
   // Commands. They return GXV_NOT_READY while another command is active.
   // `init` must be the first one. It can be called again only after `await_history`.
-  bool init(BicCompletion completion, const IoMemory* saved, BicScale scale);
-  GXVStatus request_update(BicCompletion completion, BicUsage& usage, u32 sample_bits);
-  GXVStatus export_saved_history(BicCompletion completion, IoMemory& output, BicScale scale, bool bypass);
+  bool init(BicCompletion completion, const IoMemory* saved, BicSubsampling scale);
+  GXVStatus request_update(BicCompletion completion, BicExposureSums& usage, u32 sample_bits);
+  GXVStatus export_saved_history(BicCompletion completion, IoMemory& output, BicSubsampling scale,
+                                 bool bypass);
   GXVStatus rewrite_history(BicCompletion completion, IoMemory& buffer);
   GXVStatus request_bim(BicCompletion completion, BimRecord& output);
   GXVStatus request_tbim(BicCompletion completion, TbimRecord& output);
   GXVStatus request_gain_full(BicCompletion completion, const BicMaps& output);
   // Returns GXV_UNSUPPORTED if the variant only creates maps at full resolution.
-  GXVStatus request_gain(BicCompletion completion, const std::array<BicScale, 3>& scales,
-                         const BicSizes& sizes, const BicMaps& output);
+  GXVStatus request_gain(BicCompletion completion, const std::array<BicSubsampling, 3>& scales,
+                         const BicMapSizes& sizes, const BicMaps& output);
   GXVStatus request_resample(BicCompletion completion, const BicMaps& source, const BicMaps& result,
-                             BicScale scale, const BicSizes& sizes);
+                             BicSubsampling scale, const BicMapSizes& sizes);
 
  protected:
   struct Command {
     BicCompletion completion;
     IoMemory* memory = nullptr;
-    BicUsage* usage = nullptr;
+    BicExposureSums* usage = nullptr;
     u32 sample_bits = 0;
-    BicScale scale{};
+    BicSubsampling scale{};
     void* record = nullptr;  // record that receives the statistics
     BicMaps maps{}, source{};
-    BicSizes sizes{};
+    BicMapSizes sizes{};
   };
 
   // Execute a command. These functions are called on the processor's background thread.
@@ -108,7 +109,7 @@ class BICProcessor {
   virtual GXVStatus bim_worker(BimRecord& output) = 0;
   virtual GXVStatus tbim_worker(TbimRecord& output) = 0;
 
-  BicMapFormat map_format(BicScale scale) const;
+  BicMapFormat map_format(BicSubsampling scale) const;
   void set_background_state_gated(State state);
 
   BicConfig config_{};

@@ -40,11 +40,11 @@ struct BicProcessorTest : testing::Test {
     while (!is_done) KSQ_thread_yield();
     return result;
   }
-  BicResult init(const IoMemory* saved = nullptr, BicScale scale = {}) {
+  BicResult init(const IoMemory* saved = nullptr, BicSubsampling scale = {}) {
     return finish(
         [&](auto completion) { return processor->init(completion, saved, scale) ? GXV_OK : GXV_INVALID; });
   }
-  std::vector<u32> save(BicScale scale) {
+  std::vector<u32> save(BicSubsampling scale) {
     Memory output(processor->history_bytes(scale));
     EXPECT_EQ(finish([&](auto completion) {
                 return processor->export_saved_history(completion, output.memory, scale, false);
@@ -58,7 +58,7 @@ struct BicProcessorTest : testing::Test {
   void wear_at_random() {
     const u32 samples = (70 + 140 + 70) * 30;
     history.resize(samples);
-    BicUsage usage{IoMemory(used, 0), {0, 70 * 30 * 4, 210 * 30 * 4}};
+    BicExposureSums usage{IoMemory(used, 0), {0, 70 * 30 * 4, 210 * 30 * 4}};
     const auto words = usage.memory.as<u32>();
     for (u32 i = 0; i < samples; ++i)
       history[i] = words[i] = static_cast<u32>(random() % 200'000'000 + 1'000);
@@ -90,7 +90,7 @@ struct BicProcessorTest : testing::Test {
 TEST_F(BicProcessorTest, NewProcessorContinuesWithTheSavedHistory) {
   wear_at_random();
   EXPECT_EQ(save({}), history);
-  for (const BicScale scale : {BicScale{2, 2}, {4, 2}, {1, 4}}) {
+  for (const BicSubsampling scale : {BicSubsampling{2, 2}, {4, 2}, {1, 4}}) {
     const std::vector<u32> saved = save(scale);
     const u32 across = (70 + scale.x - 1) / scale.x;
     for (const auto& [x, y] :
@@ -114,7 +114,7 @@ TEST_F(BicProcessorTest, NewProcessorContinuesWithTheSavedHistory) {
 
 TEST_F(BicProcessorTest, WearHistoryDoesNotOverflow) {
   init();
-  BicUsage usage{IoMemory(used, 0)};
+  BicExposureSums usage{IoMemory(used, 0)};
   const auto words = usage.memory.as<u32>();
   const auto update = [&](auto completion) { return processor->request_update(completion, usage, 32); };
   words[5] = 0xFFFF'FFF0;
@@ -210,7 +210,7 @@ TEST_F(BicProcessorTest, CompensationGainsRestoreTheLightLostByAgeing) {
 
   // The new map contains the mean value of each block of 2 x 2 samples. It has one more row and one more column than
   // there are blocks; these repeat the last block.
-  const BicSizes sizes = {{{36, 16}, {71, 16}, {36, 16}}};
+  const BicMapSizes sizes = {{{36, 16}, {71, 16}, {36, 16}}};
   ASSERT_EQ(finish([&](auto completion) {
               return processor->request_resample(completion, maps[0], maps[1], {2, 2}, sizes);
             }).status,
@@ -269,7 +269,7 @@ TEST_F(BicProcessorTest, RejectsInvalidGainsCalculatedByTheHost) {
   ASSERT_TRUE(processor->setup(params, kPanel));
   processor->host_ready(true);
   init();
-  BicUsage usage{IoMemory(used, 0), {0, 70 * 30 * 2, 210 * 30 * 2}};
+  BicExposureSums usage{IoMemory(used, 0), {0, 70 * 30 * 2, 210 * 30 * 2}};
   const auto offsets = usage.offsets;
   EXPECT_EQ(finish([&](auto completion) { return processor->request_update(completion, usage, 16); }).status,
             GXV_OK);

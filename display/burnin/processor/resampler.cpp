@@ -9,7 +9,8 @@
 namespace {
 // Adds a row of the source map to the sums of the blocks that it crosses. A row consists of runs of 128 samples
 // (map_format.h), and the last run may extend beyond the row. Returns false if the map is damaged.
-bool add_row(const BicMapFormat& format, const BicResampleRequest& request, u32 row, std::vector<u32>& sums) {
+bool add_row_to_sums(const BicMapFormat& format, const BicResampleRequest& request, u32 row,
+                     std::vector<u32>& sums) {
   const u32 runs = BicMapFormat::run_count(request.source_width);
   for (u32 i = 0; i < runs; ++i) {
     BicSampleRun run;
@@ -36,7 +37,7 @@ bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, cons
       rows = std::min<u32>(request.scale.y, request.source_height - first);
       std::ranges::fill(sums, 0);
       for (u32 row = first; row < first + rows; ++row)
-        if (!add_row(source, request, row, sums)) return false;
+        if (!add_row_to_sums(source, request, row, sums)) return false;
     }
     for (u32 x = 0; x < request.width; ++x) {
       const u32 block = std::min(x, static_cast<u32>(sums.size()) - 1);

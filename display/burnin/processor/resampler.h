@@ -8,21 +8,21 @@ struct BicMap {
   std::span<u32> table;
   std::span<u8> data;
 };
-struct BicScale {
+struct BicSubsampling {
   u16 x = 1, y = 1;
 
-  static constexpr BicScale from_word(u32 word) {
+  static constexpr BicSubsampling from_word(u32 word) {
     return {static_cast<u16>(word), static_cast<u16>(word >> 16)};
   }
   constexpr u32 word() const { return u32{x} | u32{y} << 16; }
-  static constexpr BicScale from_codes(u32 x, u32 y) {
+  static constexpr BicSubsampling from_exponents(u32 x, u32 y) {
     return {static_cast<u16>(1 << x), static_cast<u16>(1 << y)};
   }
-  constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // returns 0, 1 or 2
-  constexpr u8 y_code() const { return static_cast<u8>(y / 2); }
-  constexpr bool is_native() const { return x * y == 1; }
+  constexpr u8 x_exponent() const { return static_cast<u8>(x / 2); }  // returns 0, 1 or 2
+  constexpr u8 y_exponent() const { return static_cast<u8>(y / 2); }
+  constexpr bool is_full_resolution() const { return x * y == 1; }
   constexpr bool is_supported() const { return is_supported(x) && is_supported(y); }
-  bool operator==(const BicScale&) const = default;
+  bool operator==(const BicSubsampling&) const = default;
 
  private:
   static constexpr bool is_supported(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
@@ -33,7 +33,7 @@ struct BicScale {
 struct BicResampleRequest {
   BicMap source;
   u32 source_width, source_height;
-  BicScale scale;
+  BicSubsampling scale;
   BicMap result;
   u32 width, height;
 };

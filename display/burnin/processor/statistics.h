@@ -8,8 +8,8 @@
 using BicLosses = std::array<u16, 3>;  // a loss for each colour
 
 struct BimStatistics {
-  static constexpr u32 kPercentiles = 52;
-  using Profile = std::array<BicLosses, kPercentiles>;
+  static constexpr u32 kPercentileCount = 52;
+  using Profile = std::array<BicLosses, kPercentileCount>;
 
   BicLosses lowest, median, highest;
   // `column_maxima` is calculated from the highest loss in each column of the panel, `column_minima` from the lowest.
@@ -43,7 +43,7 @@ struct BicRegion {
 // Returns the percentile in units of 0.1 %: 5, then 10 to 990 in steps of 20, and 995.
 constexpr u32 bim_percentile(u32 index) {
   if (index == 0) return 5;
-  return index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
+  return index == BimStatistics::kPercentileCount - 1 ? 995 : 20 * index - 10;
 }
 
 // `scratch` must have room for `samples.width` values.

@@ -13,13 +13,13 @@ std::span<u32> as_words(IoMemory& memory, u32 size) { return memory.as<u32>().fi
 
 GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) {
   const u32 chunk = static_cast<u32>(parameters[0]);
-  const BicScale scale{static_cast<u16>(parameters[1]), static_cast<u16>(parameters[2])};
+  const BicSubsampling scale{static_cast<u16>(parameters[1]), static_cast<u16>(parameters[2])};
   const bool is_running = block_.state_ == UPBlock_BICS_v4::kRunning;
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
   if (chunk == 0 && !header_) {
     bic_trace(BicTrace::kReadRequest, block_.state_, scale.word(), static_cast<u32>(parameters[3]));
     if (!is_running) return GXV_BUSY;
-    if (!block_.current_ || !block_.current_->is_initialised || !block_.current_->is_native())
+    if (!block_.current_ || !block_.current_->is_initialised || !block_.current_->is_full_resolution())
       return GXV_UNSUPPORTED;
   }
   const auto [status, retry] = validate_xfer({.kind = BicTransferKind::read,
@@ -36,8 +36,8 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
     if (record.retry) return GXV_OK;
   }
   record.total = sequence_.total;
-  const u32 offset = chunk * Chunk::kWords;
-  stream_->read(std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset)));
+  const u32 offset = chunk * Chunk::kWordCount;
+  stream_->read(std::span(record.words).first(std::min(Chunk::kWordCount, sequence_.total - offset)));
   if (sequence_.is_last(chunk)) end_transfer();
   return GXV_OK;
 }
@@ -47,7 +47,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
 GXVStatus BicTransfers::begin_compensation_read(Chunk& record) {
   build_header();
   source_ = block_.current_;
-  if (sequence_.scale.is_native()) {
+  if (sequence_.scale.is_full_resolution()) {
     for (u32 i = 0; i < 3; ++i) header_->data_size[i] = source_->channels[i].data_size;
     build_stream(*source_, sizeof(Header), true);
     return GXV_OK;
@@ -57,14 +57,14 @@ GXVStatus BicTransfers::begin_compensation_read(Chunk& record) {
     log_error("GXV BICS %s: bic alloc fail\n", "get_bic_data");
     return GXV_NO_MEMORY;
   }
-  BicSizes sizes;
+  BicMapSizes sizes;
   for (u32 i = 0; i < sizes.size(); ++i) sizes[i] = {header_->samples[i].across, header_->samples[i].down};
   sequence_.repeat(0);
   record.retry = 1;
   block_.set_state(UPBlock_BICS_v4::kBicResample);
   const GXVStatus status =
-      block_.processor_->request_resample(gated_callback<&BicTransfers::on_resampled>(*this), source_->maps(),
-                                          new_->maps(), sequence_.scale, sizes);
+      block_.processor_->request_resample(make_gated_completion<&BicTransfers::on_resampled>(*this),
+                                          source_->maps(), new_->maps(), sequence_.scale, sizes);
   if (status != GXV_OK) block_.set_state(UPBlock_BICS_v4::kRunning);
   return status;
 }
@@ -84,15 +84,15 @@ void BicTransfers::on_resampled(const BicResult& result) {
 
 void BicTransfers::build_header() {
   const BicParams& params = *block_.params_;
-  const BicScale scale = sequence_.scale;
+  const BicSubsampling scale = sequence_.scale;
   header_ = std::make_unique<Header>();
   Header& header = *header_;
   header.version = Header::kVersion;
   header.fraction_bits.fill(static_cast<u8>(params.extra_fraction_bits));
   header.sample_bits.fill(static_cast<u8>(params.sample_bits));
   header.one.fill(1);
-  header.x_code.fill(scale.x_code());
-  header.y_code.fill(scale.y_code());
+  header.x_exponent.fill(scale.x_exponent());
+  header.y_exponent.fill(scale.y_exponent());
   const u16 across = bic_samples_across(block_.pipe.width, scale.x);
   const u16 down = bic_samples_down(block_.pipe.height, scale.y);
   header.samples.fill({across, down});

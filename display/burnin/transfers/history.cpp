@@ -18,22 +18,23 @@ struct Request {
         transfer(parameters.size() > 3 ? static_cast<u32>(parameters[3]) : 0) {}
   u32 chunk;
   bool is_migration;
-  BicScale scale;
+  BicSubsampling scale;
   u32 transfer;
 };
 
 u32 bytes_to_words(u32 bytes) { return (bytes + 3) / 4; }
 }  // namespace
 
-u32 BicTransfers::history_words(BicScale scale) const {
-  return bytes_to_words(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshWords : 0) + kTimeWords;
+u32 BicTransfers::history_words(BicSubsampling scale) const {
+  return bytes_to_words(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshRecordWords : 0) +
+         kOnTimeWords;
 }
 
 void BicTransfers::append_saved_data(std::span<u32> words) const {
   if (block_.vsh_) {
     const VshRecord vsh = block_.vsh_->get_vsh_record();
     std::memcpy(words.data(), &vsh, sizeof vsh);
-    words = words.subspan(kVshWords);
+    words = words.subspan(kVshRecordWords);
   }
   const u64 seconds = block_.screen_time_.seconds();
   std::memcpy(words.data(), &seconds, sizeof seconds);
@@ -43,9 +44,9 @@ void BicTransfers::append_saved_data(std::span<u32> words) const {
 // panel, both are missing.
 void BicTransfers::restore_saved_data(std::span<const u32> words) {
   VshRecord vsh{};
-  if (words.size() >= kVshWords) {
+  if (words.size() >= kVshRecordWords) {
     std::memcpy(&vsh, words.data(), sizeof vsh);
-    words = words.subspan(kVshWords);
+    words = words.subspan(kVshRecordWords);
   }
   if (block_.vsh_) block_.vsh_->restore_vsh_record(vsh);
   u64 seconds = 0;
@@ -77,8 +78,8 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
     return begun == GXV_OK ? begun : fail_transfer(begun);
   }
   record.total = sequence_.total;
-  const u32 offset = request.chunk * Chunk::kWords;
-  std::ranges::copy(history_.as<u32>().subspan(offset, std::min(Chunk::kWords, sequence_.total - offset)),
+  const u32 offset = request.chunk * Chunk::kWordCount;
+  std::ranges::copy(history_.as<u32>().subspan(offset, std::min(Chunk::kWordCount, sequence_.total - offset)),
                     record.words.begin());
   if (sequence_.is_last(request.chunk)) end_transfer();
   return GXV_OK;
@@ -109,7 +110,8 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
   history_.invalidate_cache();
   block_.set_state(State::kHistoryExport);
   const GXVStatus status = block_.processor_->export_saved_history(
-      gated_callback<&BicTransfers::on_history_exported>(*this), history_, sequence_.scale, is_migration);
+      make_gated_completion<&BicTransfers::on_history_exported>(*this), history_, sequence_.scale,
+      is_migration);
   if (status != GXV_OK) block_.set_state(State::kRunning);
   return status;
 }
@@ -149,8 +151,8 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
       log_error("GXV BICS %s: buf alloc fail\n", "validate_xfer");
       return fail_transfer(allocated);
     }
-  const u32 offset = request.chunk * Chunk::kWords;
-  const auto words = std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset));
+  const u32 offset = request.chunk * Chunk::kWordCount;
+  const auto words = std::span(record.words).first(std::min(Chunk::kWordCount, sequence_.total - offset));
   std::ranges::copy(words, history_.as<u32>().begin() + offset);
   if (!sequence_.is_last(request.chunk)) return GXV_OK;
   const GXVStatus available = on_history_data_available();
@@ -163,8 +165,9 @@ GXVStatus BicTransfers::on_history_data_available() {
   u32 count = sequence_.total;
   const bool is_import = sequence_.kind == BicTransferKind::history_import;
   const u32 saved = is_import && count > expected ? count - expected : 0;
-  const bool has_vsh = block_.vsh_ && saved >= kVshWords;
-  if (saved == kTimeWords || (has_vsh && (saved == kVshWords || saved == kVshWords + kTimeWords)))
+  const bool has_vsh = block_.vsh_ && saved >= kVshRecordWords;
+  if (saved == kOnTimeWords ||
+      (has_vsh && (saved == kVshRecordWords || saved == kVshRecordWords + kOnTimeWords)))
     count = expected;
   if (count && count != expected) {
     log_error("%s: History is the wrong size. Got %d words, expected %d\n", __func__, count, expected);
@@ -174,7 +177,7 @@ GXVStatus BicTransfers::on_history_data_available() {
     restore_saved_data(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
                              : std::span<const u32>());
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
-  const auto completion = gated_callback<&BicTransfers::on_history_imported>(*this);
+  const auto completion = make_gated_completion<&BicTransfers::on_history_imported>(*this);
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);

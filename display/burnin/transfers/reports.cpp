@@ -11,7 +11,7 @@ namespace GXV {
 
 using State = UPBlock_BICS_v4::State;
 
-const GXVBlockManager& BicTransfers::gate() const { return block_.gate(); }
+const GXVBlockManager& BicTransfers::block_manager() const { return block_.block_manager(); }
 
 void BicTransfers::register_handlers() {
   using Self = BicTransfers;
@@ -24,7 +24,7 @@ void BicTransfers::register_handlers() {
   manager.add<&Self::get_status>(bic_protocol::kStatus, *this);
   manager.add<&Self::get_bim>(bic_protocol::kBim, *this);
   manager.add<&Self::get_tbim>(bic_protocol::kTbim, *this);
-  manager.add<&Self::get_sbim>(bic_protocol::kSbim, *this, {0, 1}, GXVBlockManager::kDirect);
+  manager.add<&Self::get_sbim>(bic_protocol::kSbim, *this, {0, 1}, GXVBlockManager::kWithoutGate);
   manager.add<&Self::get_panel_id>(bic_protocol::kPanelId, *this, {0, 1});
 }
 
@@ -89,12 +89,14 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
 
 GXVStatus BicTransfers::get_bim(BimRecord& record) {
   return get_statistics(record, BicTransferKind::bim, State::kBimCompute, [this](BimRecord& output) {
-    return block_.processor_->request_bim(gated_callback<&BicTransfers::on_statistics_ready>(*this), output);
+    return block_.processor_->request_bim(make_gated_completion<&BicTransfers::on_statistics_ready>(*this),
+                                          output);
   });
 }
 GXVStatus BicTransfers::get_tbim(TbimRecord& record) {
   return get_statistics(record, BicTransferKind::tbim, State::kTbimCompute, [this](TbimRecord& output) {
-    return block_.processor_->request_tbim(gated_callback<&BicTransfers::on_statistics_ready>(*this), output);
+    return block_.processor_->request_tbim(make_gated_completion<&BicTransfers::on_statistics_ready>(*this),
+                                           output);
   });
 }
 
@@ -140,7 +142,7 @@ GXVStatus BicTransfers::get_status(bic_protocol::StatusReport& record) {
   record.is_initialised = block_.current_ && block_.current_->is_initialised;
   record.state = block_.state_;
   record.frames = block_.exposure_.main.count;
-  record.retiring_swap = block_.parked_until_;
+  record.retiring_swap = block_.retired_until_;
   record.wants_update = block_.is_update_requested_;
   record.is_busy = block_.exposure_.is_busy();
   record.transfer_kind = static_cast<u32>(sequence_.kind);

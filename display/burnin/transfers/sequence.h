@@ -10,7 +10,7 @@ class BicSequence {
   struct Request {
     BicTransferKind kind;
     u32 chunk;
-    BicScale scale{};
+    BicSubsampling scale{};
     // Identifier of the transfer. A request for chunk 0 with the identifier 0 starts a transfer. In other requests, 0
     // stands for the current transfer.
     u32 id = 0;
@@ -32,5 +32,5 @@ class BicSequence {
 
   BicTransferKind kind = BicTransferKind::none;
   u32 id = 0, next_chunk = 0, total = 0;
-  BicScale scale;
+  BicSubsampling scale;
 };

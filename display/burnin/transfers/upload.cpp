@@ -16,8 +16,8 @@ bool is_supported(const Header& header, const BicParams& params) {
   return header.version >= 1 && header.version <= Header::kVersion &&
          all_are(header.fraction_bits, params.extra_fraction_bits, params.extra_fraction_bits) &&
          all_are(header.sample_bits, params.sample_bits, params.sample_bits) && all_are(header.one, 1, 1) &&
-         all_are(header.zero0, 0, 3) && all_are(header.zero1, 0, 3) && all_are(header.x_code, 0, 2) &&
-         all_are(header.y_code, 0, 2) && header.panel_id_length % 4 == 0 &&
+         all_are(header.zero0, 0, 3) && all_are(header.zero1, 0, 3) && all_are(header.x_exponent, 0, 2) &&
+         all_are(header.y_exponent, 0, 2) && header.panel_id_length % 4 == 0 &&
          header.panel_id_length <= bic_protocol::kMaxPanelIdLength;
 }
 
@@ -60,7 +60,7 @@ GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parame
   }
   const bool is_last = sequence_.is_last(chunk);
   const auto words =
-      std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - chunk * Chunk::kWords));
+      std::span(record.words).first(std::min(Chunk::kWordCount, sequence_.total - chunk * Chunk::kWordCount));
   GXVStatus result = GXV_OK;
   if (chunk == 0) {
     result = new_bic_xfer_init();
@@ -151,11 +151,11 @@ GXVStatus BicTransfers::install_compensation() {
   if (!are_bic_gains(ageing)) return GXV_INVALID;
   for (u32 i = 0; i < 3; ++i)
     if (has_entry_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
-  std::array<BicScale, 3> scales;
+  std::array<BicSubsampling, 3> scales;
   for (u32 i = 0; i < 3; ++i) {
     BicData::Channel& channel = new_->channels[i];
     channel.data_size = header.data_size[i];
-    scales[i] = BicScale::from_codes(header.x_code[i], header.y_code[i]);
+    scales[i] = BicSubsampling::from_exponents(header.x_exponent[i], header.y_exponent[i]);
   }
   block_.ageing_ = ageing;
   new_->set_scales(scales);

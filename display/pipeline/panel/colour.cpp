@@ -112,7 +112,7 @@ GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,
     return GXV_ERROR;
   }
   const Matrix3 matrix = product(inverse(target), rgb_to_xyz_matrix(kDisplayP3));
-  ConversionSet conversion{};
+  ConversionCoefficients conversion{};
   for (u32 i = 0; i < matrix.size(); ++i)
     conversion[3 + i] = static_cast<s32>(std::round(matrix[i] * 0x1p28));
   set_panel_conversion(conversion);

@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-GXVStatus PanelCharge::init_ca_pmu() {
+GXVStatus PanelMeasurements::init_ca_pmu() {
   if (pipe_.is_headless || pipe_.system_type == kSecondarySystem || worker_) return GXV_OK;
   worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
   if (worker_) return GXV_OK;
@@ -14,19 +14,19 @@ GXVStatus PanelCharge::init_ca_pmu() {
   return GXV_NO_MEMORY;
 }
 
-void PanelCharge::record_accuracy(const ColourAccuracy& accuracy) {
+void PanelMeasurements::record_accuracy(const ColourAccuracy& accuracy) {
   const LockGuard guard(lock_);
   accuracy_ = accuracy;
 }
 
-void PanelCharge::record_charge(u32 charge) {
+void PanelMeasurements::record_charge(u32 charge) {
   charge_ = charge;
   if (!std::exchange(has_extremes_, true)) lowest_charge_ = highest_charge_ = charge;
   lowest_charge_ = std::min(lowest_charge_, charge);
   highest_charge_ = std::max(highest_charge_, charge);
 }
 
-GXVStatus PanelCharge::on_property_changed(RuntimeProperty, bool) {
+GXVStatus PanelMeasurements::on_property_changed(RuntimeProperty, bool) {
   if (resets_accuracy_) {
     if (pipe_.is_changing_mode()) return GXV_BUSY;
     save_pmu_data(true);
@@ -48,7 +48,7 @@ GXVStatus PanelCharge::on_property_changed(RuntimeProperty, bool) {
 
 // Stores the measurements in the system management controller. This is done by the worker thread, because that
 // controller may respond slowly.
-void PanelCharge::save_pmu_data(bool reset) {
+void PanelMeasurements::save_pmu_data(bool reset) {
   {
     const LockGuard guard(lock_);
     if (reset) accuracy_ = {};

@@ -24,12 +24,12 @@ struct ColourAccuracyMemory {
 };
 static_assert(sizeof(ColourAccuracyMemory) == 64);
 
-class PanelCharge final : PropertyOwner {
+class PanelMeasurements final : PropertyOwner {
  public:
   // May block until the system management controller responds.
   using SaveAccuracy = IoStatus (*)(const ColourAccuracyMemory& memory);
 
-  PanelCharge(PipeServices& pipe, SaveAccuracy save) : pipe_(pipe), save_(save) {}
+  PanelMeasurements(PipeServices& pipe, SaveAccuracy save) : pipe_(pipe), save_(save) {}
 
   GXVStatus init_ca_pmu();  // from this call on, the accuracy is stored in the system management controller
   // These functions receive the two measurements. The pipe of this chip makes neither, so nothing calls them, and the

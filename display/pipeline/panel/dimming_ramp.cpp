@@ -37,13 +37,13 @@ void DimmingRamp::restart() {
 }
 
 namespace {
-float to_light_factor(float part) {
+float to_light_factor(float fraction) {
   constexpr float kMin = 0x1p-16f, kMax = 0x1p15f;  // limits of a 16.16 number
-  return part > 0 ? std::clamp(part, kMin, kMax) : 1;
+  return fraction > 0 ? std::clamp(fraction, kMin, kMax) : 1;
 }
 }  // namespace
-void DimmingRamp::set_target_gain(float part) { target_ = to_light_factor(part); }
-void DimmingRamp::set_default_light(float part) { default_light_ = to_light_factor(part); }
+void DimmingRamp::set_target_gain(float fraction) { target_ = to_light_factor(fraction); }
+void DimmingRamp::set_default_light(float fraction) { default_light_ = to_light_factor(fraction); }
 
 bool DimmingRamp::step() {
   float next = target_;

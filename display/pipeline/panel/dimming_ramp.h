@@ -16,9 +16,9 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
 
   void did_boot();
   void restart();  // resets the gain; called when the display was without power
-  void set_target_gain(float part);
+  void set_target_gain(float fraction);
   // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
-  void set_default_light(float part);
+  void set_default_light(float fraction);
   bool step();  // returns whether the gain has changed
   // The host can report the trend of the picture's brightness (DimmingRampRecord::trend). If the trend is at least
   // `limit` or unknown, the gain decreases in steps. Otherwise, and without this call, it reaches a lower target in a

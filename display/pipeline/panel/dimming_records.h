@@ -24,6 +24,6 @@ struct HeadroomRecord {
   u32 version;
   s32 gain;        // factor by which the light of the layers is multiplied
   s32 brightness;  // brightness of the panel, in nits
-  Layer layers[kSwapLayers];
+  Layer layers[kSwapLayerCount];
 };
 static_assert(sizeof(HeadroomRecord) == 60);

@@ -37,7 +37,7 @@ LayerHeadroom::LayerValues LayerHeadroom::compute_values(const Surface& surface,
 void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel) {
   const BlockTrace traced(TracedBlock::headroom, request);
   bool has_changed = false;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!request.has_layer(i)) continue;
     const Surface* const surface = request.layers[i].surface.get();
     const LayerValues now = surface ? compute_values(*surface, panel) : LayerValues();

@@ -45,7 +45,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
   const MatrixHandler& matrix_;
   const DisplayColorState& curves_;  // curves of the picture
   float gain_ = 1;                   // gain of the matrix; above 1 if it makes colours brighter
-  std::array<LayerValues, kSwapLayers> figures_{};
+  std::array<LayerValues, kSwapLayerCount> figures_{};
   std::vector<Listener*> clients_;
 };
 

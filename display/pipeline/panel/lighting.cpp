@@ -25,7 +25,7 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
 bool UnifiedPipeline::can_be_lit() const { return !pipe_.is_external_link && video_->is_link_ready(); }
 
 bool UnifiedPipeline::has_content() const {
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (displayed_data().layer(i).surface) return true;
   return false;
 }

@@ -15,8 +15,8 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
       dimming_(pipe, [this] { on_dimming_changed(); }),
       level_(pipe.properties, *this, 1 << 16),
       cap_(pipe.properties, *this, pipe.highest_brightness),
-      panel_nits_(pipe.properties, *this, kNothing),
-      panel_current_(pipe.properties, *this, kNothing),
+      panel_nits_(pipe.properties, *this, kNoValue),
+      panel_current_(pipe.properties, *this, kNoValue),
       surroundings_(pipe.properties, 1 << 16),
       follows_picture_(pipe.properties, false) {}
 
@@ -49,7 +49,7 @@ void PanelBrightness::will_power_off() {
 
 bool PanelBrightness::update_limits() {
   const bool is_known = scale_.update_brightness_limits();
-  cap_.set_by_owner(pipe_.properties, pipe_.highest_brightness);
+  cap_.set_and_notify_host(pipe_.properties, pipe_.highest_brightness);
   return is_known;
 }
 
@@ -65,10 +65,10 @@ GXVStatus PanelBrightness::on_property_changed(RuntimeProperty id, bool is_new) 
       break;
     case RuntimeProperty::blNitsCap: scale_.set_brightness_limit(static_cast<float>(cap_) / 65536); break;
     case RuntimeProperty::brightnessLevelMA:
-      if (panel_nits_ != kNothing) schedule_panel_update<u32>(pending_.nits, panel_nits_);
+      if (panel_nits_ != kNoValue) schedule_panel_update<u32>(pending_.nits, panel_nits_);
       break;
     case RuntimeProperty::brightnessLevelIDAC:
-      if (panel_current_ != kNothing) schedule_panel_update<u32>(pending_.current, panel_current_);
+      if (panel_current_ != kNoValue) schedule_panel_update<u32>(pending_.current, panel_current_);
       break;
     default: break;
   }
@@ -98,11 +98,11 @@ void PanelBrightness::apply_nits(float nits) {
 // Stores a value and starts the worker, which sends the latest values to the panel. However slow the panel's service
 // is, at most one action waits for the worker.
 template <typename Value>
-void PanelBrightness::schedule_panel_update(std::optional<Value>& what, const Value& value) {
+void PanelBrightness::schedule_panel_update(std::optional<Value>& pending_value, const Value& value) {
   {
     const LockGuard lock(lock_);
     const bool is_scheduled = pending_.level || pending_.nits || pending_.current;
-    what = value;
+    pending_value = value;
     if (is_scheduled) return;
   }
   static_cast<void>(worker_->startThreadWithAction([this] { update_panel(); }));

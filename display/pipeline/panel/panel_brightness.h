@@ -62,7 +62,7 @@ class PanelBrightness final : PropertyOwner {
   void brightness_changed(u32 nits);
   void apply_nits(float nits);
   template <typename Value>
-  void schedule_panel_update(std::optional<Value>& what, const Value& value);
+  void schedule_panel_update(std::optional<Value>& pending_value, const Value& value);
   void update_panel();                        // sends the latest values to the panel; called by the worker
   void on_brightness_code_changed(u16 code);  // called by the worker
   void notify_brightness();
@@ -96,11 +96,11 @@ class PanelBrightness final : PropertyOwner {
   UPInterruptEventSource notify_brightness_;
   u16 brightness_code_ = 0;  // the panel's last brightness code; accessed atomically
 
-  static constexpr u32 kNothing = ~0u;
+  static constexpr u32 kNoValue = ~0u;
   Property<RuntimeProperty::brightnessLevel> level_;
   Property<RuntimeProperty::blNitsCap> cap_;
   // The host can use the next two properties to set the panel's brightness in nits (16.16) or its current directly;
-  // kNothing: not used.
+  // kNoValue: not used.
   Property<RuntimeProperty::brightnessLevelMA> panel_nits_;
   Property<RuntimeProperty::brightnessLevelIDAC> panel_current_;
   Property<RuntimeProperty::ambientBrightness> surroundings_;

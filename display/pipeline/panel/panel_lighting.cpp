@@ -26,7 +26,7 @@ void PanelLighting::on_link_ready() {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel no longer shows old content
   if (step_ <= kPowered)
     enter_step(kLinkReady, kUntilDark);
-  else if (step_ == kMayLight || step_ == kSteady)
+  else if (step_ == kReadyToLight || step_ == kSteady)
     update_display_visible();
 }
 
@@ -36,7 +36,7 @@ void PanelLighting::flash_protection_step() {
     panel_.on_light_steady();
     return;
   }
-  if (step_ == kLinkReady) step_ = kMayLight;
+  if (step_ == kLinkReady) step_ = kReadyToLight;
   update_display_visible();
 }
 
@@ -57,13 +57,13 @@ void PanelLighting::update_display_visible() {
     }
     panel_.set_display_visible_gated(true);
   }
-  if (step_ == kMayLight) enter_step(kLit, kUntilSteady);
+  if (step_ == kReadyToLight) enter_step(kLit, kUntilSteady);
 }
 
 void PanelLighting::turn_off() {
   is_wanted_ = waits_for_frame_ = false;
   if (step_ != kLinkReady) next_step_.cancel();
-  if (step_ == kLit) step_ = kMayLight;
+  if (step_ == kLit) step_ = kReadyToLight;
   if (panel_.can_be_lit()) panel_.set_display_visible_gated(false);
 }
 

@@ -43,7 +43,7 @@ class PanelLighting {
   void on_power_lost();
 
  private:
-  enum Step : u32 { kDark, kPowered, kLinkReady, kMayLight, kLit, kSteady };
+  enum Step : u32 { kDark, kPowered, kLinkReady, kReadyToLight, kLit, kSteady };
 
   void enter_step(Step step, u32 microseconds);
   void flash_protection_step();

@@ -11,13 +11,13 @@ PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : p
   const std::unique_ptr<const DegammaTable> table(  // allocated because it is too large for the stack
       new DegammaTable(build_degamma_table({}, false)));
   std::ranges::transform(table->light, light_.begin(), [](double light) {
-    return static_cast<u32>(light * UPBlock_CDFD_v1::kLightOne + 0.5);
+    return static_cast<u32>(light * UPBlock_CDFD_v1::kFullLight + 0.5);
   });
 }
 
 void PictureLevel::restart() {
   window_start_ = 0;
-  on_window_ended(0);
+  on_measurement_ended(0);
   frame_ = ~0u;
 }
 
@@ -28,7 +28,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   using InterruptAcknowledge = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) {
-    add_window(end);
+    add_displayed_picture(end);
     shown_colours_ = block_.get_stats();
     shown_nits_ = light.nits;
   }
@@ -40,7 +40,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
 
 // Adds the statistics of a picture once for each frame in which it was displayed. The hardware only measures new
 // pictures, so a window ends when the next picture has replaced this one.
-void PictureLevel::add_window(u64 end) {
+void PictureLevel::add_displayed_picture(u64 end) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;
   if (end < start) {
@@ -60,7 +60,7 @@ void PictureLevel::measure_picture() {
   const std::array<u64, 3> light = block_.weighted_sums(light_);
   double sum = 0;
   for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
-  const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;
+  const double level = pixels ? sum / UPBlock_CDFD_v1::kFullLight / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
   figures_[kLevelThousandths].value = static_cast<u64>(level * 1000);
   figures_[kLevelSum].value += figures_[kLevelThousandths].value;

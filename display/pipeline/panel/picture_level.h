@@ -14,7 +14,7 @@ class PictureLevel {
   // `shares` are the contributions of red, green and blue to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
   void restart();                   // called after the pipe was without power
-  void on_window_ended(u64 time) {  // called in interrupt context
+  void on_measurement_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
   struct PanelLight {
@@ -39,13 +39,13 @@ class PictureLevel {
     kLitFrames
   };
 
-  void add_window(u64 end);
+  void add_displayed_picture(u64 end);
   void measure_picture();
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
   // Relative light of the pixel values in each bin of the histogram.
-  std::array<u32, PictureHistogram::kBins> light_;
+  std::array<u32, PictureHistogram::kBinCount> light_;
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: unknown; `window_end_` is accessed atomically

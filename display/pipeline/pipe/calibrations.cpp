@@ -63,7 +63,7 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
 // waiting for the framebuffer's gate here would be a deadlock.
 void UPPipe::on_calibration_changed(std::string_view key) {
   const auto* const found =
-      std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });
+      std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.matches(key); });
   if (found == std::end(kCalibrations)) return;
   __atomic_or_fetch(&changed_calibrations_, 1u << (found - kCalibrations), __ATOMIC_RELEASE);
   load_calibrations_.trigger();

@@ -6,23 +6,24 @@
 
 namespace GXV {
 namespace {
-constexpr const char *kLogName = "updateFrequencies", *kMinimumKey = "minimum-frequency";
+constexpr const char *kLogName = "updateFrequencies", *kMinFrequencyKey = "minimum-frequency";
 enum Clock : u32 { kPipe = 0, kVideo = 1 };
 
 using PrintedU64 = unsigned long long;
 }  // namespace
 
 u64 PipeClocks::read_pixel_clock() const {
-  const u64 minimum = pipe_.read_frequency(kMinimumKey);
+  const u64 minimum = pipe_.read_frequency(kMinFrequencyKey);
   if (minimum >= video_clock_ && minimum) return minimum;
   const u64 clock = pipe_.getClockFrequency(kPipe);
   if (!minimum)
-    log_error("GXV %s: %s property not found, using getClockFrequency(0) instead.\n", kLogName, kMinimumKey);
+    log_error("GXV %s: %s property not found, using getClockFrequency(0) instead.\n", kLogName,
+              kMinFrequencyKey);
   else
     log_error(
         "GXV %s EDT ERROR: %s pixelClock %lld < videoClock %lld. Using getClockFrequency(0) (%lld) "
         "instead.\n",
-        kLogName, kMinimumKey, PrintedU64{minimum}, PrintedU64{video_clock_}, PrintedU64{clock});
+        kLogName, kMinFrequencyKey, PrintedU64{minimum}, PrintedU64{video_clock_}, PrintedU64{clock});
   return clock;
 }
 
@@ -49,7 +50,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
     const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));
     const u64 dividend = pixel_clock_ >> halvings, divisor = video_clock_ >> halvings;
     const u64 ratio = (dividend << 16) / divisor;
-    ratio_.set_by_owner(pipe_.properties, static_cast<u32>(ratio));
+    ratio_.set_and_notify_host(pipe_.properties, static_cast<u32>(ratio));
     widest_downscaled_ = static_cast<u32>(ratio * 2 * pipe_.width >> 16);
   }
   pipe_.publish("MaxVideoSrcDownscalingWidth", widest_downscaled_);

@@ -101,7 +101,7 @@ GXVStatus ControllerSettings::on_property_changed(RuntimeProperty id, bool) {
 }
 
 void ControllerSettings::apt_events_changed() {
-  pipe_.stream.writeDirect(EventMask{kEvents | (reports_events_ ? events_ : 0)});
+  pipe_.stream.writeDirect(EventMask{kRequiredEventMask | (reports_events_ ? events_ : 0)});
 }
 
 // While the controller uses the default grey value, the histogram of the picture is not needed.

@@ -26,7 +26,7 @@ class ControllerSettings final : PropertyOwner {
 
   // Events of the controller that this core always needs.
   static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;
-  static constexpr u32 kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
+  static constexpr u32 kRequiredEventMask = 1 << kBurnInEvent | 1 << kPipeEvent;
 
  private:
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;

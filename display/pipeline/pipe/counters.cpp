@@ -6,9 +6,9 @@
 
 namespace GXV {
 
-void UPPipe::enable_counters(const std::array<u32, kCounters>& wanted) {
+void UPPipe::enable_counters(const std::array<u32, kCounterCount>& wanted) {
   counter_mask_ = 0;
-  for (u32 i = 0; i < kCounters; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
+  for (u32 i = 0; i < kCounterCount; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
   const auto hold = [this](UPBlock& block, u32 counters) { block.hold(adds_up_all_ || counters); };
   for (UPBlock_GenPipe_v2& plane : planes_)
     hold(plane, wanted[kFirstLayerCounter] + wanted[kSecondLayerCounter] + wanted[kThirdLayerCounter]);
@@ -21,7 +21,7 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
   switch (kind) {
     case kFirstLayerCounter:
     case kSecondLayerCounter:
-    case kThirdLayerCounter: return index < kPlanes ? planes_[index].read_status() : 0;
+    case kThirdLayerCounter: return index < kPlaneCount ? planes_[index].read_status() : 0;
     case kBlendCounter: return blend_.read_status();
     case kColourManagerCounter: return colour_manager_.read_status();
     case kConfigurationCounter: return config_.read_config_status();
@@ -55,14 +55,14 @@ void UPPipe::update_picture_statistics() {
   if (vsh_.needs_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
 }
 
-void UPPipe::set_host_fraction(double remaining) {
+void UPPipe::store_host_time(double remaining) {
   constexpr double kMax = ~0u;
-  host_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));
+  host_time_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));
 }
 
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
-  info.counters[kHostPercentageCounter] = host_percentage_;
+  info.counters[kHostPercentageCounter] = host_time_percentage_;
   if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
   for (u32 i = 0; i < kBlockCounters; ++i)
     info.counters[i] = read_block_status(i, i <= kThirdLayerCounter ? info.frame.planes[i] : 0);

@@ -9,7 +9,7 @@ namespace GXV {
 
 class PipeFaults {
  public:
-  using Planes = UPBlock_GenPipe_v2 (&)[LayerCrossbar::kPlanes];
+  using Planes = UPBlock_GenPipe_v2 (&)[LayerCrossbar::kPlaneCount];
 
   static constexpr u32 kUnderrun = 1 << 3, kOverflow = 1 << 11, kReadError = 1 << 30, kWriteError = 1u << 31;
 

@@ -51,7 +51,7 @@ bool UPTSQManager::start_engine() {
   constexpr u32 kWords = 32'768;
   if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
   if (engine_ && !commands_)
-    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_commands_contiguous = true});
+    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .has_contiguous_commands = true});
   if (!commands_) return false;
   engine_->gate.runAction([this] { commands_->reset_gated(); });
   queued_ = 0;
@@ -59,8 +59,8 @@ bool UPTSQManager::start_engine() {
   return true;
 }
 
-void UPTSQManager::queue_frame(u64 due, u32 frame, bool captures_always_on_wear) {
-  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .captures_always_on_wear = captures_always_on_wear};
+void UPTSQManager::queue_frame(u64 due, u32 frame, bool measures_always_on_wear) {
+  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .measures_always_on_wear = measures_always_on_wear};
   ++queued_;
   commands_->flush([this, &entry](u64 command, u32 push_word) {
     entry.command = command;
@@ -84,7 +84,8 @@ void UPTSQManager::init_mailboxes() {
   mailboxes_->set_active_callback(
       [this](u32 frame, u64 time) { listener_.activeq_callback_gated(frame, time); });
   mailboxes_->init(controller_, display_controller_line);
-  mailboxes_->gate.runAction([&] { mailboxes_->set_event_mask_gated(ControllerSettings::kEvents); });
+  mailboxes_->gate.runAction(
+      [&] { mailboxes_->set_event_mask_gated(ControllerSettings::kRequiredEventMask); });
   mailboxes_->prints = logs_;
   queue_.on_offset_measured = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }

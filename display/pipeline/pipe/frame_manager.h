@@ -32,7 +32,7 @@ class UPTSQManager final : PropertyOwner {
   void start_timebase() { queue_.start_timebase(); }  // starts the clock that determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
   // Queues a frame whose register values have been written to the stream.
-  void queue_frame(u64 due, u32 frame, bool captures_always_on_wear);
+  void queue_frame(u64 due, u32 frame, bool measures_always_on_wear);
   void retire_frames();  // called when all queued frames are complete
 
   // These functions control the display's controller.

@@ -61,7 +61,7 @@ bool UPPipe::int_filter() {
   auto status = stream.read<InterruptStatus>();
   status.on_mode_changed = 0;
   if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
-  if (status.statistics) picture_level_.on_window_ended(now);
+  if (status.statistics) picture_level_.on_measurement_ended(now);
   if (status.word) stream.writeDirect(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
@@ -109,8 +109,8 @@ void UPPipe::on_wake_up() {
 
 // Returns whether the display's controller must capture this frame to measure the wear of the panel. This is done for
 // frames that stay visible for a while and for those that this core was woken for.
-bool UPPipe::captures_always_on_wear(const SwapRequest& request) {
-  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.captures_always_on_wear())
+bool UPPipe::measures_always_on_wear(const SwapRequest& request) {
+  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.measures_always_on_wear())
     return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
   const u32 intent = request.swap.intent;

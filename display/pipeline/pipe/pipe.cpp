@@ -37,11 +37,11 @@ union PipeStatus {
   Field32<4, 6> busy;
 };
 using HardwareVersion = WordRegister<0x46020>;
-using RegionOrigin = PairRegister<0x458B4>;  // x and y of the part of the panel that a frame updates
-using RegionSize = PairRegister<0x458B8>;
+using RegionOrigin = HalfwordPairRegister<0x458B4>;  // x and y of the part of the panel that a frame updates
+using RegionSize = HalfwordPairRegister<0x458B8>;
 using RegionEnable = WordRegister<0x45880>;
 using SecondaryRegionEnable = WordRegister<0x45884>;
-using ActiveSize = PairRegister<0x4802C>;  // height and width
+using ActiveSize = HalfwordPairRegister<0x4802C>;  // height and width
 
 UPBlock_PCC_v1::SurfaceKinds surface_kinds_of(const LayerCrossbar& crossbar) {
   UPBlock_PCC_v1::SurfaceKinds shown;
@@ -161,8 +161,8 @@ BrightnessLimits UPPipe::get_bright_extrema() {
 bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
 void UPPipe::set_controller_panel_access(bool on) { framebuffer_.set_controller_panel_access(on); }
-void UPPipe::set_vsh_measurable(bool on) {
-  framebuffer_.video().set_vsh_measurable(on);
+void UPPipe::enable_vsh_measurement(bool on) {
+  framebuffer_.video_interface().enable_vsh_measurement(on);
   histogram_.set_requested_by_measurement(on);
   request_kpe();
 }
@@ -182,7 +182,7 @@ void UPPipe::publish_long(const char* name, u64 value) {
 // Returns the temperature of the host's power unit as a 16.16 number. The unit returns hundredths of a degree.
 std::optional<s32> UPPipe::read_temperature() {
   const auto unit = HostServices::instance().get_power_unit_service();
-  const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
+  const auto found = unit ? unit->read(UPIOSvcProxy::kU64, "Temperature") : std::nullopt;
   return found ? std::optional(static_cast<s32>(*found << 16) / 100) : std::nullopt;
 }
 
@@ -192,7 +192,7 @@ u64 UPPipe::getClockFrequency(u32 index) {
 }
 u64 UPPipe::read_frequency(const char* name) {
   const auto provider = HostServices::instance().getProviderService();
-  return provider ? provider->read(UPIOSvcProxy::kLongWord, name).value_or(0) : 0;
+  return provider ? provider->read(UPIOSvcProxy::kU64, name).value_or(0) : 0;
 }
 
 // Updates only the changed region of the panel if the request, the panel and all blocks allow it, and otherwise the
@@ -219,7 +219,7 @@ void UPPipe::mark_all_registers_dirty() {
 }
 
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
-  if (frame_index >= FrameRing::kFrames) {
+  if (frame_index >= FrameRing::kCapacity) {
     log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
     return GXV_INVALID;
   }
@@ -229,7 +229,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   picture_curves_.program_swap(crossbar);
   headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   crossbar.get_planes(planes);
-  for (u32 i = 0; i < kPlanes; ++i)
+  for (u32 i = 0; i < kPlaneCount; ++i)
     if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)
       return status;
   const bool is_passthrough = crossbar.is_passthrough();
@@ -255,7 +255,7 @@ GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
   record = {.version = 1,
             .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
             .brightness = static_cast<s32>(brightness_.level())};
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     const Surface* const surface = framebuffer_.displayed_data().layer(i).surface.get();
     if (!surface) continue;
     record.layers[i] = {.is_shown = 1,
@@ -286,7 +286,7 @@ void UPPipe::swap_flush_stream(const SwapRequest& request) {
   trigger.frame = frame_index_;
   trigger.triggered = 1;
   stream.write(trigger);
-  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, captures_always_on_wear(request));
+  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, measures_always_on_wear(request));
 }
 
 }  // namespace GXV

@@ -66,7 +66,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void mark_all_registers_dirty();                     // the next frame must write all registers again
   bool accepts_frames() const { return creates_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
-  void on_swap_shown(u32 swap_id) { burn_in_.release_parked_tables(swap_id); }
+  void on_swap_shown(u32 swap_id) { burn_in_.release_retired_tables(swap_id); }
   u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
   ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
   void frame_presented(u64 time);              // called when a frame is displayed; `time` is in ticks
@@ -81,16 +81,16 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
   // Counters and statistics for the host.
-  static constexpr u32 kCounters = 11;
+  static constexpr u32 kCounterCount = 11;
   // Enables counter `n` if `wanted[n]` is not 0, and disables it otherwise.
-  void enable_counters(const std::array<u32, kCounters>& wanted);
+  void enable_counters(const std::array<u32, kCounterCount>& wanted);
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
   // Stores how much of the frame time the host has used. `remaining` is the part that is left for the pipe.
-  void set_host_fraction(double remaining);
-  u32 host_percentage() const { return host_percentage_; }
+  void store_host_time(double remaining);
+  u32 host_time_percentage() const { return host_time_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
   PanelBrightness& brightness() { return brightness_; }
@@ -100,7 +100,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u64 handle_alss_message(u64 function, u64 data, u64 context) {
     return light_.alss_handler(function, data, context);
   }
-  PanelCharge& charge() { return charge_; }
+  PanelMeasurements& panel_measurements() { return panel_measurements_; }
   VSHProcessor& vsh() { return vsh_; }
   bool timing_active_size(u32* width, u32* height) const;
   void get_max_source_size(u32* width, u32* height) const;
@@ -138,14 +138,14 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool is_changing_mode() const override;
 
  private:
-  static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
+  static constexpr u32 kPlaneCount = LayerCrossbar::kPlaneCount;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
-  bool captures_always_on_wear(const SwapRequest& request);
+  bool measures_always_on_wear(const SwapRequest& request);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
-  void set_vsh_measurable(bool on) override;
+  void enable_vsh_measurement(bool on) override;
   void set_vsh_value(u32 value) override;
   bool setup_tunables_base_target(std::string_view name);
   void choose_burn_in_processor();
@@ -169,9 +169,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;  // interrupts that `int_handler` has not handled yet; accessed atomically
   // Times in ticks: when the current frame was started, and when the display's controller last captured a frame to
-  // measure the wear of the panel (see captures_always_on_wear()).
+  // measure the wear of the panel (see measures_always_on_wear()).
   u64 frame_start_ = 0, last_capture_ = 0;
-  u32 counter_mask_ = 0, host_percentage_ = 0;
+  u32 counter_mask_ = 0, host_time_percentage_ = 0;
   // Counts frames in all blocks, even if the host's driver has not enabled their counters.
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
@@ -194,7 +194,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_Tunables_v1 tunables_{stream};
   UPBlock_Config config_{*this};
   UPBlock_VFTG_v1 timing_{*this};
-  UPBlock_GenPipe_v2 planes_[kPlanes]{{*this, 0}, {*this, 1}};
+  UPBlock_GenPipe_v2 planes_[kPlaneCount]{{*this, 0}, {*this, 1}};
   PipeFaults faults_{*this, planes_};
   UPBlock_Blend_v1 blend_{*this};
   UPBlock_PRC_v2 prc_{*this};
@@ -245,7 +245,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
     bool (*load)(UPPipe& pipe);  // returns false if there is no valid data
     bool is_announced = false;   // whether loading this calibration is written to the log
 
-    bool has(std::string_view name) const {
+    bool matches(std::string_view name) const {
       return key.ends_with('*') ? name.starts_with(key.substr(0, key.size() - 1)) : name == key;
     }
   };
@@ -260,7 +260,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   PictureCurves picture_curves_{*this, {blend_, colour_manager_, prc_, white_point_.matrix()}};
   LayerHeadroom headroom_{matrices_.picture, picture_curves_.state()};
   PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
-  PanelCharge charge_{*this, save_colour_accuracy};
+  PanelMeasurements panel_measurements_{*this, save_colour_accuracy};
 };
 
 }  // namespace GXV

@@ -62,7 +62,7 @@ bool UPPipe::did_power_on() {
 
 void UPPipe::will_power_off() {
   if (counts_pictures_) {  // no other picture follows, so this ends the time of the last one
-    picture_level_.on_window_ended(_ksq_timebase_now());
+    picture_level_.on_measurement_ended(_ksq_timebase_now());
     update_picture_statistics();
   }
   run_modes_.will_power_off();

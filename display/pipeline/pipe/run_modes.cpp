@@ -34,7 +34,7 @@ void RunModes::select_mode() {
   const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
   target_ = is_wanted ? RunMode::normal : RunMode::automatic;
   if (framebuffer_.is_refreshing_panel()) static_cast<void>(set_run_mode_safe(target_));
-  normal_mode_.set_by_owner(pipe_.properties, target_ == RunMode::normal);
+  normal_mode_.set_and_notify_host(pipe_.properties, target_ == RunMode::normal);
 }
 
 GXVStatus RunModes::apt_normal_mode_changed() {
@@ -80,7 +80,7 @@ class RunModes::Timeout {
 
 GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
-  const TracedScope traced(TraceCode::mode_change_begins, static_cast<u32>(current_),
+  const TracedScope traced(TraceCode::mode_change_begin, static_cast<u32>(current_),
                            static_cast<u32>(target));
   Timeout timeout(*this);
   while (is_changing_)

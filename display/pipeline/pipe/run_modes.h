@@ -49,8 +49,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
 
   // Queues a frame whose registers are written by the engine (display/stream/engine.h). Does nothing in modes in which
   // this core writes the registers itself.
-  void queue_frame(u64 due, u32 frame, bool captures_always_on_wear) {
-    if (uses_engine(current_)) frames_.queue_frame(due, frame, captures_always_on_wear);
+  void queue_frame(u64 due, u32 frame, bool measures_always_on_wear) {
+    if (uses_engine(current_)) frames_.queue_frame(due, frame, measures_always_on_wear);
   }
   void frame_done() { frames_.retire_frames(); }
 

@@ -107,7 +107,7 @@ bool verify_scaling(const Layer& layer) {
   u32 width = source.width, height = source.height;
   u32 whole_width = whole(width, format->horizontal_subsampling),
       whole_height = whole(height, format->vertical_subsampling);
-  if (is_turned(layer)) {
+  if (has_swapped_axes(layer)) {
     std::swap(width, height);
     std::swap(whole_width, whole_height);
   }
@@ -147,7 +147,7 @@ bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) 
 // Checks the layers of a swap, and widens source rectangles that are too small for the hardware. The request keeps the
 // widened rectangles even if the swap is refused.
 bool UPPipe::verify_surfaces(SwapRequest& request) {
-  std::array<Layer*, kSwapLayers> places;
+  std::array<Layer*, kSwapLayerCount> places;
   u32 count = 0;
   for (Layer& layer : request.layers)
     if (layer.is_shown()) places[count++] = &layer;
@@ -159,8 +159,8 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
         return verify_downscaling(layer, clocks_.max_downscaled_width());
       }))
     return false;
-  if (count > kPlanes) {
-    log_error("GXV %s: cannot blend more than %d layers\n", "verify_active_surface_count", kPlanes);
+  if (count > kPlaneCount) {
+    log_error("GXV %s: cannot blend more than %d layers\n", "verify_active_surface_count", kPlaneCount);
     return false;
   }
   if (!all_shown([&](const Layer& layer) {
@@ -168,7 +168,7 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
       }))
     return false;
   if (count > 1 && properties.get(RuntimeProperty::enableAOT) &&
-      !all_shown([](const Layer& layer) { return !has_wide_pixels(*layer.surface); })) {
+      !all_shown([](const Layer& layer) { return !has_pixels_over_32_bits(*layer.surface); })) {
     log_error("GXV %s: blending with buffers > 32bpp in AOT mode not allowed.", "verify_surfaces");
     return false;
   }

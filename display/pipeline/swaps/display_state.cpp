@@ -96,7 +96,7 @@ void UnifiedPipeline::on_timings_stopped() {
   share_state_with_host();
   flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
-  if (!power_.is_asleep() && !switches_.keeps_host_power && link_calls_allowed)
+  if (!power_.is_asleep() && !switches_.suppresses_power_off_report && link_calls_allowed)
     call_host(driver_calls::notify_host_value, false);
   set_device_power(false);
 }
@@ -119,7 +119,7 @@ void UnifiedPipeline::clear_up_pending_swap_gated() {
     }
     workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));
   }
-  if (!presenter_.is_programmed()) return;
+  if (!presenter_.is_pending_swap_programmed()) return;
   on_swap_shown(*presenter_.surface_complete(true));
 }
 
@@ -131,7 +131,7 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
   if (!on) return;
   if (const GXVStatus status = pipe_.run_modes().set_target_run_mode(); status != GXV_OK)
     log_error("%s: set_target_run_mode failed with 0x%x\n", __func__, status);
-  if (presenter_.pending() && !presenter_.is_programmed()) presenter_.program_pipe_gated();
+  if (presenter_.pending() && !presenter_.is_pending_swap_programmed()) presenter_.program_pipe_gated();
 }
 
 void UnifiedPipeline::set_device_power(bool on) {

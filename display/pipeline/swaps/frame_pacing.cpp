@@ -62,7 +62,7 @@ void FramePacing::on_host_asleep() {
     display_.sleep_until_next_frame();
 }
 
-void FramePacing::on_frame_begins() {
+void FramePacing::on_frame_started() {
   if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
 }
 

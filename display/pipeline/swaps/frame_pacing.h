@@ -34,7 +34,7 @@ class FramePacing {
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
   void on_host_asleep();
-  void on_frame_begins();
+  void on_frame_started();
   void on_frame_shown(u32 swap_id);
   bool is_at_pause_boundary(u32 swap_id) const {
     return swap_id == last_before_pause_ || swap_id == first_after_pause_;

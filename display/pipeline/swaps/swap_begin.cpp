@@ -33,7 +33,7 @@ void UnifiedPipeline::swap_begin_gated() {
   }
   if (!can_begin_swap()) return;
   if (presenter_.pending()) {
-    if (!presenter_.is_programmed()) presenter_.program_pipe_gated();
+    if (!presenter_.is_pending_swap_programmed()) presenter_.program_pipe_gated();
     return;
   }
   drop_obsolete_swaps();
@@ -42,7 +42,7 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
   if (presenter_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
-  if (!swap_queue_.is_empty() && next_is_ready())
+  if (!swap_queue_.is_empty() && is_next_swap_ready())
     begin_next_swap();
   else
     pacing_.on_no_frame_ready();
@@ -58,7 +58,7 @@ void UnifiedPipeline::retire_next_swap() {
 
 void UnifiedPipeline::begin_next_swap() {
   constexpr u32 kDefault = 1, kFast = 2;
-  pacing_.on_frame_begins();
+  pacing_.on_frame_started();
   SwapRequest& next = *swap_queue_.first();
   if (next.swap.intent == kIdleCache) {
     complete_queued_swap(next, false);
@@ -70,11 +70,11 @@ void UnifiedPipeline::begin_next_swap() {
   if (boosts_performance_) static_cast<void>(set_perf_boost(kDefault, 1, 0));
 }
 
-bool UnifiedPipeline::next_is_ready() {
+bool UnifiedPipeline::is_next_swap_ready() {
   constexpr u32 kMaxChecks = 3600;
   const SwapRequest& next = *swap_queue_.first();
   if (!GXV::SwapQueue::is_due(next, waits_for_presentation_times())) {
-    trace(TraceCode::swap_waits, +next.swap.swap_id, +next.swap.presentation_time);
+    trace(TraceCode::swap_not_due, +next.swap.swap_id, +next.swap.presentation_time);
     pacing_.delay_swap_begin(next.swap.presentation_time);
     return false;
   }
@@ -83,7 +83,7 @@ bool UnifiedPipeline::next_is_ready() {
     return true;
   }
   if (++not_ready_checks_ == kMaxChecks) {
-    log_error("GXV %s: swap was not completed after %d checks\n", __func__, kMaxChecks);
+    log_error("GXV %s: swap was not completed after %d checks\n", "next_is_ready", kMaxChecks);
     not_ready_checks_ = 0;
   }
   return false;

@@ -63,8 +63,8 @@ class BootDisplay {
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
   // Limit for BootResource::index, which is the purpose of memory that the boot loader provides.
-  static constexpr u32 kResources = 14;
-  std::array<bool, kResources> has_resource_{};
+  static constexpr u32 kResourceCount = 14;
+  std::array<bool, kResourceCount> has_resource_{};
   GXVSwap swap_{};
   bool has_swap_ = false;  // whether a swap has begun but not ended
 };

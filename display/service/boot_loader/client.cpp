@@ -79,5 +79,5 @@ constexpr Property kClientProperties[] = {{"endpoint", ServiceId::display_endpoi
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord display_client_driver =
-    static_service(client, ServiceId::display_client, "disp0-zorc", ServiceId::display, kClientProperties);
+ZLKDriverRecord display_client_driver = make_static_driver(client, ServiceId::display_client, "disp0-zorc",
+                                                           ServiceId::display, kClientProperties);

@@ -6,7 +6,7 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-constexpr u32 kOne = 0x1'0000;
+constexpr u32 kFixedOne = 0x1'0000;
 constexpr u32 kDefaultCode = 1;
 constexpr const char* kLogName = "operator()";
 
@@ -37,7 +37,7 @@ BootColourMode to_boot_mode(const VideoColour& colour) {
           .id = colour.id};
 }
 BootTimingMode to_boot_mode(const VideoTiming& timing) {
-  const u32 rate = timing.rate < kOne ? timing.rate * kOne : timing.rate;
+  const u32 rate = timing.rate < kFixedOne ? timing.rate * kFixedOne : timing.rate;
   return {.is_valid = 1, .width = timing.width, .height = timing.height, .rate = rate};
 }
 
@@ -81,7 +81,7 @@ GXVStatus BootDisplay::display_power_set(const BootPower& power) {
 
 GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
   constexpr double kMax = 0xFFFF'FFFF;
-  const double level = brightness.nits * double{kOne};
+  const double level = brightness.nits * double{kFixedOne};
   return framebuffer_.set_brightness_level(level > 0 ? static_cast<u32>(std::min(level, kMax)) : 0);
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
@@ -91,7 +91,7 @@ GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& settin
 }
 
 GXVStatus BootDisplay::display_detect(BootDetection& answer) {
-  answer.is_connected = framebuffer_.video().is_display_connected();
+  answer.is_connected = framebuffer_.video_interface().is_display_connected();
   if (!answer.is_connected) return GXV_OK;
   const BootModeLists lists = get_mode_lists();
   answer.timing_modes = static_cast<u32>(lists.timings.size());
@@ -100,7 +100,7 @@ GXVStatus BootDisplay::display_detect(BootDetection& answer) {
 }
 
 bool BootDisplay::has_modes() {
-  VideoInterface& video = framebuffer_.video();
+  VideoInterface& video = framebuffer_.video_interface();
   if (!video.colours().empty() && !video.timings().empty()) return true;
   log_error("%s: WARNING: no color or timing modes from the link.Faking, since we have non-null VI.\n",
             kLogName);
@@ -110,15 +110,15 @@ bool BootDisplay::has_modes() {
 // Returns the modes of the display. If the link does not report its modes, the lists contain the default ones. Before
 // the display has started, they are empty.
 BootModeLists BootDisplay::get_mode_lists() {
-  constexpr u32 kDefaultRate = 60 * kOne;
+  constexpr u32 kDefaultRate = 60 * kFixedOne;
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
     return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kDefaultRate, {}}},
             {{1, kDefaultCode, kDefaultCode, kDefaultCode, 32, 0}}};
   BootModeLists lists;
-  for (const VideoTiming& timing : framebuffer_.video().timings())
+  for (const VideoTiming& timing : framebuffer_.video_interface().timings())
     lists.timings.push_back(to_boot_mode(timing));
-  for (const VideoColour& colour : framebuffer_.video().colours())
+  for (const VideoColour& colour : framebuffer_.video_interface().colours())
     lists.colours.push_back(to_boot_mode(colour));
   if (const auto last = preset(); last && last->mode) {
     const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
@@ -131,7 +131,7 @@ BootModeLists BootDisplay::get_mode_lists() {
 
 // Selects a mode of the link. While the link of the built-in panel is running, its mode cannot be changed.
 GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
-  VideoInterface& video = framebuffer_.video();
+  VideoInterface& video = framebuffer_.video_interface();
   const auto mode = video.mode();
   if (video.is_link_ready()) {
     if (mode && mode->colour.id == colour && mode->timing.id == timing) return GXV_OK;
@@ -143,8 +143,8 @@ GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
 GXVStatus BootDisplay::mode_set(const BootModes& modes) {
   if (!framebuffer_.is_started()) return GXV_NOT_READY;
   u32 colour = 0, timing = 0;
-  if (has_modes() && (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
-                      !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing")))
+  if (has_modes() && (!find_mode(framebuffer_.video_interface().colours(), modes.colour, colour, "Color") ||
+                      !find_mode(framebuffer_.video_interface().timings(), modes.timing, timing, "Timing")))
     return GXV_NOT_FOUND;
   if (framebuffer_.pipe().is_external_link) {
     const GXVStatus status = framebuffer_.set_digital_out_mode(colour, timing);

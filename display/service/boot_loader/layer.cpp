@@ -79,14 +79,15 @@ u64 lowest_address(const BootSurface& surface) {
 }  // namespace
 
 u32 boot_layer_slot(u32 layer) {
-  constexpr u32 kSlots[kBootLayers] = {0, 2, 1};
+  constexpr u32 kSlots[kBootLayerCount] = {0, 2, 1};
   return kSlots[layer];
 }
 
 GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXVSwap& swap,
                           GXV::Surface& surface) {
   const BootSurface& described = layer.surface;
-  if (layer.index >= kBootLayers || described.plane_count > std::size(described.planes)) return GXV_INVALID;
+  if (layer.index >= kBootLayerCount || described.plane_count > std::size(described.planes))
+    return GXV_INVALID;
   u8 rotation;
   if (!map_code(kRotations, described.transform & 0xFF, rotation, "xform") ||
       !convert_surface(described, surface))

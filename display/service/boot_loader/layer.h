@@ -4,7 +4,7 @@
 #include "display/protocol/status.h"
 #include "display/service/boot_loader/command_records.h"
 
-constexpr u32 kBootLayers = 3;
+constexpr u32 kBootLayerCount = 3;
 u32 boot_layer_slot(u32 layer);  // returns the layer's index in a swap
 
 // Adds the layer to the swap. Stores the layer's properties in `surface`. Also stores the address of the layer's pixels

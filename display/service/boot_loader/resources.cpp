@@ -9,22 +9,22 @@ struct MemoryPurpose {
   void (GXV::UPPipe::*take)(Ref<KSQMemoryMap> memory) = nullptr;
   bool is_once = true;
 };
-constexpr const char *kCouldNotText = "Could not", *kUnableText = "Unable to";
+constexpr const char *kCouldNotPrefix = "Could not", *kUnableToPrefix = "Unable to";
 constexpr MemoryPurpose kMemoryPurposes[] = {
-    {kBootWorkMemoryIndex, "TZ", kCouldNotText, &GXV::UPPipe::set_tz_region},
-    {5, "PIODMA", kCouldNotText},
-    {6, "PSF", kCouldNotText},
-    {7, "ADCL", kCouldNotText, nullptr, false},
-    {9, "LAC", kCouldNotText},
-    {10, "LAS", kCouldNotText},
-    {kBootCompensationIndex, "dBIC", kUnableText, &GXV::UPPipe::set_dbic_region},
-    {12, "LTS", kCouldNotText},
+    {kBootWorkMemoryIndex, "TZ", kCouldNotPrefix, &GXV::UPPipe::set_tz_region},
+    {5, "PIODMA", kCouldNotPrefix},
+    {6, "PSF", kCouldNotPrefix},
+    {7, "ADCL", kCouldNotPrefix, nullptr, false},
+    {9, "LAC", kCouldNotPrefix},
+    {10, "LAS", kCouldNotPrefix},
+    {kBootCompensationIndex, "dBIC", kUnableToPrefix, &GXV::UPPipe::set_dbic_region},
+    {12, "LTS", kCouldNotPrefix},
 };
 }  // namespace
 
 void BootDisplay::save_resource(const BootResource& resource) {
   const u32 index = resource.is_valid ? resource.index : 0;
-  if (index >= kResources || has_resource_[index]) return;
+  if (index >= kResourceCount || has_resource_[index]) return;
   has_resource_[index] = true;
   for (const MemoryPurpose& use : kMemoryPurposes) {
     if (use.index != index) continue;

@@ -4,7 +4,7 @@
 #include "display/service/boot_loader/boot_display.h"
 
 bool BootDisplay::covers_display(const GXVSwap& swap) const {
-  for (u32 i = 0; i < kSwapLayers; ++i)
+  for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (swap.enabled >> i & 1 && !records_.value(swap.surface_ids[i])) return false;
   return true;
 }
@@ -14,7 +14,7 @@ bool BootDisplay::covers_display(const GXVSwap& swap) const {
 GXVStatus BootDisplay::submit(GXVSwap& swap) {
   GXV::Surfaces surfaces;
   Gexpo::Submission more;
-  for (u32 i = 0; i < kSwapLayers; ++i) {
+  for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!(swap.enabled >> i & 1)) continue;
     surfaces[i] = records_.find(swap.surface_ids[i]);
     more.addresses[i] = records_.value(swap.surface_ids[i]).value_or(0);
@@ -71,7 +71,7 @@ GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStarted& answer) {
 }
 
 GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
-  if (!has_swap_ || layer.index >= kBootLayers) return GXV_ERROR;
+  if (!has_swap_ || layer.index >= kBootLayerCount) return GXV_ERROR;
   const u32 slot = boot_layer_slot(layer.index);
   if (swap_.enabled >> slot & 1) remove_layer(slot);
   const auto surface = records_.create();

@@ -261,7 +261,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     const HMX_report_header header =
         HMX_report_header_init(static_cast<u16>(kNewLevel + event.type), sizeof event, PacketCategory::report,
                                static_cast<u16>(++sent_events_[event.type]));
-    const RingPart parts[] = {bytes_of(header), bytes_of(event)};
+    const PayloadPart parts[] = {bytes_of(header), bytes_of(event)};
     const bool is_sent = endpoint && endpoint->adapter.sendReport(*record, event.type ? kReason : 0,
                                                                   event.type ? u32{kWakeHost} : 0, parts);
     return driver_failure(FailureKind::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,

@@ -22,7 +22,7 @@ class EndpointAdapter {
   // Sends a report that consists of a header and its payload. Can be called from any thread. Returns false if the
   // report is lost.
   [[nodiscard]] virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                                        std::span<const RingPart> parts) = 0;
+                                        std::span<const PayloadPart> parts) = 0;
 
  protected:
   struct Connection {
@@ -54,7 +54,7 @@ class PacketAdapter final : public EndpointAdapter {
   void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;
   bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                  std::span<const RingPart> parts) override;
+                  std::span<const PayloadPart> parts) override;
 
  private:
   struct DeliveredPacket;
@@ -64,7 +64,7 @@ class PacketAdapter final : public EndpointAdapter {
   void answer(DeliveredPacket& command);
   bool send_answer(const DeliveredPacket& command);
   u32 find_connection_id(const ServiceRecord& service) const;
-  bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
+  bool send(u32 connection, u64 time, std::span<const PayloadPart> parts, u32 flags, u32 reason);
 
   // The following members are protected by the endpoint's lock.
   u16 sequence_ = 0;

@@ -7,8 +7,8 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
  public:
   static constexpr u32 kMaxRecordSize = 64;
 
-  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
-  bool write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  bool enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags, u32 reason) override;
+  bool write_stored_report(u32 connection, std::span<const PayloadPart> parts, u32 flags) override;
   void send_stored_reports() override;
 
  protected:

@@ -38,7 +38,7 @@ void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report) {
     case kInternalPressureSample:
     case kSideband: return;
   }
-  const RingPart parts[] = {bytes_of(report.header), report.payload};
+  const PayloadPart parts[] = {bytes_of(report.header), report.payload};
   (void)static_cast<HMXEndpoint*>(endpoint)->adapter.sendReport(report.from, report.flags >> 16, report.flags,
                                                                 parts);
 }
@@ -47,10 +47,11 @@ void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& 
   ServiceDescriptor descriptor{.id = service.id, .flags = service.flags, .extra = extra};
   std::strncpy(descriptor.name, service.name, sizeof descriptor.name - 1);
   const HMX_report_header header = HMX_report_header_init(kServiceDescriptor, sizeof descriptor);
-  const RingPart parts[] = {bytes_of(header), bytes_of(descriptor)};
+  const PayloadPart parts[] = {bytes_of(header), bytes_of(descriptor)};
   (void)endpoint.adapter.sendReport(service, 16, kWriteNow, parts);
 }
 
-IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts) {
+IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service,
+                           std::span<const PayloadPart> parts) {
   return endpoint.adapter.sendReport(service, 0, 0, parts) ? IoStatus::ok : IoStatus::error;
 }

@@ -60,10 +60,10 @@ class HMXEndpoint {
 
   // Sends a report that consists of several parts. Can be called from any thread. `flags` are those of `ReportFlag`
   // (services/reports.h). `reason` is sent if the other side has to be woken. Returns false if the report is lost.
-  virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
-  virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
+  virtual bool enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags, u32 reason) = 0;
+  virtual bool writeHistory(u32, std::span<const PayloadPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
-  virtual bool write_stored_report(u32, std::span<const RingPart>, u32) { return false; }
+  virtual bool write_stored_report(u32, std::span<const PayloadPart>, u32) { return false; }
   virtual void send_stored_reports() {}  // sends all stored reports, also those for the history (kHasHistory)
   virtual void send_reports_to_reader() {}  // sends stored reports, except those for the history
   virtual void wake_peer(u32) {}            // asks a sleeping peer to read, with this reason
@@ -130,4 +130,4 @@ inline void HMX_endpoint_send_record_descriptor(HMXEndpoint& endpoint, ServiceRe
   HMX_endpoint_send_service_descriptor(endpoint, service, service.id);
 }
 // Sends a report that consists of a header and its payload.
-IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts);
+IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const PayloadPart> parts);

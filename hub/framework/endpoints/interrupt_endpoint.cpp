@@ -42,8 +42,8 @@ void InterruptSharedMemoryEndpoint::setActive(bool on) {
   set_state(on ? EndpointState::running : EndpointState::stopped);
 }
 
-bool InterruptSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
-                                                  u32) {
+bool InterruptSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const PayloadPart> parts,
+                                                  u32 flags, u32) {
   const LockGuard guard(lock);
   return is_running() && transmits_ && write(connection, parts, flags);
 }

@@ -8,7 +8,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   using Doorbell = void (*)(void* context);
 
   constexpr explicit InterruptSharedMemoryEndpoint(const EndpointSetup& setup)
-      : SharedMemoryEndpoint(setup, {.flow = LinkFlow::always}) {}
+      : SharedMemoryEndpoint(setup, {.flow = LinkFlow::always_on}) {}
 
   // Sets the memory of the rings; one of the rings can be missing.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
@@ -16,7 +16,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   void start(RunLoop& run_loop) override;
   void setActive(bool on);
-  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
+  bool enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags, u32 reason) override;
   void resume_reading() override { has_records_.signal(); }
 
  private:

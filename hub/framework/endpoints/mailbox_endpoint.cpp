@@ -30,7 +30,7 @@ void MailboxSharedMemoryEndpoint::wake_peer(u32 reason) {
   set_state(EndpointState::starting);
 }
 
-bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
+bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags,
                                                 u32 reason) {
   if (!has_option(kNeedsSession))
     return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
@@ -63,7 +63,7 @@ void MailboxSharedMemoryEndpoint::read_ring() {
     read_ring_now();
 }
 
-LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
+LinkMemory MailboxSharedMemoryEndpoint::owner_memory(u64 size) {
   if (memory_ && !part_.address) part_ = memory_->allocate(size);
   return part_;
 }

@@ -13,15 +13,15 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
             setup,
-            {.opening = setup.options & kPeerSendsFirst ? LinkOpening::awaits_go : LinkOpening::sends_ready,
-             .flow = setup.options & kSkipsStartMessage ? LinkFlow::always : LinkFlow::on_request}),
+            {.opening = setup.options & kPeerSendsFirst ? LinkOpening::wait_for_go : LinkOpening::send_ready,
+             .flow = setup.options & kSkipsStartMessage ? LinkFlow::always_on : LinkFlow::controlled_by_client}),
         memory_(memory),
         session_(session) {}
 
   void init(RunLoop& run_loop) override;
   void start(RunLoop& run_loop) override;  // is called again after the peer has restarted
   void wake_peer(u32 reason) override;
-  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
+  bool enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags, u32 reason) override;
 
   // These functions are for the endpoint's session. If an endpoint has a session, the session handles all its messages.
   void sendRaw(LinkWord word) { SharedMemoryEndpoint::send_word(word); }
@@ -33,9 +33,9 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void handle_word(LinkWord word) override;
   void send_word(LinkWord word) override;
   void read_ring() override;
-  LinkMemory own_memory(u64 size) override;
+  LinkMemory owner_memory(u64 size) override;
   u64 ring_size_unit() const override {
-    return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_size_unit();
+    return memory_ ? LinkWord::kBytesPerUnit : SharedMemoryEndpoint::ring_size_unit();
   }
   void on_opened() override { enable_reports(); }
   void on_activity_changed(LinkActivity activity) override;

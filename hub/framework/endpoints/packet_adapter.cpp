@@ -124,7 +124,7 @@ u32 PacketAdapter::find_connection_id(const ServiceRecord& service) const {
 
 // Sends a report. The report's header says whether the other side was woken for the report.
 bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                               std::span<const RingPart> parts) {
+                               std::span<const PayloadPart> parts) {
   if (parts.empty() || parts.size() > kMaxParts || parts[0].size() < sizeof(HMX_report_header)) return false;
   auto header = Reader(parts[0]).read<HMX_report_header>();
   if (flags & kWakeHost && !endpoint_.is_running()) {
@@ -132,15 +132,16 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
     if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kProfilerIndex))
       HMX_profile_wake(profiler, reason, &endpoint_);
   }
-  std::array<RingPart, kMaxParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
+  std::array<PayloadPart, kMaxParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
   const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 2).out;
   return send(find_connection_id(service), HMX_get_time(), {all.begin(), end}, flags, reason);
 }
 
-bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason) {
+bool PacketAdapter::send(u32 connection, u64 time, std::span<const PayloadPart> parts, u32 flags,
+                         u32 reason) {
   const LockGuard in_order(endpoint_.lock);
   const TransportHeader transport = HMX_transport_header_init(sequence_++, time);
-  std::array<RingPart, kMaxParts + 2> all{bytes_of(transport)};
+  std::array<PayloadPart, kMaxParts + 2> all{bytes_of(transport)};
   const auto end = std::ranges::copy(parts, all.begin() + 1).out;
   return endpoint_.enqueueReport(connection, {all.begin(), end}, flags, reason);
 }
@@ -218,7 +219,7 @@ bool PacketAdapter::send_answer(const DeliveredPacket& delivered) {
   const HMX_report_header header =
       HMX_report_header_init(command.type | kAnswerFlag, sizeof delivered.status + delivered.answered.size(),
                              PacketCategory::response, command.sequence);
-  const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
+  const PayloadPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
   const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReport, 0);
   if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated
   if (!is_sent && !waits_for_room_)

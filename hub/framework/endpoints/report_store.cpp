@@ -9,15 +9,15 @@
 
 constinit ReportStore report_store;
 
-bool ReportStore::store(const Report& report, std::span<const RingPart> parts) {
+bool ReportStore::store(const Report& report, std::span<const PayloadPart> parts) {
   Entry entry{report, 0};
-  for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
+  for (const PayloadPart part : parts) entry.size += static_cast<u32>(part.size());
   const LockGuard guard(lock_);
   if (end_ + entry.length() >= kNearlyFullThreshold) compact();
   if (entry.length() > kCapacity - end_) return false;
   Entry* const kept = std::construct_at(reinterpret_cast<Entry*>(room_ + end_), entry);
   std::byte* to = kept->payload();
-  for (const RingPart part : parts) to = std::ranges::copy(part, to).out;
+  for (const PayloadPart part : parts) to = std::ranges::copy(part, to).out;
   end_ += static_cast<u32>(entry.length());
   ++count_;
   return true;
@@ -73,7 +73,7 @@ bool ReportStore::copy_oldest_report(const HMXEndpoint& endpoint, Target target,
 bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
   bool are_taken = true;
   for (ReportCopy report; copy_oldest_report(endpoint, target, report);) {
-    const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
+    const std::array<PayloadPart, 1> parts{PayloadPart{report.payload.get(), report.size}};
     const bool is_taken = target == Target::history
                               ? endpoint.writeHistory(report.connection, parts)
                               : endpoint.write_stored_report(report.connection, parts, report.flags);

@@ -23,7 +23,7 @@ class ReportStore {
   };
 
   // Stores a report. Returns false if there is no space.
-  [[nodiscard]] bool store(const Report& report, std::span<const RingPart> parts);
+  [[nodiscard]] bool store(const Report& report, std::span<const PayloadPart> parts);
 
   // Writes the stored reports of an endpoint into the ring `target`, the oldest first. The endpoint's lock must be
   // held. Returns false if a report does not fit. For `reader`, this report and the following ones then stay stored;

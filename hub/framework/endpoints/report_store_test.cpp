@@ -16,14 +16,14 @@ constexpr ReportStore::Target kReader = ReportStore::Target::reader;
 struct Adapter final : EndpointAdapter {
   explicit Adapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
   void receive(u32, Bytes) override {}
-  bool sendReport(const ServiceRecord&, u32, u32, std::span<const RingPart>) override { return false; }
+  bool sendReport(const ServiceRecord&, u32, u32, std::span<const PayloadPart>) override { return false; }
 };
 
 struct Endpoint final : HMXEndpoint {
   Endpoint() : HMXEndpoint({.name = "played"}, adapter) {}
   void start(RunLoop&) override {}
-  bool enqueueReport(u32, std::span<const RingPart>, u32, u32) override { return false; }
-  bool write_stored_report(u32 connection, std::span<const RingPart>, u32) override {
+  bool enqueueReport(u32, std::span<const PayloadPart>, u32, u32) override { return false; }
+  bool write_stored_report(u32 connection, std::span<const PayloadPart>, u32) override {
     if (taken.size() == room) return false;
     taken.push_back(connection);
     return true;
@@ -38,7 +38,7 @@ TEST(ReportStore, KeepsReportsForAReaderThatTakesOneAtATime) {
   Endpoint ring, registers;
   registers.room = 0;
   const u32 payload = 7;
-  const std::array<RingPart, 1> parts{bytes_of(payload)};
+  const std::array<PayloadPart, 1> parts{bytes_of(payload)};
   for (u32 i = 0; i < 3; ++i)
     for (HMXEndpoint* const endpoint :
          {static_cast<HMXEndpoint*>(&registers), static_cast<HMXEndpoint*>(&ring)})
@@ -54,7 +54,7 @@ TEST(ReportStore, KeepsReportsForAReaderThatTakesOneAtATime) {
 TEST(ReportStore, HasSpaceForOtherReadersWhileOneIsSlow) {
   Endpoint ring, registers;
   const std::array<std::byte, 1000> payload{};
-  const std::array<RingPart, 1> parts{payload};
+  const std::array<PayloadPart, 1> parts{payload};
   const auto keep = [&](Endpoint& endpoint, u32 connection) {
     return report_store.store({&endpoint, kReader, connection, 0}, parts);
   };
@@ -72,7 +72,7 @@ TEST(ReportStore, HasSpaceForOtherReadersWhileOneIsSlow) {
 TEST(ReportStore, DiscardsCommandAnswersWhenTheReaderHasRestarted) {
   Endpoint ring;
   const u32 payload = 7;
-  const std::array<RingPart, 1> parts{bytes_of(payload)};
+  const std::array<PayloadPart, 1> parts{bytes_of(payload)};
   for (const u32 flags : {u32{kAnswerReport}, u32{kWakeHost}, u32{kAnswerReport}})
     EXPECT_TRUE(report_store.store({&ring, kReader, flags, flags}, parts));
   report_store.remove_reports_of(ring, true);

@@ -13,8 +13,8 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waiting_for_ready) return;
   set_sizes(sizes);
   const u64 unit = ring_size_unit();
-  u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / unit * unit;
-  for (u32* const size : {&config.rings.writes, &config.rings.reads, &config.rings.kept}) {
+  u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kBytesPerUnit / unit * unit;
+  for (u32* const size : {&config.rings.writes, &config.rings.reads, &config.rings.history}) {
     const u64 wanted = std::min(round_up(u64{*size}, unit), left);
     left -= wanted;
     *size = static_cast<u32>(wanted);
@@ -41,13 +41,13 @@ SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags
   if (is_running() && has_stored_reports_)
     return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
   if (is_running() || has_option(kAlwaysWrites) || flags & kAnswerReport) return DeliveryRoute::into_ring;
-  const bool is_for_history = keeps && config.rings.kept;
+  const bool is_for_history = keeps && config.rings.history;
   if (is_now) return is_for_history ? DeliveryRoute::into_history : DeliveryRoute::into_ring;
   if (has_option(kStoresUrgentReports) && is_urgent) return DeliveryRoute::stored_for_reader;
   return is_for_history ? DeliveryRoute::stored_for_history : DeliveryRoute::refused;
 }
 
-bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
+bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags,
                                          u32 reason) {
   const LockGuard guard(lock);
   send_reports_to_reader();
@@ -69,7 +69,7 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
 }
 
 bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connection,
-                                        std::span<const RingPart> parts, u32 flags) {
+                                        std::span<const PayloadPart> parts, u32 flags) {
   const bool is_stored = report_store.store({this, target, connection, flags}, parts);
   ++statistics_.stored;
   statistics_.not_stored += !is_stored;
@@ -83,7 +83,7 @@ bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connecti
   return is_stored;
 }
 
-bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts, u32 flags) {
+bool SharedMemoryEndpoint::write(u32 connection, std::span<const PayloadPart> parts, u32 flags) {
   ++statistics_.written;
   if (send(parts, connection, ring_flags(flags)) == RingStatus::written) return true;
   ++statistics_.not_written;
@@ -93,11 +93,12 @@ bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts
   return false;
 }
 
-bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart> parts) {
+bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const PayloadPart> parts) {
   return LinkEndpoint::send_deferred(parts, connection) == RingStatus::written;
 }
 
-bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) {
+bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const PayloadPart> parts,
+                                               u32 flags) {
   // A peer with a session sleeps most of the time. Reports that cannot be sent to it are discarded, because they would
   // fill the store.
   if (has_option(kNeedsSession)) {

@@ -6,9 +6,9 @@
 
 class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  public:
-  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
-  bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
-  bool write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  bool enqueueReport(u32 connection, std::span<const PayloadPart> parts, u32 flags, u32 reason) override;
+  bool writeHistory(u32 connection, std::span<const PayloadPart> parts) override;
+  bool write_stored_report(u32 connection, std::span<const PayloadPart> parts, u32 flags) override;
   void send_stored_reports() override;
   void send_reports_to_reader() override;
   void setNotifyCoalescing(u16 count) override { set_records_per_doorbell(count); }
@@ -33,14 +33,16 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   // Ring sizes are rounded up to a multiple of this, because the other side's memory is mapped in whole pages.
   virtual u64 ring_size_unit() const { return kPageSize; }
 
-  bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // writes to the ring immediately
-  bool store_report(ReportStore::Target target, u32 connection, std::span<const RingPart> parts, u32 flags);
+  bool write(u32 connection, std::span<const PayloadPart> parts,
+             u32 flags);  // writes to the ring immediately
+  bool store_report(ReportStore::Target target, u32 connection, std::span<const PayloadPart> parts,
+                    u32 flags);
   // Returns whether reports are stored for the reader.
   bool has_stored_reports() const { return has_stored_reports_; }
   void replay();  // sends stored reports after the other side has started to read
-  void drop_memory() override {
+  void release_ring_memory() override {
     begin_generation();
-    LinkEndpoint::drop_memory();
+    LinkEndpoint::release_ring_memory();
   }
 
   bool accepts_records() const override { return adapter_.has_space(); }
@@ -53,7 +55,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
     constexpr u32 kDefault = 16384;
-    config.rings = {.kept = has_option(kHasHistory) ? sizes.history : 0,
+    config.rings = {.history = has_option(kHasHistory) ? sizes.history : 0,
                     .reads = sizes.receive ? sizes.receive : kDefault,
                     .writes = sizes.transmit ? sizes.transmit : kDefault};
     full_percent = sizes.percent ? sizes.percent : 50;

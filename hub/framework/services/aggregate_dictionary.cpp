@@ -83,7 +83,7 @@ void AggregateDictionaryExtension::send_entries() {
       reports[i] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry), PacketCategory::report,
                                            static_cast<u16>(sent + i)),
                     entries_[sent + i]};
-    const RingPart parts[] = {std::as_bytes(std::span(reports).first(count))};
+    const PayloadPart parts[] = {std::as_bytes(std::span(reports).first(count))};
     if (!owner_.endpoint->adapter.sendReport(*owner_.record, 0, kKeepForHost, parts)) break;
     sent += count;
   }

@@ -39,12 +39,12 @@ void PelmoBTSCBEndpointAdapter::receive(u32, Bytes record) {
 }
 
 bool PelmoBTSCBEndpointAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                                           std::span<const RingPart> parts) {
+                                           std::span<const PayloadPart> parts) {
   constexpr u64 kMaxParts = 8;
   const Connection* from = connections_;
   while (from && &from->service != &service) from = from->next;
   u64 size = 0;
-  for (const RingPart part : parts) size += part.size();
+  for (const PayloadPart part : parts) size += part.size();
   BluetoothRecordHeader header{};
   if (!from || parts.empty() || parts.size() > kMaxParts || parts[0].size() != sizeof header ||
       size > HMX_bluetooth_link.max_record_size()) {
@@ -58,7 +58,7 @@ bool PelmoBTSCBEndpointAdapter::sendReport(const ServiceRecord& service, u32 rea
   }
   header.sequence = __atomic_fetch_add(&sequence_, 1, __ATOMIC_RELAXED);
   header.unused = 0;
-  std::array<RingPart, kMaxParts> all{bytes_of(header)};
+  std::array<PayloadPart, kMaxParts> all{bytes_of(header)};
   const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 1).out;
   return endpoint_.enqueueReport(from->id, {all.begin(), end}, flags, reason);
 }

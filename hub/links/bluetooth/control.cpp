@@ -33,7 +33,7 @@ class PelmoBTControl final : public HMXService {
     const Bytes received_header = received.first(sizeof(BluetoothRecordHeader));
     const u16 check = crc16_ccitt(received.subspan(received_header.size()));
     const BluetoothRecordHeader header{.type = kLoopbackRecord, .size = sizeof header + sizeof check};
-    const RingPart parts[] = {bytes_of(header), received_header, bytes_of(check)};
+    const PayloadPart parts[] = {bytes_of(header), received_header, bytes_of(check)};
     if (!HMX_bluetooth_link.adapter.sendReport(*record, 0, 0, parts)) ignore(HMX_failure(IoStatus::no_space));
   }
 };

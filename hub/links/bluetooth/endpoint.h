@@ -12,7 +12,7 @@ class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
 
   void receive(u32 connection, Bytes record) override;
   bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                  std::span<const RingPart> parts) override;
+                  std::span<const PayloadPart> parts) override;
   void stateChanged(EndpointState state) override;
 
  private:

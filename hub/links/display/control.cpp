@@ -98,7 +98,7 @@ class PYXControl final : public HMXService {
     echoes_[echo_count_] = {.sent = HMX_timebase_now()};
     const HMX_report_header header =
         HMX_report_header_init(kDisplayTestPacket, sizeof kNoMeaning + data.size(), PacketCategory::command);
-    const RingPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
+    const PayloadPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
     return display_endpoint.adapter.sendReport(*record, 0, 0, parts) ? IoStatus::ok
                                                                      : HMX_failure(IoStatus::no_space);
   }

@@ -99,7 +99,7 @@ class SMCLink final : public HMXService {
   void send(ControllerPacket type, const T& start, Bytes data = {}) {
     const HMX_report_header header =
         HMX_report_header_init(type, sizeof start + data.size(), PacketCategory::command, ++commands_);
-    const RingPart parts[] = {bytes_of(header), bytes_of(start), data};
+    const PayloadPart parts[] = {bytes_of(header), bytes_of(start), data};
     (void)endpoint->adapter.sendReport(*record, 0, 0, parts);  // if sending fails, the request times out
   }
 

@@ -155,7 +155,8 @@ void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
                                  [](HMXService& service, Client owner) { return owner != service.endpoint; });
   if (!(route & kToHost)) return;
   const u8 prefix[] = {packet.endpoint, static_cast<u8>(message.size())};
-  send_to_host(type, flags, HMX_get_time(), std::array{RingPart(std::as_bytes(std::span(prefix))), message});
+  send_to_host(type, flags, HMX_get_time(),
+               std::array{PayloadPart(std::as_bytes(std::span(prefix))), message});
 }
 
 void RhuneService::reject_frame(RadioPacketError error, const RadioFrame& frame, u64 time) {
@@ -178,13 +179,13 @@ void RhuneService::publishErrorRecord(RadioPacketError kind, u64 value, const Ra
 void RhuneService::publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet) {
   const u8 route = endpoint < kEndpointCount ? routes_[endpoint] : 0;
   const u8 head[] = {is_sent, route, static_cast<u8>(packet.size())};
-  send_to_host(kRadioMonitor, 0, time, std::array{RingPart(std::as_bytes(std::span(head))), packet});
+  send_to_host(kRadioMonitor, 0, time, std::array{PayloadPart(std::as_bytes(std::span(head))), packet});
 }
 
-void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload) {
+void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span<const PayloadPart> payload) {
   if (!endpoint) return;
   u64 size = 0;
-  for (const RingPart part : payload) size += part.size();
+  for (const PayloadPart part : payload) size += part.size();
   const HMX_report_header header = HMX_report_header_init(type, size, PacketCategory::report, 0, time);
   (void)endpoint->adapter.sendReport(*record, flags >> 16, flags,
                                      std::array{bytes_of(header), payload[0], payload[1]});

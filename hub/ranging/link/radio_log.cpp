@@ -43,7 +43,7 @@ void RadioLog::flush() {
 // Writes a record. If there is no space for it, discards the oldest unread records. A record that does not even fit
 // into the empty ring is lost.
 void RadioLog::write(Bytes record) {
-  const RingPart parts[] = {record};
+  const PayloadPart parts[] = {record};
   while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingStatus::no_space) {
     iop_ringbuffer_skip_to_reader(&ring_);
     if (RingRecord oldest; !iop_ringbuffer_read(&ring_, &oldest)) return;

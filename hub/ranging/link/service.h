@@ -74,7 +74,7 @@ class RhuneService final : public HMXService {
 
   void publish(RadioReport type, u32 flags, Bytes payload);
   void publish_state(RadioState state, u32 flags = 0);
-  void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload);
+  void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const PayloadPart> payload);
 
   static constexpr u32 kWakeFlags = wake_host_flags(0x1C);
   static constexpr u32 kEndpointCount = KessaOSPacket::kEndpointCount;

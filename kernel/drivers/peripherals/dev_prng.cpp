@@ -27,7 +27,7 @@ KSQ_status RandomGenerator::control(u32 selector, u64 argument, void* result) {
 void RandomGenerator::instantiate() {
   if (seed_.personalization) {
     const auto entropy = seed_.configured_entropy;
-    constexpr std::size_t kMin = HmacDrbg::kMinEntropy;
+    constexpr std::size_t kMin = HmacDrbg::kMinEntropySize;
     if (entropy.size() < kMin)
       KSQ_abort("PRNG !setup seed=%p, seed_len=%zu < %zu", static_cast<const void*>(entropy.data()),
                 entropy.size(), kMin);

@@ -63,7 +63,7 @@ bool CQtxProgram::for_each_task(const Operation& operation, Handle handle) const
       return REFUSED("TD[%d] exceeds limit (offset, len) (0x%x, %d) section size %lu!", i, here.offset,
                      here.size, text.size());
     const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
-    read_configuration(text.part(here.offset, std::min(here.size, kMaxSize)), header, common);
+    read_configuration(text.subview(here.offset, std::min(here.size, kMaxSize)), header, common);
     switches += header.flags.may_switch;
     if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : DescriptorProperty{}, header,
                      common.core_mask()}))

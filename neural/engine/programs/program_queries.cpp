@@ -5,7 +5,7 @@
 
 MemoryView CQtxProgram::content_of(u32 procedure) const {
   const auto [offset, size] = sections_.procedures[procedure];
-  return sections_.procedures.part(offset, size);
+  return sections_.procedures.subview(offset, size);
 }
 
 u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
@@ -51,7 +51,7 @@ MemoryView CQtxProgram::getActionProperty(u32 procedure, u32 action) const {
   }
   const MemoryView content = content_of(procedure);
   const auto entry = content.read<ActionEntry>(kActionTableOffset + u64{action} * sizeof(ActionEntry));
-  return content.part(entry.property, content.size());
+  return content.subview(entry.property, content.size());
 }
 
 std::optional<Operation> CQtxProgram::getOp(u32 operation) const {
@@ -96,7 +96,7 @@ MemoryView CQtxProgram::getSoftOpTaskDesc(u32 operation, u32 task) const {
   }
   const auto property = software_property(sections_.operations[operation].first_descriptor + task);
   if (!property) return {};
-  const MemoryView descriptor = sections_.text.part(property->offset, property->size);
+  const MemoryView descriptor = sections_.text.subview(property->offset, property->size);
   if (descriptor.size() == property->size) return descriptor;
   ZQM_LOG("ERR: ", "prog->textSection.size >= tdOffset + tdSize");
   return {};

@@ -206,8 +206,8 @@ u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
                                    .opcode = static_cast<u8>(opcode),
                                    .sequence = endpoint->sent++,
                                    .length = length};
-  const SmdRing::Part parts[] = {std::as_bytes(std::span(&header, 1)),
-                                 {static_cast<const std::byte*>(payload), length}};
+  const SmdRing::MessagePart parts[] = {std::as_bytes(std::span(&header, 1)),
+                                        {static_cast<const std::byte*>(payload), length}};
   if (!our_ring.write(parts)) KSQ_abort("iop_smd_write_vec failed");
   ++endpoint->counters.sent;
   return 0;

@@ -101,7 +101,7 @@ bool mbox_ll_is_open(u32 interface) {
   return endpoint && endpoint->is_open();
 }
 
-MboxSendResult mbox_ll_send(u32 interface, std::span<const RingPart> parts) {
+MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
   mbox_ll_endpoint* const endpoint = endpoint_for(interface);
   return endpoint ? endpoint->send(interface, parts) : kMboxUnknown;

@@ -29,7 +29,7 @@ enum MboxSendResult : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpa
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
 // If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
 // client sends its settings again anyway (`repeats_settings`). Later records are refused until then.
-MboxSendResult mbox_ll_send(u32 interface, std::span<const RingPart> parts);
+MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
 u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the endpoint table of route 0

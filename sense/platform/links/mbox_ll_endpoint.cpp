@@ -57,7 +57,7 @@ void mbox_ll_endpoint::on_ring_corrupted(const SharedRing& ring, const char* sou
   KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", static_cast<const void*>(&ring), source, line);
 }
 
-void mbox_ll_endpoint::drop_memory() {
+void mbox_ll_endpoint::release_ring_memory() {
   {
     const LockGuard guard(sending_);
     transmit_ = {};
@@ -110,12 +110,12 @@ void mbox_ll_endpoint::read_ring() {
   }
 }
 
-MboxSendResult mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
+MboxSendResult mbox_ll_endpoint::send(u32 interface, std::span<const PayloadPart> parts) {
   const LockGuard guard(sending_);
   const bool was_open = is_open();  // stored, since a restart during the write closes the endpoint
   const RingStatus answer =
-      was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingStatus::broken;
-  if (answer == RingStatus::broken) {
+      was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingStatus::corrupted;
+  if (answer == RingStatus::corrupted) {
     if (was_open && store_record(interface, parts)) return kMboxSent;
     ++log_.refused;
     ++mbox_ll_link_errors.refused;
@@ -131,20 +131,20 @@ MboxSendResult mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> p
   return kMboxNoSpace;
 }
 
-bool mbox_ll_endpoint::store_record(u32 interface, std::span<const RingPart> parts) {
+bool mbox_ll_endpoint::store_record(u32 interface, std::span<const PayloadPart> parts) {
   u64 length = 0;
-  for (const RingPart part : parts) length += part.size();
+  for (const PayloadPart part : parts) length += part.size();
   if (length > sizeof stored_record_.bytes || config_.repeats_settings(interface)) return false;
   stored_record_.interface = interface;
   stored_record_.length = static_cast<u32>(length);
   std::byte* to = stored_record_.bytes;
-  for (const RingPart part : parts) to = std::ranges::copy(part, to).out;
+  for (const PayloadPart part : parts) to = std::ranges::copy(part, to).out;
   return true;
 }
 
 void mbox_ll_endpoint::write_stored_record() {
   const LockGuard guard(sending_);
-  const RingPart record(stored_record_.bytes, std::exchange(stored_record_.length, 0));
+  const PayloadPart record(stored_record_.bytes, std::exchange(stored_record_.length, 0));
   if (record.empty()) return;
   const RingStatus answer = iop_ringbuffer_write(&transmit_, {&record, 1}, stored_record_.interface, 0);
   ++(answer == RingStatus::written ? log_.sent : log_.refused);

@@ -27,7 +27,7 @@ struct SharedRing : iop_ringbuffer {
 class mbox_ll_endpoint final : public LinkConversation {
  public:
   mbox_ll_endpoint(u32 number, SharedPool& pool, const mbox_ll_config& config)
-      : LinkConversation({LinkOpening::sends_go, LinkFlow::always}),
+      : LinkConversation({LinkOpening::send_go, LinkFlow::always_on}),
         handle(endpoint_handle(0, number)),
         number(number),
         pool_(pool),
@@ -35,7 +35,7 @@ class mbox_ll_endpoint final : public LinkConversation {
         log_(_mbox_ll_log[mbox_ll_route_index(number)]) {}
 
   void read_pending_words();
-  MboxSendResult send(u32 interface, std::span<const RingPart> parts);
+  MboxSendResult send(u32 interface, std::span<const PayloadPart> parts);
   void signal();
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
   void set_client_ready() {
@@ -56,11 +56,11 @@ class mbox_ll_endpoint final : public LinkConversation {
 
   void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
-  void drop_memory() override;
+  void release_ring_memory() override;
   void set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
   void on_opened() override;
-  bool store_record(u32 interface, std::span<const RingPart> parts);
+  bool store_record(u32 interface, std::span<const PayloadPart> parts);
   void write_stored_record();
   [[noreturn]] void stop_on_invalid_word(LinkWord word) const;
 

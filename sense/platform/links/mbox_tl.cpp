@@ -96,7 +96,7 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
     count_dropped_message(interface->log.short_ones);
 }
 
-MboxSendResult mbox_tl_tx(InterfaceState& interface, RingPart headers, RingPart payload) {
+MboxSendResult mbox_tl_tx(InterfaceState& interface, PayloadPart headers, PayloadPart payload) {
   const MboxSendResult answer = mbox_ll_send(interface.id, std::array{headers, payload});
   if (answer == kMboxSent)
     ++interface.messages;

@@ -71,8 +71,8 @@ struct AudioFailures : testing::Test {
     watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
     watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // clocks of the microphones
     watch_power(0x8'8010, 0xA4, 0);                   // power domains
-    registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"), kAlwaysOnBlock,
-                           kGate, 4, 1 << 1);
+    registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"),
+                           kAlwaysOnPeripherals, kGate, 4, 1 << 1);
     const auto watch_interface = [this](u64 offset, u32 pending, u32 confirmed) {
       registers.emplace_back(machine.chip.core, steps, machine.board.microphone.interface(),
                              kMicrophoneInterface, offset, 4, pending, confirmed);
@@ -99,7 +99,8 @@ struct AudioFailures : testing::Test {
     for (const u32 shim : {0x3F, 0x4D})  // power states of the DMA shim, and of the fabric behind it
       if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
         on.insert(chip::kAlwaysOnPowerManager + state);
-    if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(chip::kAlwaysOnBlock + kGate);
+    if (machine.chip.window("always-on control").get(kGate) & 1)
+      on.insert(chip::kAlwaysOnPeripherals + kGate);
     return on;
   }
 

@@ -51,7 +51,8 @@ TEST_F(Hub, OpensItsEndpointsInOrder) {
   for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {
     const LinkWord word{message};
     if (endpoint < 32 || from_host) continue;
-    if (word.command == kLinkRequestMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
+    if (word.command == kLinkRequestMemory)
+      openings.push_back({endpoint, word.ring_size * LinkWord::kBytesPerUnit});
     if (word.command == kLinkOwnerWriteRing) {
       EXPECT_EQ(openings.back().endpoint, endpoint);
     }
@@ -183,7 +184,7 @@ TEST_F(Hub, SurvivesRandomMessages) {
     std::vector<std::byte> message(1 + random() % 100);
     for (std::byte& byte : message) byte = std::byte(random() % 4 ? 0 : random());
     message[0] = std::byte(TransportHeader::kVersion);
-    const RingPart parts[] = {message};
+    const PayloadPart parts[] = {message};
     while (link.send(parts, random() % 4) != RingStatus::written) session.run_for(soc::kMicrosecond);
   }
   session.run_for(soc::kMillisecond);

@@ -68,7 +68,8 @@ struct DisplayLink : testing::Test {
   host::HubService& control = machine.driver.service("pyx-control");
   host::Mailbox display{machine.chip.core, machine.chip.link(3).peer};
   const host::Buffer memory = session.memory.allocate(kMemory);
-  host::LinkEndpoint link{session, display, 32, {LinkOpening::awaits_ready, LinkFlow::on_request}};
+  host::LinkEndpoint link{
+      session, display, 32, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client}};
 };
 
 TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {

@@ -119,7 +119,8 @@ TEST_F(SensingCoprocessor, ARestartAlsoCancelsItsDelayedRequests) {
 TEST_F(DisplayCoprocessor, IsWokenAndGetsAllWaitingReports) {
   host::Mailbox display(machine.chip.core, machine.chip.link(3).peer);
   const host::Buffer memory = session.memory.allocate(kDisplayMemory);
-  host::LinkEndpoint link(session, display, 32, {LinkOpening::awaits_ready, LinkFlow::on_request});
+  host::LinkEndpoint link(session, display, 32,
+                          {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
   std::vector<u32> received;
   link.on_record = [&](const RingRecord& record) {
     PacketReader packets(record.payload);

@@ -39,7 +39,7 @@ void add_audio_formats(ZLKArray& to, u32 code, u32 rate, u8 details, u32 channel
 }
 }  // namespace
 
-void cea::read_audio(PYXAVSink& sink, Data data) {
+void cea::parse_audio(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Audio Data Block (ADB)");
   for (; data.size() >= 3; data = data.subspan(3)) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "%02x %02x %02x", data[0], data[1], data[2]);
@@ -51,7 +51,7 @@ void cea::read_audio(PYXAVSink& sink, Data data) {
   }
 }
 
-void cea::read_speakers(PYXAVSink& sink, Data data) {
+void cea::parse_speakers(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Speaker Allocation Data Block (SADB)");
   if (!data.empty()) sink.data.speakers |= data[0];
   if (data.size() >= 2) sink.data.speakers |= data[1] << 8;

@@ -109,7 +109,7 @@ TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
     std::vector<u8> block = {0x01, kVendor[0], kVendor[1], kVendor[2]};
     block.insert(block.end(), each.data.begin(), each.data.end());
     cea::Ycbcr420Timings ycbcr420;
-    cea::read_extended_block(sink, block, ycbcr420);
+    cea::parse_extended_block(sink, block, ycbcr420);
     EXPECT_EQ(sink.data.dolby.encodings, each.encodings) << int{each.data[0]};
     EXPECT_NEAR(sink.data.dolby.max_luminance >> 16, each.max_nits, each.max_nits / 500 + 1);
     EXPECT_EQ(sink.data.dolby.red.x, each.red_x);

@@ -7,8 +7,8 @@
 
 namespace {
 using cea::Data;
-constexpr u64 kDolbyHdmiInfoFrame = info_frame_kind(0x81, 24, 0x03'0C00),
-              kDolbyInfoFrame = info_frame_kind(0x81, 27, 0x46'D000);
+constexpr u64 kDolbyHdmiInfoFrame = info_frame_id(0x81, 24, 0x03'0C00),
+              kDolbyInfoFrame = info_frame_id(0x81, 27, 0x46'D000);
 constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kOneNit = 1 << 16;
 
@@ -38,7 +38,7 @@ u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4)
 // Returns a 16-bit coordinate: constant upper bits, then the bits that the block contains, then eight zero bits.
 u32 make_coordinate(u32 upper, u32 bits) { return upper | bits << 8; }
 
-bool read_dolby_vision_v0(PYXAVSink& sink, Data b) {
+bool parse_dolby_vision_v0(PYXAVSink& sink, Data b) {
   if (!supports_frame(sink, kDolbyHdmiInfoFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = false;
@@ -60,7 +60,7 @@ bool read_dolby_vision_v0(PYXAVSink& sink, Data b) {
   return true;
 }
 
-bool read_dolby_vision_v1(PYXAVSink& sink, Data b) {
+bool parse_dolby_vision_v1(PYXAVSink& sink, Data b) {
   DolbyVision& its = sink.data.dolby;
   const bool is_plain = b.size() == 3 || !(b[3] & 3);
   if (!supports_frame(sink, is_plain ? kDolbyHdmiInfoFrame : kDolbyInfoFrame)) return false;
@@ -91,7 +91,7 @@ bool read_dolby_vision_v1(PYXAVSink& sink, Data b) {
   return true;
 }
 
-bool read_dolby_vision_v2(PYXAVSink& sink, Data b) {
+bool parse_dolby_vision_v2(PYXAVSink& sink, Data b) {
   if (!supports_frame(sink, kDolbyInfoFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = true;
@@ -130,23 +130,23 @@ void publish(SinkAttributes& attributes, const DolbyVision& its) {
 }
 }  // namespace
 
-void cea::read_dolby_vision(PYXAVSink& sink, Data data) {
+void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
   constexpr struct {
     u32 min;
     const char* too_short;
     bool (*read)(PYXAVSink& sink, Data data);
-  } kVersions[] = {{17, "Ignoring short DolbyVision VSVDB (Version 0).", read_dolby_vision_v0},
-                   {3, "Ignoring short DolbyVision VSVDB (Version 1).", read_dolby_vision_v1},
-                   {7, "Ignoring short DolbyVision VSVDB (Version 2).", read_dolby_vision_v2}};
+  } kVersions[] = {{17, "Ignoring short DolbyVision VSVDB (Version 0).", parse_dolby_vision_v0},
+                   {3, "Ignoring short DolbyVision VSVDB (Version 1).", parse_dolby_vision_v1},
+                   {7, "Ignoring short DolbyVision VSVDB (Version 2).", parse_dolby_vision_v2}};
   if (data.empty()) return;
   const u32 version = data[0] >> 5;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
               version);
   if (version >= std::size(kVersions))
-    return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB",
+    return SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB",
                     "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
   if (data.size() < kVersions[version].min)
-    return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
+    return SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
   if (!kVersions[version].read(sink, data)) return;
   const DolbyVision& its = sink.data.dolby;
   publish(sink.attributes, its);

@@ -8,7 +8,7 @@
 namespace {
 using cea::Data;
 
-void read_video_capability(PYXAVSink& sink, Data data) {
+void parse_video_capability(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Video Capability Data Block (VCDB)");
   SinkDescription& its = sink.data;
   its.selects_ycc_range = data[1] & 0x80;
@@ -18,7 +18,7 @@ void read_video_capability(PYXAVSink& sink, Data data) {
   its.cea.scan = data[1] & 3;
 }
 
-void read_vendor_video(PYXAVSink& sink, Data data) {
+void parse_vendor_video(PYXAVSink& sink, Data data) {
   const Data vendor = data.subspan(1);
   SINK_DETAIL(
       sink, kAvElements, "processEDIDCEA3",
@@ -27,13 +27,13 @@ void read_vendor_video(PYXAVSink& sink, Data data) {
   if (cea::vendor_id(vendor) != cea::kDolbyVendorId)
     return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
                        vendor[2], vendor[1], vendor[0]);
-  cea::read_dolby_vision(sink, vendor.subspan(3));
+  cea::parse_dolby_vision(sink, vendor.subspan(3));
   if (sink.data.dolby.encodings)
     PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DolbyVisionSupports2160p60Hz",
                                 sink.data.dolby.supports_2160p60);
 }
 
-void read_colorimetry(PYXAVSink& sink, Data data) {
+void parse_colorimetry(PYXAVSink& sink, Data data) {
   constexpr u32 kOfBits[] = {kXvYcc601, kXvYcc709,          kSYcc601,   kAdobeYcc601,
                              kAdobeRgb, kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb};
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Colorimetry Data Block. length=%u",
@@ -58,7 +58,7 @@ void read_colorimetry(PYXAVSink& sink, Data data) {
 }
 
 // Reads luminances. They are coded logarithmically: 50 nits x 2^(value / 32).
-void read_luminances(PYXAVSink& sink, Data data) {
+void parse_luminances(PYXAVSink& sink, Data data) {
   constexpr double kMin = 50, kSteps = 32, kOne = 1 << 16;
   SinkDescription& its = sink.data;
   const auto luminances = ZLKDictionary::create();
@@ -79,7 +79,7 @@ void read_luminances(PYXAVSink& sink, Data data) {
   if (luminances->getCount()) sink.attributes.display->setObject("Luminance", luminances);
 }
 
-void read_hdr(PYXAVSink& sink, Data data) {
+void parse_hdr(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
               "Processing CEA v3 HDR Static Metadata Data Block. length=%u", static_cast<u32>(data.size()));
   if (!sink.isInfoFrameSupported(kDynamicRangeFrame))
@@ -90,12 +90,12 @@ void read_hdr(PYXAVSink& sink, Data data) {
   PYXAV::setDictionaryBoolean(to, "SupportsHDRGammaEOTF", has_bit(transfer_functions, kHdrGamma));
   PYXAV::setDictionaryBoolean(to, "SupportsPQEOTF", has_bit(transfer_functions, kPq));
   PYXAV::setDictionaryBoolean(to, "SupportsHLGEOTF", has_bit(transfer_functions, kHlg));
-  if (!transfer_functions) SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "No supported EOTF advertised");
+  if (!transfer_functions) SINK_LOG(sink, kAvWarning, "processEDIDCEA3", "No supported EOTF advertised");
   if (data[2] & 1) {
     sink.hdr_static_metadata_types->setObject(ZLKString::withCStringNoCopy("CEA-861:Type1"));
     PYXAV::setDictionaryBoolean(to, "SupportsHDRStaticMetadataType1", true);
   }
-  read_luminances(sink, data);
+  parse_luminances(sink, data);
 }
 
 void allow_ycbcr420(SinkDescription& data) {
@@ -103,7 +103,7 @@ void allow_ycbcr420(SinkDescription& data) {
   data.cea.depths_420 |= bit_mask({kDepth8});
 }
 
-void read_vendor_audio(PYXAVSink& sink, Data data) {
+void parse_vendor_audio(PYXAVSink& sink, Data data) {
   const Data vendor = data.subspan(1);
   SINK_DETAIL(
       sink, kAvElements, "processEDIDCEA3",
@@ -114,7 +114,7 @@ void read_vendor_audio(PYXAVSink& sink, Data data) {
                        vendor[2], vendor[1], vendor[0]);
   const Data its = vendor.subspan(3);
   if (its.size() < 2)
-    return SINK_LOG(sink, kAvFailures, "processEDIDCEA3", "Invalid size %d for VSADB block",
+    return SINK_LOG(sink, kAvError, "processEDIDCEA3", "Invalid size %d for VSADB block",
                     static_cast<int>(its.size()));
   const struct {
     const char* key;
@@ -126,13 +126,14 @@ void read_vendor_audio(PYXAVSink& sink, Data data) {
   ZLKDictionary* const to = sink.attributes.audio_processing.get();
   PYXAV::setDictionaryNumber(to, "AudioDolbyPropertiesVersion", its[0] & 7);
   for (const auto& [key, bit] : outputs) PYXAV::setDictionaryNumber(to, key, its[0] >> bit & 1);
-  constexpr u32 kRate = 48'000, kChannels = 8;
+  constexpr u32 kRate = 48'000, kChannelCount = 8;
   if (its[1] & 1)
-    sink.addElement(PYXAVAudioElement::createCompressedAudioElement(kAvAtmosMat21, kRate, kChannels, false));
+    sink.addElement(
+        PYXAVAudioElement::createCompressedAudioElement(kAvAtmosMat21, kRate, kChannelCount, false));
 }
 }  // namespace
 
-void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr420) {
+void cea::parse_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr420) {
   enum Tag : u8 {
     kVideoCapability = 0,
     kVendorVideo = 1,
@@ -150,11 +151,11 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr
     u8 tag;
     u8 min;  // smallest size in bytes, with the tag
     void (*read)(PYXAVSink& sink, Data data);
-  } kReaders[] = {{kVideoCapability, 2, read_video_capability},
-                  {kVendorVideo, 4, read_vendor_video},
-                  {kColorimetry, 3, read_colorimetry},
-                  {kHdrStaticMetadata, 3, read_hdr},
-                  {kVendorAudio, 4, read_vendor_audio}};
+  } kReaders[] = {{kVideoCapability, 2, parse_video_capability},
+                  {kVendorVideo, 4, parse_vendor_video},
+                  {kColorimetry, 3, parse_colorimetry},
+                  {kHdrStaticMetadata, 3, parse_hdr},
+                  {kVendorAudio, 4, parse_vendor_audio}};
   for (const auto& reader : kReaders)
     if (reader.tag == tag) {
       if (data.size() >= reader.min) reader.read(sink, data);
@@ -171,6 +172,6 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr
     ycbcr420 = {true, data.subspan(1)};
     return;
   }
-  SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "ignoring unsupported CEA data block with extended tag %u",
+  SINK_LOG(sink, kAvWarning, "processEDIDCEA3", "ignoring unsupported CEA data block with extended tag %u",
            tag);
 }

@@ -33,16 +33,16 @@ class DataBlockReader {
       __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
                         "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
     switch (tag) {
-      case kAudio: return cea::read_audio(sink_, data);
+      case kAudio: return cea::parse_audio(sink_, data);
       case kVideo: return defer(data);
-      case kVendor: return cea::read_vendor_block(sink_, data);
-      case kSpeakers: return cea::read_speakers(sink_, data);
-      case kExtended: return cea::read_extended_block(sink_, data, ycbcr420_);
+      case kVendor: return cea::parse_vendor_block(sink_, data);
+      case kSpeakers: return cea::parse_speakers(sink_, data);
+      case kExtended: return cea::parse_extended_block(sink_, data, ycbcr420_);
       case kTransferCurve:
-        return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3",
+        return SINK_LOG(sink_, kAvWarning, "processEDIDCEA3",
                         "ignoring unsupported CEA data block with tag %u", tag);
       default:
-        return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3", "ignoring CEA data block with Reserved tag %u",
+        return SINK_LOG(sink_, kAvWarning, "processEDIDCEA3", "ignoring CEA data block with Reserved tag %u",
                         tag);
     }
   }
@@ -74,11 +74,11 @@ void apply_display_quirks(PYXAVSink& sink) {
     data.limits.tmds_clock = kHighestOfHdmi;
   }
   if (!data.is_display_port || (!data.limits.tmds_clock && !data.limits.character_rate)) return;
-  SINK_LOG(sink, kAvProgress, "processEDIDCEA3", "Ignoring HDMI TMDS limits for DisplayPort sink...");
+  SINK_LOG(sink, kAvNotice, "processEDIDCEA3", "Ignoring HDMI TMDS limits for DisplayPort sink...");
   data.limits.tmds_clock = data.limits.character_rate = 0;
 }
 
-void read_descriptors(PYXAVSink& sink, EdidBlock block) {
+void parse_descriptors(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMin = 4, kEnd = 127, kTelevision = 2;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA1", "Processing CEA Extension v1");
   if (block[2] < kMin) return;
@@ -86,7 +86,7 @@ void read_descriptors(PYXAVSink& sink, EdidBlock block) {
     processEDIDDetailed(sink, EdidDescriptor(block.data() + at, EdidDescriptor::extent), kTelevision, false);
 }
 
-void read_extension_flags(PYXAVSink& sink, u8 flags) {
+void parse_extension_flags(PYXAVSink& sink, u8 flags) {
   constexpr u32 kShowsBorders = 2;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
               flags);
@@ -105,7 +105,7 @@ void read_extension_flags(PYXAVSink& sink, u8 flags) {
   data.cea.colorimetries |= bit_mask({kBt601, kBt709});
 }
 
-void read_data_blocks(PYXAVSink& sink, EdidBlock block) {
+void parse_data_blocks(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kFirst = 4;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA Extension v3");
   const u32 end = block[2];
@@ -125,7 +125,7 @@ void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA", "Processing CEA Extension");
   const u8 revision = block[1];
   if (revision == 0 || revision > 3) return;
-  if (revision == 3) read_data_blocks(sink, block);
-  if (revision >= 2) read_extension_flags(sink, block[3]);
-  read_descriptors(sink, block);
+  if (revision == 3) parse_data_blocks(sink, block);
+  if (revision >= 2) parse_extension_flags(sink, block[3]);
+  parse_descriptors(sink, block);
 }

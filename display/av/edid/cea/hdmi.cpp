@@ -4,18 +4,18 @@
 #include "display/av/edid/cea/blocks.h"
 
 namespace {
-constexpr u64 kHdmiInfoFrame = info_frame_kind(0x81, 5, 0x03'0C00);
-constexpr u32 kClockUnit = 5'000'000;
+constexpr u64 kHdmiInfoFrame = info_frame_id(0x81, 5, 0x03'0C00);
+constexpr u32 kTmdsClockUnit = 5'000'000;
 
-void read_max_clock(PYXAVSink& sink, u8 value) {
+void parse_max_clock(PYXAVSink& sink, u8 value) {
   constexpr u32 kMin = 165'000'000, kMax = 340'000'000;
-  u32 clock = value * kClockUnit;
+  u32 clock = value * kTmdsClockUnit;
   if (clock && clock < kMin) {
-    SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
-             "Probable invalid Max_TMDS_Clock of %uHz, limiting to 165Mhz", clock);
+    SINK_LOG(sink, kAvError, "processEDIDCEA3", "Probable invalid Max_TMDS_Clock of %uHz, limiting to 165Mhz",
+             clock);
     clock = kMin;
   } else if (clock > kMax && sink.data.sink_type != kAvDisplayPort) {
-    SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
+    SINK_LOG(sink, kAvError, "processEDIDCEA3",
              "Limiting Max_TMDS_Clock to 340Mhz, reported as supporting %uHz", clock);
     clock = kMax;
   }
@@ -23,7 +23,7 @@ void read_max_clock(PYXAVSink& sink, u8 value) {
   sink.port.publish("MaxTMDSClock", ZLKNumber::withNumber(clock));
 }
 
-void read_colours(SinkDescription& data, u8 flags) {
+void parse_deep_colour_flags(SinkDescription& data, u8 flags) {
   constexpr u8 k444 = 0x08, k10Bits = 0x10, k12Bits = 0x20, k16Bits = 0x40;
   ColourCapabilities& cea = data.cea;
   cea.encodings |= bit_mask({kEncodingRgb}) | (flags & k444 ? bit_mask({kEncoding444}) : 0);
@@ -41,11 +41,11 @@ void publish_latency(PYXAVSink& sink, const char* key, const char* interlaced_ke
   sink.attributes.publishNumber(interlaced_key, milliseconds);
 }
 
-void add_large_timings(PYXAVSink& sink, cea::Data codes) {
+void add_hdmi_vic_timings(PYXAVSink& sink, cea::Data codes) {
   constexpr u8 kTelevisionCodes[] = {95, 94, 93, 98};
   for (const u8 code : codes) {
     if (code == 0 || code > std::size(kTelevisionCodes)) {
-      SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "ignoring unknown HDMI_VIC %u", code);
+      SINK_LOG(sink, kAvWarning, "processEDIDCEA3", "ignoring unknown HDMI_VIC %u", code);
       continue;
     }
     const u32 own = kTelevisionCodes[code - 1];
@@ -58,7 +58,7 @@ void add_large_timings(PYXAVSink& sink, cea::Data codes) {
 }
 
 // Reads the optional fields: latencies and large timings. A field whose flag is not set takes no space.
-void read_optional_fields(PYXAVSink& sink, cea::Data data) {
+void parse_optional_fields(PYXAVSink& sink, cea::Data data) {
   constexpr u8 kLatency = 0x80, kInterlacedLatency = 0x40, kVideo = 0x20;
   constexpr u32 kPresence = 7;
   const u8 flags = data[kPresence];
@@ -79,10 +79,10 @@ void read_optional_fields(PYXAVSink& sink, cea::Data data) {
     return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
   if (data.size() < at + 2) return;
   const u32 count = data[at + 1] >> 5;
-  if (data.size() >= at + 2 + count) add_large_timings(sink, data.subspan(at + 2, count));
+  if (data.size() >= at + 2 + count) add_hdmi_vic_timings(sink, data.subspan(at + 2, count));
 }
 
-void read_hdmi_block(PYXAVSink& sink, cea::Data data) {
+void parse_hdmi_block(PYXAVSink& sink, cea::Data data) {
   SinkDescription& its = sink.data;
   its.has_hdmi_block = true;
   if (data.size() < 5) return;
@@ -90,9 +90,9 @@ void read_hdmi_block(PYXAVSink& sink, cea::Data data) {
   if (its.sink_type == kAvDvi) its.sink_type = its.port_type;
   its.physical_address = static_cast<u16>(data[3] << 8 | data[4]);
   its.has_physical_address = true;
-  if (data.size() >= 6) read_colours(its, data[5]);
-  if (data.size() >= 7) read_max_clock(sink, data[6]);
-  if (data.size() >= 8) read_optional_fields(sink, data);
+  if (data.size() >= 6) parse_deep_colour_flags(its, data[5]);
+  if (data.size() >= 7) parse_max_clock(sink, data[6]);
+  if (data.size() >= 8) parse_optional_fields(sink, data);
 }
 }  // namespace
 
@@ -102,7 +102,7 @@ void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
   its.has_hdmi_forum_block = true;
   if (data.size() < 4) return;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3HFVSDB", "Processing HF-VSDB");
-  its.limits.character_rate = data[1] * kClockUnit;
+  its.limits.character_rate = data[1] * kTmdsClockUnit;
   its.limits.tmds_clock_divisor = kFastDivisor;
   sink.port.publish("MaxTMDSCharacterRate", ZLKNumber::withNumber(its.limits.character_rate));
   sink.port.publish("MaxTMDSClockDivisor", ZLKNumber::withNumber(kFastDivisor));
@@ -114,13 +114,13 @@ void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
     if (data[3] >> i & 1) its.cea.depths_420 |= 1u << kDepthOf[i];
 }
 
-void cea::read_vendor_block(PYXAVSink& sink, Data data) {
+void cea::parse_vendor_block(PYXAVSink& sink, Data data) {
   if (data.size() < 3) return;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
               "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
               data[2], data[1], data[0], static_cast<int>(data.size()));
   switch (vendor_id(data)) {
-    case kHdmiVendorId: return read_hdmi_block(sink, data);
+    case kHdmiVendorId: return parse_hdmi_block(sink, data);
     case kHdmiForumVendorId: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
     default:
       SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",

@@ -4,7 +4,7 @@ namespace {
 struct VideoCode {  // bit 7 marks native timings, but only for codes up to 64
   explicit VideoCode(u8 byte)
       : code((byte & 0x7F) < 65 ? byte & 0x7F : byte), is_native(code < 65 && byte & 0x80) {}
-  static bool is_none(u8 byte) { return byte == 0 || byte == 128 || byte >= 254; }
+  static bool is_unused(u8 byte) { return byte == 0 || byte == 128 || byte >= 254; }
 
   u32 code;
   bool is_native;
@@ -25,7 +25,7 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
   u32 priority = kMostPreferred;
   for (u32 i = 0; i < codes.size(); ++i) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA Short Video Descriptor %d", i);
-    if (VideoCode::is_none(codes[i])) continue;
+    if (VideoCode::is_unused(codes[i])) continue;
     const auto [code, is_native] = VideoCode(codes[i]);
     const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(code, false);
     if (!timing) continue;

@@ -269,7 +269,7 @@ TEST(Linker, CombinesProgramsIntoOne) {
   ASSERT_EQ(program.procedures.count(), 4u);
   for (u32 i = 0; i < 4; ++i) {
     const MemoryView content =
-        program.procedures.part(program.procedures[i].offset, program.procedures[i].size);
+        program.procedures.subview(program.procedures[i].offset, program.procedures[i].size);
     const auto mask = content.read<EventMask>(content.read<ProcedureContent>().event_mask);
     EXPECT_EQ(mask.actions[0].operation, started[i]) << i;
   }

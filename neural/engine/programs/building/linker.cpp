@@ -181,7 +181,7 @@ u32 ProgramLinker::new_buffer_number(const ProgramSections& part, u32 buffer) co
 
 void ProgramLinker::add_procedures(const ProcedureTable& procedures) {
   for (u32 i = 0; i < procedures.count(); ++i) {
-    const MemoryView content = procedures.part(procedures[i].offset, procedures[i].size);
+    const MemoryView content = procedures.subview(procedures[i].offset, procedures[i].size);
     procedures_.append({content_, content.size()});
     add_content(content);
     content_ += content.size();
@@ -194,7 +194,7 @@ void ProgramLinker::add_content(const MemoryView& content) {
   const auto head = content.read<ProcedureContent>();
   if (head.type != ProcedureContent::kOperation) return;
   for (u64 i = 0, at = head.event_mask; i < head.event_masks; ++i, at += sizeof(EventMask)) {
-    const u64 size = content.part(at, sizeof(EventMask)).size();
+    const u64 size = content.subview(at, sizeof(EventMask)).size();
     if (!size) return;
     auto mask = content.read<EventMask>(at);
     for (u32 k = 0; k < std::min(mask.count, EventMask::kMaxActions); ++k) {
