@@ -48,8 +48,8 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
       turn = phase++->turn;
     }
     const double done = (now - phase_start) / phase->movement.seconds;
-    const Quaternion turned =
-        turn * soc::turn(done * done * (3 - 2 * done) * rotation_vector(inverse(turn) * phase->turn));
+    const Quaternion turned = turn * soc::to_quaternion(done * done * (3 - 2 * done) *
+                                                        rotation_vector(inverse(turn) * phase->turn));
     const Vector felt = rotate(turned, wrist.readings_at(now).acceleration) +
                         Vector{error(random), error(random), error(random)};
     // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model
@@ -97,7 +97,7 @@ class Person {
   double between(double least, double most) { return std::uniform_real_distribution(least, most)(random_); }
   Quaternion tilted(double spread) {  // in radians
     std::normal_distribution<double> angle(0, spread);
-    return soc::turn({angle(random_), angle(random_), angle(random_)});
+    return soc::to_quaternion({angle(random_), angle(random_), angle(random_)});
   }
 
   void expect(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
@@ -127,7 +127,7 @@ class Person {
   // `tilt` turns the display of a resting arm towards the wearer's face, in radians.
   void take_posture(const Activity& activity, double seconds, double tilt) {
     if (activity.posture == Wrist::still)
-      add({Wrist::forward, seconds}, worn_ * soc::turn({tilt, 0, 0}) * ahead());
+      add({Wrist::forward, seconds}, worn_ * soc::to_quaternion({tilt, 0, 0}) * ahead());
     else
       add({activity.posture, seconds}, worn_);
   }
@@ -187,10 +187,11 @@ class Person {
     const double direction = between(-kPi, kPi);
     switch (place) {
       case Activity::tilted:
-        return soc::turn(between(0.1, 0.9) * Vector{std::cos(direction), std::sin(direction), 0});
-      case Activity::on_charger: return soc::turn({random_() % 2 ? kPi / 2 : -kPi / 2, 0, 0}) * tilted(0.1);
+        return soc::to_quaternion(between(0.1, 0.9) * Vector{std::cos(direction), std::sin(direction), 0});
+      case Activity::on_charger:
+        return soc::to_quaternion({random_() % 2 ? kPi / 2 : -kPi / 2, 0, 0}) * tilted(0.1);
       case Activity::in_bag: return tilted(2);
-      default: return soc::turn({random_() % 2 ? kPi : 0, 0, 0}) * tilted(0.03);
+      default: return soc::to_quaternion({random_() % 2 ? kPi : 0, 0, 0}) * tilted(0.03);
     }
   }
   // Returns the orientation of the simulated wrist while the hand is ahead.
