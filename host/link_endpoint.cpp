@@ -26,7 +26,8 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
 
 void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkNotifyClient || word.command == kLinkNotifyOwner) {
-    if (word.value == kLinkRingNearlyFull) read_stored_records();
+    // While the link starts, the stored records are older than those in the ring.
+    if (word.value == kLinkRingNearlyFull || state() == waiting_for_started) read_stored_records();
     return read_ring();
   }
   if (!receive(word))

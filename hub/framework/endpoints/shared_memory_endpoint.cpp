@@ -135,10 +135,12 @@ void SharedMemoryEndpoint::send_reports_to_reader() {
   if (has_stored_reports_ && is_running()) write_stored_reports(ReportStore::Target::reader);
 }
 
+// Writes the history first, because its reports are older than those that have woken the other side.
 void SharedMemoryEndpoint::replay() {
   ++statistics_.replays;
+  const bool is_history_complete = write_stored_reports(ReportStore::Target::history);
   write_stored_reports(ReportStore::Target::reader);
-  if (write_stored_reports(ReportStore::Target::history)) return;
+  if (is_history_complete) return;
   ++statistics_.not_replayed;
   HMX_os_log(kLogError, "%s: historical queue is full (%d:%s)", "queue_start", static_cast<int>(kind), name);
 }

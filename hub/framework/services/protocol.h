@@ -23,7 +23,8 @@
 // are lost. Reports that should wake the host are stored, and kLinkNotifyClient notifies the host of the first one;
 // its value is then the argument of wake_host_flags() (reports.h), not a LinkReason. To receive the stored reports, the
 // host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
-// (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingNearlyFull.
+// (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If
+// it is notified of new records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
 #pragma once
 #include "common/types.h"
 

@@ -138,6 +138,21 @@ TEST_F(Sleep, DoesNotMixUpStoredReportsOfDifferentServices) {
     EXPECT_EQ(Reader(accelerometer.reports[i].data).read<u32>(), i);
 }
 
+// The reports that wait for the host and those that wake it are in different rings.
+TEST_F(Sleep, HostReceivesReportsInTheOrderOfTheirTimes) {
+  constexpr u32 kReports = 5;
+  host::HubService& service = machine.driver.service("accel");
+  EXPECT_EQ(service.command(kPublish, bytes_of(Publication{kReports, kKeepForHost})).status, IoStatus::ok);
+  fall_asleep();
+  service.reports.clear();
+  session.run_for(100 * soc::kMillisecond);
+  service.send(kPublish, bytes_of(Publication{kReports, kUrgent}));
+  session.run_for(100 * soc::kMillisecond);
+  wake_up();
+  EXPECT_EQ(service.reports.size(), 2 * kReports);
+  EXPECT_TRUE(std::ranges::is_sorted(service.reports, {}, &host::HubReport::time));
+}
+
 // The host starts to read at about the time of the second report.
 TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
   constexpr u32 kReports = 3, kStarts = 150;
