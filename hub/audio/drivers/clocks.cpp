@@ -10,7 +10,7 @@
 namespace {
 constexpr u32 shift_into_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
 constexpr u32 extract_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
-constexpr u32 rounded_ratio(u32 value, u32 divisor) {
+constexpr u32 divide_rounded(u32 value, u32 divisor) {
   return static_cast<u32>(static_cast<float>(value) / static_cast<float>(divisor) + 0.5);
 }
 }  // namespace
@@ -84,7 +84,7 @@ IoStatus ClockBlock::find_divider(u32 frequency, u32& divider) const {
   if (!frequency) return IoStatus::bad_argument;
   if (const IoStatus status = clock_block(input.source).getFrequency(source); status != IoStatus::ok)
     return status;
-  divider = rounded_ratio(source * input.multiplier, frequency * input.divisor);
+  divider = divide_rounded(source * input.multiplier, frequency * input.divisor);
   return frequency > source || divider > descriptor_.kind.divider ? IoStatus::unsupported : IoStatus::ok;
 }
 
@@ -129,7 +129,7 @@ IoStatus ClockBlock::getFrequency(u32& frequency) const {
   IoStatus status = read_input(input, divider);
   if (status == IoStatus::ok && !divider) status = IoStatus::unsupported;
   if (status == IoStatus::ok) status = clock_block(input->source).getFrequency(source);
-  if (status == IoStatus::ok) frequency = rounded_ratio(source * input->multiplier, input->divisor * divider);
+  if (status == IoStatus::ok) frequency = divide_rounded(source * input->multiplier, input->divisor * divider);
   return status;
 }
 

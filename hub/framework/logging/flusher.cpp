@@ -55,13 +55,13 @@ void LogFlusher::setPaused(bool on) {
 
 void LogFlusher::flush() {
   log_.confirm_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
-  move_records();
+  move_records_to_host();
   if (is_paused_ || log_.is_being_read() || !log_.has_unannounced_entries()) return;
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.announce_entries().word, KSQ_WAIT_FOREVER));
 }
 
 // Moves complete records to the host's memory. Records that do not fit stay in their coalescer until the host has read.
-void LogFlusher::move_records() {
+void LogFlusher::move_records_to_host() {
   for (LogCoalescer* from = coalescers_; from; from = from->next)
     if (const auto entries = from->written(); entries.count && log_.write(*from, entries) == KSQ_ST_OK)
       from->release(entries);

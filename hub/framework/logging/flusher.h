@@ -18,7 +18,7 @@ class LogFlusher final : public LogConsumer {
 
   static bool on_word(void* flusher, u64 word);
   void flush();
-  void move_records();
+  void move_records_to_host();
 
   DRAMRunLoopEventSource2 has_records_;
   PersistentLog log_;

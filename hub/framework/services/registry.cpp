@@ -63,17 +63,17 @@ IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client cli
   }));
 }
 
-bool is_live(const ServiceRecord& record) { return !(record.flags & kFailed); }
+bool is_usable(const ServiceRecord& record) { return !(record.flags & kFailed); }
 
 template <typename Step>
-void for_each_live_service(Step step) {
+void for_each_usable_service(Step step) {
   for (ServiceRecord& record : services)
-    if (is_live(record) && step(record) != IoStatus::ok) record.flags |= kFailed;
+    if (is_usable(record) && step(record) != IoStatus::ok) record.flags |= kFailed;
 }
 
 bool has_higher_scored_duplicate(const ServiceRecord& record) {
   return std::ranges::any_of(services, [&](auto& other) {
-    return is_live(other) && other.score > record.score && std::string_view(other.name) == record.name;
+    return is_usable(other) && other.score > record.score && std::string_view(other.name) == record.name;
   });
 }
 
@@ -87,7 +87,7 @@ void fill_lookup_table() {
   lookup_count = 0;
   for (const u32 kind : {u32{0}, u32{kInternal}})
     for (ServiceRecord& record : services)
-      if (is_live(record) && (record.flags & kInternal) == kind) lookup_table[lookup_count++] = &record;
+      if (is_usable(record) && (record.flags & kInternal) == kind) lookup_table[lookup_count++] = &record;
 }
 }  // namespace
 
@@ -181,18 +181,18 @@ void _hmx_services_init_all() {
     record.object = find_service_object(record);
     if (!record.object) record.flags |= kFailed;
   }
-  for_each_live_service([](ServiceRecord& record) {
+  for_each_usable_service([](ServiceRecord& record) {
     record.service().record = &record;
     return record.service().init(HMX_main_runloop);
   });
 }
 
 void _hmx_services_probe_all() {
-  for_each_live_service([](ServiceRecord& record) { return record.service().probe(record.score); });
+  for_each_usable_service([](ServiceRecord& record) { return record.service().probe(record.score); });
 }
 
 void _hmx_services_select_and_start() {
-  for_each_live_service([](ServiceRecord& record) {
+  for_each_usable_service([](ServiceRecord& record) {
     if (has_higher_scored_duplicate(record)) return IoStatus::no_device;
     const IoStatus status = record.service().start(HMX_main_runloop);
     if (status == IoStatus::ok) record.flags |= kStarted;

@@ -98,7 +98,7 @@ void ActivityModule::on_change(const ActivityResult& result) {
 
 void ActivityModule::send_diagnostics() {
   const auto& band = activity_->classifier.features().band;
-  const auto& cycling = activity_->classifier.cycling();
+  const auto& cycling = activity_->classifier.cycling_result();
   using Features = ActivityFeatures;
   service_->publish(ActivityDiagnostics{.could_cycle = cycling.is_possible,
                                         .forearm = band[Features::kForearmEnergy],
@@ -112,7 +112,7 @@ void ActivityModule::send_diagnostics() {
 void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
-    activity_->step_detector.false_steps().add_rotation_rate(entry.rate.x - kDegreesPerRadian * bias.bias.x,
+    activity_->step_detector.false_step_filter().add_rotation_rate(entry.rate.x - kDegreesPerRadian * bias.bias.x,
                                                              entry.time);
 }
 
@@ -161,7 +161,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);
   } else if (const auto* doubt = command.as<FalseStepWarning>()) {
-    activity_->step_detector.false_steps().set_false_step_warning(doubt->level);
+    activity_->step_detector.false_step_filter().set_false_step_warning(doubt->level);
   } else if (command.as<ClearPaceHistory>()) {
     activity_->clear_pace_history();
   } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {

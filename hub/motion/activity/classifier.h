@@ -26,7 +26,7 @@ class QVRActivityClassifier {
   float stepDelta() const { return step_delta_; }
   MotionSubState sub_state() const { return sub_state_; }
   const ActivityFeatures& features() const { return features_; }
-  const CyclingDetector::Result& cycling() const { return cycling_result_; }
+  const CyclingDetector::Result& cycling_result() const { return cycling_result_; }
 
   ActivitySessions sessions;
   TurningStatistics turning;

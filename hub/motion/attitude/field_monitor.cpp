@@ -23,12 +23,12 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
     return field;
   }
   inputs_.disturbance = vec3Norm(inputs_.calibrated(field)) - 1;
-  const FieldRange swing = measure_field_range();
-  const float tolerance = tolerance_at(time, swing.max_strength);
+  const FieldRange field_range = measure_field_range();
+  const float tolerance = tolerance_at(time, field_range.max_strength);
   detect_turns(tolerance);
 
   // The field can become trusted, or lose this trust, only while the device turns.
-  const bool is_consistent = this->is_consistent(swing, tolerance);
+  const bool is_consistent = this->is_consistent(field_range, tolerance);
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);
   const CompassCalibration& calibration = inputs_.magCalibration;
@@ -40,18 +40,18 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
 
 FieldMonitor::FieldRange FieldMonitor::measure_field_range() {
   const float newest = disturbance_.filter(inputs_.disturbance);
-  FieldRange swing;
+  FieldRange field_range;
   disturbances_.push(newest);
-  if (disturbances_.is_full()) swing.fast = newest - disturbances_.at(0);
+  if (disturbances_.is_full()) field_range.fast = newest - disturbances_.at(0);
   if (--until_slow_ == 0) {
     until_slow_ = kSlowDecimation;
     slow_disturbances_.push(newest);
   }
   if (slow_disturbances_.is_full()) {
-    swing.max_strength = slow_disturbances_.maxFrom(0);
-    swing.slow = std::fmax(swing.max_strength, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
+    field_range.max_strength = slow_disturbances_.maxFrom(0);
+    field_range.slow = std::fmax(field_range.max_strength, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
   }
-  return swing;
+  return field_range;
 }
 
 // Returns by how much the magnetic field's strength may differ from the calibrated one. `max_strength` is the strongest
@@ -79,8 +79,8 @@ void FieldMonitor::detect_turns(float tolerance) {
   }
 }
 
-bool FieldMonitor::is_consistent(const FieldRange& swing, float tolerance) const {
+bool FieldMonitor::is_consistent(const FieldRange& field_range, float tolerance) const {
   return std::fabs(inputs_.disturbance) < tolerance &&
          std::fabs(inputs_.disturbance - reference_) < (turns_ ? 0.3f : 0.02f) &&
-         std::fabs(swing.fast) < 0.05f && std::fabs(swing.slow) < 0.075f;
+         std::fabs(field_range.fast) < 0.05f && std::fabs(field_range.slow) < 0.075f;
 }

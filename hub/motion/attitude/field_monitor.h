@@ -20,7 +20,7 @@ class FieldMonitor {
   FieldRange measure_field_range();
   float tolerance_at(u64 time, float max_strength);
   void detect_turns(float tolerance);
-  bool is_consistent(const FieldRange& swing, float tolerance) const;
+  bool is_consistent(const FieldRange& field_range, float tolerance) const;
 
   static constexpr float kMinTolerance = 0.1f;
   static constexpr u32 kSlowDecimation = 10;  // every tenth sample is also added to the slow history

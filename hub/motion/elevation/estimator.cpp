@@ -17,7 +17,7 @@ void QVRElevationEstimator::handle_smooth_pressure() {
   const auto [pressure, range, time] = pressure_.newest();
   const u64 passed = time - last_output_;
   if (passed < kMaxGapTime)
-    floors.rates.add(altitude_of(pressure));
+    floors.rates.add(altitude_from_pressure(pressure));
   else
     floors.rates.clear();
   pressure_rate_ =
@@ -38,7 +38,7 @@ ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
                                               const QVRBarometerWetDetector::Movement* movement) {
   update_wet_state(steps, movement);
   if (last_pressure_ > 0) {
-    add_altitude(altitude_of(last_pressure_));
+    add_altitude(altitude_from_pressure(last_pressure_));
     if (!is_disturbed()) {
       track_.add(steps, {ascended_ - descended_, last_output_});
       floors.update(steps.time);

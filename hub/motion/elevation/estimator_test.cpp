@@ -17,7 +17,7 @@ struct Elevation : testing::Test {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
       height += rise * kInterval * 1e-6;
       steps += pace * kInterval * 1e-6;
-      estimator.add({pressure_at(static_cast<float>(height)) + noise(random), 25, time});
+      estimator.add({pressure_at_altitude(static_cast<float>(height)) + noise(random), 25, time});
       if (time < next_record) continue;
       next_record = time + kWindowDuration;
       const u32 total = static_cast<u32>(steps);

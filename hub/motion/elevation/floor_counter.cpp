@@ -120,8 +120,8 @@ void QVRFloorCounter::commit(u32 steps, float elevation) {
 
 void QVRFloorCounter::add(DirectionTotals& totals, float gain) {
   const bool is_remainder = gain >= kFloorHeight;
-  totals.floors += whole_floors(gain);
-  gain -= static_cast<float>(whole_floors(gain)) * kFloorHeight;
+  totals.floors += count_whole_floors(gain);
+  gain -= static_cast<float>(count_whole_floors(gain)) * kFloorHeight;
   if (is_remainder && gain <= kFloorHeight / 2) {
     totals.partial += gain;
     if (totals.partial <= kFloorHeight) return;

@@ -37,8 +37,8 @@ class QVRFloorCounter {
   void set_steps_unreliable(bool on);
   bool has_unreliable_steps() const { return has_unreliable_steps_; }
 
-  u32 floors_up() const { return up_.floors + whole_floors(up_.best); }
-  u32 floors_down() const { return down_.floors + whole_floors(down_.best); }
+  u32 floors_up() const { return up_.floors + count_whole_floors(up_.best); }
+  u32 floors_down() const { return down_.floors + count_whole_floors(down_.best); }
   s8 climbDirection() const { return direction_; }
 
   ClimbRateHistory rates;  // how fast the altitude changes, calculated from the air pressure
@@ -51,7 +51,7 @@ class QVRFloorCounter {
     float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
   };
   static constexpr float kFloorHeight = 3.4f, kFastClimbRate = 1.2f;
-  static u32 whole_floors(float metres) { return static_cast<u32>(metres / kFloorHeight); }
+  static u32 count_whole_floors(float metres) { return static_cast<u32>(metres / kFloorHeight); }
 
   bool process(u64 time);
   void update_while_level(float change, u32 steps, u64 time);

@@ -14,7 +14,7 @@ void VerticalFilter::restart(u64 time) {
   constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
   has_altitude_ = smooth_pressure_.time && time <= smooth_pressure_.time + kOutdated;
-  if (has_altitude_) state_[kAltitude] = altitude_of(smooth_pressure_.pressure);
+  if (has_altitude_) state_[kAltitude] = altitude_from_pressure(smooth_pressure_.pressure);
   state_[kSpeed] = state_[kBias] = 0;
   last_accepted_ = 0;
 }
@@ -35,12 +35,12 @@ std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEn
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
-  if (!std::exchange(has_altitude_, true)) state_[kAltitude] = altitude_of(sample.pressure);
+  if (!std::exchange(has_altitude_, true)) state_[kAltitude] = altitude_from_pressure(sample.pressure);
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
   if (dt <= kMaxStep) {
     if (!acceleration_count_) return {};
     predict(dt);
-    correct_state(altitude_of(sample.pressure),
+    correct_state(altitude_from_pressure(sample.pressure),
                   acceleration_sum_ / static_cast<float>(acceleration_count_) * kGravity);
   }
   last_pressure_ = sample.time;
@@ -72,7 +72,7 @@ VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
                             .speed = state_[kSpeed],
                             .acceleration = state_[kAcceleration],
                             .bias = state_[kBias],
-                            .pressure = pressure_at(state_[kAltitude]),
+                            .pressure = pressure_at_altitude(state_[kAltitude]),
                             .time = time};
   const auto u = [this](u32 row, u32 column) { return row == column ? 1 : covariance_.u(row, column); };
   for (u32 row = 0; row < kStateCount; ++row)

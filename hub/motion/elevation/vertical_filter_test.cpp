@@ -19,7 +19,7 @@ struct VerticalFilterTest : testing::Test {
         filter.add_motion({.attitude = quatIdentity(),
                            .user_acceleration = {0, 0, static_cast<float>(acceleration / -9.80665)},
                            .time = time});
-      const float pressure = pressure_at(static_cast<float>(height)) + noise(random);
+      const float pressure = pressure_at_altitude(static_cast<float>(height)) + noise(random);
       if (const auto entry = filter.add_pressure({pressure, 25, time})) newest = *entry;
       fastest = std::fmax(fastest, std::fabs(newest.speed));
     }
@@ -33,14 +33,14 @@ struct VerticalFilterTest : testing::Test {
 };
 
 TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
-  filter.set_smooth_pressure({time, pressure_at(100)});
+  filter.set_smooth_pressure({time, pressure_at_altitude(100)});
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   accelerate(2, 0.8);
   EXPECT_NEAR(newest.speed, speed, 0.1);
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, height, 0.1);
-  EXPECT_NEAR(newest.pressure, pressure_at(static_cast<float>(height)), 2);
+  EXPECT_NEAR(newest.pressure, pressure_at_altitude(static_cast<float>(height)), 2);
   EXPECT_GT(newest.covariance[0], 0);
   EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
 }
@@ -50,7 +50,7 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   EXPECT_LT(fastest, 1) << "after the start of the image";
 
-  filter.set_smooth_pressure({time, pressure_at(100)});
+  filter.set_smooth_pressure({time, pressure_at_altitude(100)});
   time += 3600 * kSecond;
   height = 500;
   fastest = 0;

@@ -24,7 +24,7 @@ constexpr u64 kSearchWindow = 5'000'000;
 float stable_altitude_from(const PressureHistory& history, u32 from) {
   constexpr float kQuiet = 0.2f;  // in metres
   QVRRingBuffer<float, kWindowSamples> altitudes;
-  for (u32 i = from; i < from + kWindowSamples; ++i) altitudes.push(altitude_of(history.at(i).pressure));
+  for (u32 i = from; i < from + kWindowSamples; ++i) altitudes.push(altitude_from_pressure(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
   return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
 }

@@ -128,11 +128,11 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
   }
 }
 
-void QVRHMXFall::resend_last_fall(u8 event, FallAlert end) {
+void QVRHMXFall::resend_last_fall(u8 event, FallAlert alert) {
   FallImpactRecord impact = reporter_.last_fall;
   if (!impact.impactTimestamp) return;
   impact.simulatedEvent = event;
-  impact.alertStatus = impact.isFall ? end : FallAlert::none;
+  impact.alertStatus = impact.isFall ? alert : FallAlert::none;
   if (!impact.isFall) startRecording(false);
   send(impact);
 }

@@ -62,7 +62,7 @@ class QVRHMXFall {
   void handle_impact(FallImpactRecord impact);
   void startRecording(bool strong);
   void simulate_event(u8 event, u64 time);
-  void resend_last_fall(u8 event, FallAlert end);
+  void resend_last_fall(u8 event, FallAlert alert);
   void send(FallImpactRecord& impact) { reporter_.sendImpact(impact, true, settings_.impactReportMinimum); }
   void remove_finished_impacts();
   void evaluate_impact(FallImpactRecord& impact);

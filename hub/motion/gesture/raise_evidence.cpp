@@ -26,7 +26,7 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
     return kNotRaising;
   };
   if (!passes_preconditions() || !fits_posture()) return fail();
-  late_ = has_recent_start() && is_continued();
+  late_ = has_recent_start() && is_raise_continued();
   update_settled_axes();
   const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
   if (m_.state != GestureState::held && !late_ && begins && !can_begin_raise()) return fail();
@@ -78,7 +78,7 @@ bool RaiseEvidence::has_recent_start() const {
          posture.raise_began > posture.raise_confirmed;
 }
 
-bool RaiseEvidence::is_continued() const {
+bool RaiseEvidence::is_raise_continued() const {
   const Vector3 began = m_.posture.start_recent;
   const float y = began.y - recent_.y, x = std::fabs(began.x) - s_.abs_x;
   return (y > 0.1f && (x > -0.25f || y + x > 0.05f)) || (x > 0.1f && y > -0.05f);
@@ -237,12 +237,12 @@ void RaiseEvidence::start_raise() {
 void RaiseEvidence::update_evidence() {
   const bool is_raised = m_.state == GestureState::raised;
   const float threshold = m_.posture.rise_threshold;
-  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_excluded() ||
+  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_excluded_movement() ||
       has_fallen_back()) {
     m_.decrease_evidence();
     return;
   }
-  if (!is_unclear()) {
+  if (!is_ambiguous()) {
     ++m_.evidence;
     return;
   }
@@ -250,7 +250,7 @@ void RaiseEvidence::update_evidence() {
   if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.decrease_evidence();
 }
 
-bool RaiseEvidence::is_excluded() const {
+bool RaiseEvidence::is_excluded_movement() const {
   if (s_.wrist_turned || !(m_.posture.kind == ArmPosture::kHanging || m_.posture.is_roughly_level()))
     return false;
   return (recent_.y >= 0.2f && !(rise_ > 70 && recent_.y < 0.25f)) ||
@@ -262,7 +262,7 @@ bool RaiseEvidence::has_fallen_back() const {
 }
 
 // Returns whether the movement is still too unclear to count as a raise. Later samples may change that.
-bool RaiseEvidence::is_unclear() const {
+bool RaiseEvidence::is_ambiguous() const {
   const bool is_along = m_.posture.kind == ArmPosture::kRaisedForearm;
   const float p = s_.pitch, outwards = recent_.y + s_.abs_x;
   const bool is_low =

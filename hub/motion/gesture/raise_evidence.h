@@ -28,7 +28,7 @@ class RaiseEvidence {
   bool passes_preconditions() const;
   bool fits_posture() const;
   bool has_recent_start() const;
-  bool is_continued() const;
+  bool is_raise_continued() const;
   void update_settled_axes();
   bool can_begin_raise() const;
   bool matches_raise_shape() const;
@@ -38,9 +38,9 @@ class RaiseEvidence {
   bool is_quick_raise();
   void start_raise();
   void update_evidence();
-  bool is_excluded() const;
+  bool is_excluded_movement() const;
   bool has_fallen_back() const;
-  bool is_unclear() const;
+  bool is_ambiguous() const;
   void increase_evidence();
 
   const GestureSignals& s_;

@@ -8,13 +8,13 @@ constexpr float kSamplesPerSecond = 100,
 bool TurnMachine::run() {
   if (!s_.turns.is_full() || !now_) return false;
   if (m_.state == GestureState::held) return is_lowered();
-  if (m_.state != GestureState::raised) track_turn();
+  if (m_.state != GestureState::raised) update_turn();
   update_evidence();
   update_state();
   return false;
 }
 
-void TurnMachine::track_turn() {
+void TurnMachine::update_turn() {
   constexpr u64 kForgotten = 3'000'000;
   const float fastest = s_.turns.values().maxFrom(0) * kSamplesPerSecond;
   if (fastest <= kQuickRotationRate || turned_ <= 30) return;

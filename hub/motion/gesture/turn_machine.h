@@ -16,7 +16,7 @@ class TurnMachine {
   bool run();
 
  private:
-  void track_turn();
+  void update_turn();
   bool has_stopped(float fastest) const;
   void update_evidence();
   bool is_facing_up() const;

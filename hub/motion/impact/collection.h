@@ -18,7 +18,7 @@ struct ImpactRings {
 class ImpactListener {
  public:
   virtual void send(const TesselRecord& record, u64 time, bool wakes_host) = 0;
-  virtual void switch_streams(bool on) = 0;  // streams that are switched on must only deliver new entries
+  virtual void enable_streams(bool on) = 0;  // streams that are switched on must only deliver new entries
 
  protected:
   ~ImpactListener() = default;

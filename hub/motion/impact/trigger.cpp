@@ -94,7 +94,7 @@ bool ImpactTrigger::check_sample_time(const AccelerometerEntry& sample) {
   return true;
 }
 
-u32 ImpactTrigger::first_motion_from(u64 time) const {
+u32 ImpactTrigger::find_first_motion_from(u64 time) const {
   u32 i = 0;
   while (motions_.at(i).time < time) ++i;
   return i;
@@ -116,7 +116,7 @@ bool ImpactTrigger::alignAccelDM() {
       continue;
     }
     if (motions_.newest().time < sample.time) break;
-    const u32 after = first_motion_from(sample.time);
+    const u32 after = find_first_motion_from(sample.time);
     for (u32 i = 1; i < after; ++i) motions_.drop_oldest();
     u32 nearer = 0;
     if (after) {

@@ -41,7 +41,7 @@ class ImpactTrigger {
 
   bool check_sample_time(const AccelerometerEntry& sample);
   bool alignAccelDM();
-  u32 first_motion_from(u64 time) const;
+  u32 find_first_motion_from(u64 time) const;
   bool evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude);
   void integrate_acceleration(Vector3 acceleration);
   void reset();

@@ -48,7 +48,7 @@ class QVRStepDetector {
   const StepCadence& cadence() const { return cadence_; }
   const StepTotals& totals() const { return totals_; }
   StepTotals consume_totals();
-  QVRFalseStepFilter& false_steps() { return false_steps_; }
+  QVRFalseStepFilter& false_step_filter() { return false_steps_; }
 
  private:
   void configure();

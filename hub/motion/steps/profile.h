@@ -14,7 +14,7 @@ struct StepProfile {
   // Returns whether the wearer is on foot during the whole workout.
   bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }
   // Returns whether the workout has so many breaks that its epochs are shorter.
-  bool is_interrupted() const { return is_one_of({17, 18}); }
+  bool has_frequent_breaks() const { return is_one_of({17, 18}); }
   bool keeps_arms_low() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }
   bool is_workout() const { return workoutType; }
@@ -27,7 +27,7 @@ struct StepProfile {
     return alternateProfile() ? 4 : is_on_foot() || keeps_arms_low() ? 6 : 8;
   }
   // Length of an epoch in samples at 50 Hz.
-  s32 epochLength() const { return !alternateProfile() && is_interrupted() ? 64 : 128; }
+  s32 epochLength() const { return !alternateProfile() && has_frequent_breaks() ? 64 : 128; }
 
  private:
   bool is_one_of(std::initializer_list<u8> types) const {

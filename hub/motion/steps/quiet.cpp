@@ -7,7 +7,7 @@ enum Event : u8 { kStart, kStop, kEpochEnded };
 
 constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kTransitions = {{
     {kOff, kStart, kSettling},
-    {kSettling, kEpochEnded, kActive, &QuietWindows::is_settling_over},
+    {kSettling, kEpochEnded, kActive, &QuietWindows::has_settled},
     {kSettling, kStop, kOff},
     {kQuiet, kStop, kOff},
     {kPausing, kStop, kOff},
@@ -15,7 +15,7 @@ constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::
     {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_still},
     {kActive, kEpochEnded, kQuiet, &QuietWindows::is_still},
     {kQuiet, kEpochEnded, kActive, &QuietWindows::is_moving, &QuietWindows::reset_epoch_count},
-    {kQuiet, kEpochEnded, kActive, &QuietWindows::is_about_to_step, &QuietWindows::reset_epoch_count},
+    {kQuiet, kEpochEnded, kActive, &QuietWindows::has_pending_steps, &QuietWindows::reset_epoch_count},
     {kPausing, kEpochEnded, kActive, &QuietWindows::has_steps, &QuietWindows::reset_epoch_count},
     {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_weak},
     {kActive, kEpochEnded, kQuiet, &QuietWindows::is_weak},

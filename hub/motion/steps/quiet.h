@@ -1,4 +1,4 @@
-// Detects breaks in the kinds of workouts that are often interrupted (see StepProfile::is_interrupted()). After a
+// Detects breaks in the kinds of workouts that are often interrupted (see StepProfile::has_frequent_breaks()). After a
 // break, a new sequence of steps begins.
 #pragma once
 #include "hub/motion/activity/front_end.h"
@@ -28,10 +28,10 @@ class QuietWindows : public QVRSpectrumConsumer {
 
   void restart(u64 time);
   float min_variance() const;
-  bool is_settling_over(const Epoch& epoch) const { return last_time_ + 2'200'000 < epoch.time; }
+  bool has_settled(const Epoch& epoch) const { return last_time_ + 2'200'000 < epoch.time; }
   bool is_still(const Epoch& epoch) const { return epoch.quiet; }
   bool is_moving(const Epoch& epoch) const { return epoch.steps < 2 && !epoch.quiet && epoch.level > 2.25f; }
-  bool is_about_to_step(const Epoch& e) const { return e.steps == 0 && e.pending >= 2 && e.level > 324; }
+  bool has_pending_steps(const Epoch& e) const { return e.steps == 0 && e.pending >= 2 && e.level > 324; }
   bool has_steps(const Epoch& epoch) const { return epoch.steps > 0; }
   bool is_weak(const Epoch& epoch) const { return epoch.steps == 0 && epoch.level < 2.25f; }
   bool is_timed_out(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }

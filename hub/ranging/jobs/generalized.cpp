@@ -129,7 +129,7 @@ const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementE
   return is_time ? nullptr : ". State: ";
 }
 
-bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) const {
+bool BEVGeneralizedRangingJob::is_expected_advertisement(const RhuneAdvertisementEvent& event) const {
   const char* const refusal = reason_to_ignore(event);
   if (!refusal || !*refusal || !context_.delegate.isLogVerbose()) return !refusal;
   const char* const what = event.is_received ? "Rx" : "Tx";
@@ -153,7 +153,7 @@ bool BEVGeneralizedRangingJob::accepts_advertisement(const RhuneAdvertisementEve
         context_.scheduler.getTaskState(*task) == RhuneTaskState::running)
       return scheduleRestart("AddrRoll") != IoStatus::ok;
   }
-  return is_awaited(event);
+  return is_expected_advertisement(event);
 }
 
 bool BEVGeneralizedRangingJob::requiresBluetoothConnectionEventTrigger() const {
@@ -181,7 +181,7 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
   if (context_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] handling %s. Tkt: %d. Last: %llu ms", event.is_received ? "Rx" : "Tx", request.ticket,
               to_long_long((last_activity_ - before) / kMillisecond));
-  if (!is_awaited(event)) return;
+  if (!is_expected_advertisement(event)) return;
   if (event.is_received) return answer(event);
   const bool may_update = request.kind && request.kind != kNoLaterUpdates;
   if (state_ == State::running) {

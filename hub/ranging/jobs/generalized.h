@@ -73,7 +73,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.
   const char* reason_to_ignore(const RhuneAdvertisementEvent& event) const;
-  bool is_awaited(const RhuneAdvertisementEvent& event) const;
+  bool is_expected_advertisement(const RhuneAdvertisementEvent& event) const;
   void answer(const RhuneAdvertisementEvent& event);
   void begin(const RhuneAdvertisementEvent& event);
   void update(const RhuneAdvertisementEvent& event);

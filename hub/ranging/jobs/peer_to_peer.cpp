@@ -119,9 +119,9 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
               static_cast<long long>(armed_->offset / kMillisecond));
-    schedule_start_with(*task, time, static_cast<u16>(counter));
+    schedule_start_at(*task, time, static_cast<u16>(counter));
   }
-  void schedule_start_with(RhuneSchedulerTask& task, u64 time, u16 counter) {
+  void schedule_start_at(RhuneSchedulerTask& task, u64 time, u16 counter) {
     u64 ticks;
     if (!context_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
       RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time #EC.");
