@@ -63,7 +63,7 @@ constexpr struct {
      }},
     {"inverted",
      [](DisplayDriver& driver) {
-       set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+       set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
      }},
 };
 }  // namespace
