@@ -49,7 +49,7 @@ struct ControlEndpoint final : HostEndpoint {
         if (request.parameter)
           ep_reply_error(this, request, kBadParameter);
         else
-          ep_reply(this, request, kValue, kProtocolVersion);
+          ep_reply(this, request, kValueReply, kProtocolVersion);
         break;
       case kSetParameter:
         if (set_parameter(request.parameter, request.data))

@@ -154,7 +154,7 @@ const BufferRecord* DmaEndpoint::buffer_in_progress() const {
 
 u32 DmaEndpoint::query_position(HostMessage request) {
   if (state_ == kStateException) return kWrongState;
-  HostMessage reply = host_message(request.endpoint, request.tag, kPosition);
+  HostMessage reply = host_message(request.endpoint, request.tag, kPositionReply);
   if (state_ == kStateInactive) {
     ep_send_message(this, reply);
     return 0;

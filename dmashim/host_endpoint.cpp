@@ -60,7 +60,7 @@ void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) 
   u32 parameter = 0;
   switch (code) {
     case kAcknowledge: value = request.opcode; break;
-    case kValue: parameter = request.parameter; break;
+    case kValueReply: parameter = request.parameter; break;
     default: KSQ_abort("attempted to send unsupported reply %d", code);
   }
   ep_send_message(endpoint, host_message(request.endpoint, request.tag, code, parameter, value));

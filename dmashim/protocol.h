@@ -56,7 +56,7 @@ enum Opcode : u32 {
   // Requests to DMA endpoints
   kConfigure = 5,  // data: position of a FifoConfiguration in the segment list
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
-  kQuery = 7,      // the answer is a kPosition
+  kQuery = 7,      // the answer is a kPositionReply
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
   // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,
@@ -68,12 +68,12 @@ enum Opcode : u32 {
   // Replies
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
-  kValue = 103,
+  kValueReply = 103,
   // Parameter kBufferComplete: the firmware no longer uses the buffer with this tag; data: number of bytes transferred.
   // Parameter 0: the host has stopped an endpoint that had no buffers.
   kComplete = 104,
   // Parameter: tag of the buffer in progress, or 0 if there is none or it is unknown; data: bytes transferred.
-  kPosition = 105,
+  kPositionReply = 105,
 };
 constexpr u32 kBufferComplete = 0x80;
 constexpr u32 kProtocolVersion = 9;

@@ -75,9 +75,10 @@ void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index
 }
 
 // Returns how many of the devices fit into the ranges of channel and endpoint numbers.
-u32 usable_device_count(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
+u32 usable_device_count(const DeviceKind& kind, const DeviceCount& requested, u32 base) {
   const u32 channels = std::min(kMaxChannelsPerShim, kChannelCount - base);
-  return std::min({wanted.count, u32{kind.max_devices}, channels - std::min(channels, wanted.first_channel)});
+  return std::min(
+      {requested.count, u32{kind.max_devices}, channels - std::min(channels, requested.first_channel)});
 }
 }  // namespace
 

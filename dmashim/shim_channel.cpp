@@ -56,17 +56,18 @@ void ShimChannel::arm_for_current_page() {
     arm(current ? std::min(threshold, current->remaining()) : 1);
 }
 
-const char* ShimChannel::refusal_reason(const FifoConfiguration& wanted) const {
-  if (has_fifo && wanted.size != fifo_size) return "Attempt to reconfigure Shim %s(%d) fifo size";
-  if (wanted.size == 0) return "Configuring Shim %s(%d) without a fifo";
-  if (wanted.trigger > wanted.size) return "Configuring Shim %s(%d) with trigger > fifo";
-  if (wanted.limit > wanted.size) return "Configuring Shim %s(%d) with limit > fifo";
-  if (wanted.size % 4 || wanted.size > kMaxFifoSize) return "Fifo size request not valid";
+const char* ShimChannel::refusal_reason(const FifoConfiguration& configuration) const {
+  if (has_fifo && configuration.size != fifo_size) return "Attempt to reconfigure Shim %s(%d) fifo size";
+  if (configuration.size == 0) return "Configuring Shim %s(%d) without a fifo";
+  if (configuration.trigger > configuration.size) return "Configuring Shim %s(%d) with trigger > fifo";
+  if (configuration.limit > configuration.size) return "Configuring Shim %s(%d) with limit > fifo";
+  if (configuration.size % 4 || configuration.size > kMaxFifoSize) return "Fifo size request not valid";
   return nullptr;
 }
 
-bool ShimChannel::accepts(const FifoConfiguration& wanted) const {
-  return !refusal_reason(wanted) && (has_fifo || shim.fifo_used[direction] + wanted.size <= shim.fifo_memory);
+bool ShimChannel::accepts(const FifoConfiguration& configuration) const {
+  return !refusal_reason(configuration) &&
+         (has_fifo || shim.fifo_used[direction] + configuration.size <= shim.fifo_memory);
 }
 
 void shim_fifo_allocate(ShimChannel* channel) {

@@ -65,7 +65,7 @@ struct ShimChannel {
   u32 service_m2d();
   u32 service_d2m();
   void record_level(u32 level);
-  void wait_for_space(u32 wanted);
+  void wait_for_space(u32 needed_bytes);
   bool start_next_page();
   void finish_page();
 };

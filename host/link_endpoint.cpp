@@ -99,9 +99,9 @@ void LinkEndpoint::release_ring_memory() {
   if (provided_.address) session_.memory.release(std::exchange(provided_, {}));
 }
 
-void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  const bool is_kept = which == kLinkHistoryRing;
-  const bool transmits = !is_kept && (which == kLinkOwnerWriteRing) == config.is_owner();
+void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
+  const bool is_kept = command == kLinkHistoryRing;
+  const bool transmits = !is_kept && (command == kLinkOwnerWriteRing) == config.is_owner();
   Ring& shared = transmits ? transmit_ : receive_;
   Ring& ring = is_kept ? stored_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,

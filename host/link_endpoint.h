@@ -52,7 +52,7 @@ class LinkEndpoint : public LinkConversation {
   LinkMemory client_memory(u64 size) override;
   std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
   void release_ring_memory() override;
-  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override { read(receive_); }
   void read(Ring& ring);
   void on_activity_changed(LinkActivity activity) override;

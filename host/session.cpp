@@ -153,11 +153,12 @@ Buffer Session::variable(std::string_view symbol, u64 size) const {
   const auto linked = image.symbols.address(symbol);
   if (!linked) return {};
   const u64 place = address_ + *linked - image.segment("__TEXT").address;
-  return {place, chip.core.own_memory(place, size)};
+  return {place, chip.core.memory_seen_by_core(place, size)};
 }
 
 u32 Session::stop_code() const {
-  const Buffer now{stop_code_.address, chip.core.own_memory(stop_code_.address, stop_code_.bytes.size())};
+  const Buffer now{stop_code_.address,
+                   chip.core.memory_seen_by_core(stop_code_.address, stop_code_.bytes.size())};
   return now.bytes.empty() ? 0 : now.at<u32>();
 }
 

@@ -102,6 +102,6 @@ bool Syslog::has_line(std::string_view part) const {
                              [&](const LogLine& line) { return line.text.find(part) != std::string::npos; });
 }
 
-std::deque<LogLine> take_last_lines() { return std::exchange(last_lines, {}); }
+std::deque<LogLine> extract_last_lines() { return std::exchange(last_lines, {}); }
 
 }  // namespace host

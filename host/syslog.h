@@ -57,6 +57,6 @@ class Syslog {
 
 // Returns the last lines of all images since the previous call. For reports of failures, when the machine may already
 // be destroyed.
-std::deque<LogLine> take_last_lines();
+std::deque<LogLine> extract_last_lines();
 
 }  // namespace host

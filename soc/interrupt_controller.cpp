@@ -7,7 +7,7 @@
 namespace soc {
 namespace {
 
-enum RegisterName {
+enum RegisterId {
   kNone,
   kReset,
   kEvent,
@@ -22,7 +22,7 @@ enum RegisterName {
 };
 
 struct Register {
-  RegisterName name = kNone;
+  RegisterId name = kNone;
   u64 offset = 0;
   u32 count = 0;  // number of consecutive words
 };

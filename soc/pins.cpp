@@ -18,21 +18,21 @@ union Pin {
 };
 enum Mode : u32 {
   kOutput = 1,
-  kIsHigh = 2,
-  kIsLow = 3,
-  kRises = 4,
-  kFalls = 5,
-  kChanges = 6,
+  kHighLevel = 2,
+  kLowLevel = 3,
+  kRisingEdge = 4,
+  kFallingEdge = 5,
+  kAnyEdge = 6,
   kPeripheral = 7
 };
 
 bool is_triggered(u32 mode, bool before, bool now) {
   switch (mode) {
-    case kIsHigh: return now;
-    case kIsLow: return !now;
-    case kRises: return !before && now;
-    case kFalls: return before && !now;
-    case kChanges: return before != now;
+    case kHighLevel: return now;
+    case kLowLevel: return !now;
+    case kRisingEdge: return !before && now;
+    case kFallingEdge: return before && !now;
+    case kAnyEdge: return before != now;
     default: return false;
   }
 }

@@ -7,10 +7,10 @@
 
 namespace {
 struct LastLines : testing::EmptyTestEventListener {
-  void OnTestStart(const testing::TestInfo&) override { host::take_last_lines(); }
+  void OnTestStart(const testing::TestInfo&) override { host::extract_last_lines(); }
   void OnTestPartResult(const testing::TestPartResult& result) override {
     if (!result.failed()) return;
-    for (const host::LogLine& line : host::take_last_lines()) std::cout << "  " << to_text(line) << '\n';
+    for (const host::LogLine& line : host::extract_last_lines()) std::cout << "  " << to_text(line) << '\n';
   }
 };
 

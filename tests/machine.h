@@ -37,7 +37,7 @@ struct ProbedMachine {
   template <typename Value = u64>
   Value& at(const char* symbol, u64 offset = 0) {
     const u64 place = image.symbols.address(symbol).value() - image.segment("__TEXT").address + address;
-    return *reinterpret_cast<Value*>(chip.core.own_memory(place + offset, sizeof(Value)).data());
+    return *reinterpret_cast<Value*>(chip.core.memory_seen_by_core(place + offset, sizeof(Value)).data());
   }
 
   host::Image image;

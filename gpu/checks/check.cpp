@@ -76,7 +76,7 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   const GpuConfiguration& periods = kpqConfiguration;
   if (!(kpqPowerState & kGpuOn) || !check_timer.is_armed()) return;
   ++kpqCheckTick;
-  report(GpuEvent::kCheckBegins);
+  report(GpuEvent::kCheckBegin);
   kpqSettingsReload();
   if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
@@ -87,6 +87,6 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   vary_test_shares(kpqCheckTick);
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomState);
   count_idle_passes();
-  report(GpuEvent::kCheckEnds);
+  report(GpuEvent::kCheckEnd);
   dump_pipes();
 }

@@ -105,7 +105,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 write_offset = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
-  CounterReader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
+  CounterReader reader(reason == kWorkEnd && kind == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) {
     const u64 value = reader.read(kpqStateArea->counters[i]);
     write_offset = ring.write(write_offset, {&value, 1});

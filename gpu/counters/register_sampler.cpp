@@ -187,7 +187,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
            kpqStateArea->samples_written & ~7u);
   };
-  if (!is_on && source != kWorkEnds) {
+  if (!is_on && source != kWorkEnd) {
     report_sample(kNothing);
     return;
   }
@@ -205,7 +205,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
 
   u64 time, cycles;
   if (!read_times(count, time, cycles)) return;
-  SampleBuilder sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
+  SampleBuilder sample(*scratch, source == kWorkEnd && mode == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) sample.add(shared.registers[i]);
   if (!is_periodic || sample.has_values()) {
     const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);

@@ -11,7 +11,7 @@ inline bool samples_at_work_boundaries() {
   return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampleAtWorkBoundaries;
 }
 
-enum SampleSource : u32 { kWorkBegins = 1, kWorkEnds };
+enum SampleSource : u32 { kWorkBegin = 1, kWorkEnd };
 // `mode` of regular samples; for other samples, `mode` is the number of a data master.
 constexpr u32 kPeriodicSampleMode = 3;
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);

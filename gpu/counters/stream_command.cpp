@@ -67,7 +67,7 @@ void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
   if (!(shared.counter_flags & kWithSamples)) trigger_collection(call);
   if (shared.counter_groups & kSampleAtWorkBoundaries)
-    kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
+    kpqRegisterSampleTake(kWorkBegin, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kPeriodically)) return;
   has_started = true;
   report(GpuEvent::kCounterStarted, call.kind | kStartFlag, call.high, call.low,
@@ -78,7 +78,7 @@ void begin(const CounterCommand& call) {
 }
 
 void end(const CounterCommand& call) {
-  kpqRegisterSampleTake(kWorkEnds, call.kind, call.instance, call.high, call.low, call.work);
+  kpqRegisterSampleTake(kWorkEnd, call.kind, call.instance, call.high, call.low, call.work);
   report(GpuEvent::kCounterSampled, call.kind | (has_started ? kStartFlag : 0), call.high, call.low,
          reinterpret_cast<u64>(call.work));
 }
@@ -100,7 +100,7 @@ void finish_session_sampling(const CounterCommand& call) {
     if (number)
       trigger_at_work_end(source, call.kind, call.instance, call.value());
     else
-      kpqPerfCtrSample(source.first_buffer, kWorkEnds, call.kind, call.instance, call.high, call.low,
+      kpqPerfCtrSample(source.first_buffer, kWorkEnd, call.kind, call.instance, call.high, call.low,
                        call.work);
   });
 }

@@ -47,7 +47,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
   report(GpuEvent::kWorkReceived, data_master, entry.context.address, entry.write,
          context->time_slice.address);
   if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
-    time_slice->countdown = GpuTimeSlice::kCountdown;
+    time_slice->countdown = GpuTimeSlice::kIdlePassLimit;
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
@@ -56,9 +56,9 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 }
 
 // Takes entries from one ring until its turn is over. Returns whether more can be taken from it.
-[[gnu::noinline]] bool process_ring(HostWork ring, u32 data_master, u32& taken) {
+[[gnu::noinline]] bool process_ring(HostWork ring, u32 data_master, u32& processed) {
   for (u32 left = kMaxEntriesPerTurn[data_master]; left && !ring.is_empty(); --left) {
-    ++taken;
+    ++processed;
     bool has_accepted = false;
     const bool is_taken = process_entry(ring.next(), data_master, has_accepted);
     if (has_accepted) kpqRunWork();
@@ -71,15 +71,16 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 // Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
 // reason was that more urgent work has arrived.
 enum class RemainingWork { kNothing, kSome, kInterruptedByMoreUrgent };
-RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasterCount]) {
+RemainingWork process_level(u32 level, u32 data_masters, const HostRings& rings,
+                            u32 (&processed)[kDataMasterCount]) {
   const u32 kicks = count_kicks_above(level);
   RemainingWork remaining = RemainingWork::kNothing;
-  while (active)
+  while (data_masters)
     for (u32 d = 0; d < kDataMasterCount; ++d) {
-      if (!(active >> d & 1)) continue;
-      const bool is_over = taken[d] >= kMaxEntriesPerCall[d];
+      if (!(data_masters >> d & 1)) continue;
+      const bool is_over = processed[d] >= kMaxEntriesPerCall[d];
       if (is_over) remaining = RemainingWork::kSome;
-      if (is_over || !process_ring(all.work(level, d), d, taken[d])) active &= ~(1u << d);
+      if (is_over || !process_ring(rings.work(level, d), d, processed[d])) data_masters &= ~(1u << d);
       if (count_kicks_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgent;
     }
   return remaining;

@@ -27,7 +27,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 }
 
 void kpqKickHandler(u32 data_master, u32&) {
-  report(GpuEvent::kBackgroundBegins, data_master);
+  report(GpuEvent::kBackgroundBegin, data_master);
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
@@ -35,7 +35,7 @@ void kpqKickHandler(u32 data_master, u32&) {
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }
-  report(GpuEvent::kBackgroundEnds, data_master);
+  report(GpuEvent::kBackgroundEnd, data_master);
 }
 
 constexpr EventHandler kBackgroundHandlers[] = {
@@ -43,8 +43,8 @@ constexpr EventHandler kBackgroundHandlers[] = {
     {kHoldBackground, kpqBackgroundHold, kHoldBackground},
     {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
     {kPowerDownRequested, kpqBackgroundPowerHandler, kPowerDownRequested},
-    {kLowPowerEnds, kpqBackgroundPowerHandler, kLowPowerEnds},
-    {kLowPowerBegins, kpqBackgroundPowerHandler, kLowPowerBegins},
+    {kLowPowerEnd, kpqBackgroundPowerHandler, kLowPowerEnd},
+    {kLowPowerBegin, kpqBackgroundPowerHandler, kLowPowerBegin},
     {kCheckProgress, KPQAcceleratorCheckGPUProgress},
     {1 << kPixel, kpqKickHandler, kPixel},
     {1 << kVertex, kpqKickHandler, kVertex},

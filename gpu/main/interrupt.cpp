@@ -38,17 +38,17 @@ void kpqGpuInterruptEvent(u32, u32& remaining) {
   for (const auto& [interrupts, group] :
        {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnhandledInterrupt, kUnhandled}}) {
     if (!(kpqIrqPending & interrupts)) continue;
-    report(GpuEvent::kInterruptBegins, group, remaining, kpqIrqPending);
+    report(GpuEvent::kInterruptBegin, group, remaining, kpqIrqPending);
     kpqCompletionProcess(group, 0);
-    report(GpuEvent::kInterruptEnds, group, remaining, kpqIrqPending);
+    report(GpuEvent::kInterruptEnd, group, remaining, kpqIrqPending);
   }
 }
 
 void kpqCompletionEvent(u32 group, u32& remaining) {
   constexpr u32 kNone = ~u32{0};
-  report(GpuEvent::kInterruptBegins, group, remaining, kNone);
+  report(GpuEvent::kInterruptBegin, group, remaining, kNone);
   kpqCompletionProcess(group, 1);
-  report(GpuEvent::kInterruptEnds, group, remaining, kNone);
+  report(GpuEvent::kInterruptEnd, group, remaining, kNone);
 }
 
 void kpqIrqPowerViewSet(u32 event, u32&) {

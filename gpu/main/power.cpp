@@ -128,9 +128,9 @@ void dispatch_event(u32 event, Power& record) {
 
 void kpqPowerEventHandler(u32 event, u32&) {
   Power& record = *kpqShared.power;
-  report(GpuEvent::kPowerEventBegins, event, record.mode, record.transition, record.target_level);
+  report(GpuEvent::kPowerEventBegin, event, record.mode, record.transition, record.target_level);
   dispatch_event(event, record);
-  report(GpuEvent::kPowerEventEnds, event, record.mode, record.transition, record.target_level);
+  report(GpuEvent::kPowerEventEnd, event, record.mode, record.transition, record.target_level);
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {

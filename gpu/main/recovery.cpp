@@ -22,9 +22,9 @@ void recover_from_fault(GpuRecovery& info) {
   begin();
   info.reason = GpuRecovery::kHangOrFault;
   if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
-  report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
+  report(GpuEvent::kRecoveryBegin, 1, kpqRecoveryState);
   kpqRecover();
-  report(GpuEvent::kRecoveryEnds, 1, kpqRecoveryState);
+  report(GpuEvent::kRecoveryEnd, 1, kpqRecoveryState);
 }
 
 // Returns whether compute work has ignored a request to stop for too long.
@@ -42,10 +42,10 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 }
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
-  report(GpuEvent::kRecoveryBegins, events, info.host_requested, kpqRecoveryState, has_stalled_queue());
+  report(GpuEvent::kRecoveryBegin, events, info.host_requested, kpqRecoveryState, has_stalled_queue());
   if (info.host_requested || has_compute_ignored_stop(info)) begin();
   kpqRecover();
-  report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);
+  report(GpuEvent::kRecoveryEnd, events, kpqRecoveryState);
 }
 }  // namespace
 

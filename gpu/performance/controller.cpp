@@ -32,30 +32,35 @@ FilterWeights filter_weights(s32 periods) {
   return {(count - 1) / count, 1 / count};
 }
 
-void select_gains(GpuController& it, GainSet gains) {
-  const u32 i = gains == GainSet::kSecond;
-  const float chosen[] = {it.old_weight[i], it.input_weight[i], it.integral_gain[i], it.proportional_gain[i]};
-  for (u32 n = 0; n < 4; ++n) it.in_use[n] = chosen[n];
+void select_gains(GpuController& controller, GainSet gains) {
+  const u32 i = gains == GainSet::kAlternative;
+  const float chosen[] = {controller.old_weight[i], controller.input_weight[i], controller.integral_gain[i],
+                          controller.proportional_gain[i]};
+  for (u32 n = 0; n < 4; ++n) controller.in_use[n] = chosen[n];
 }
 
-ControllerResponse compute_response(const GpuController& it, float filtered, u32 target) {
-  const auto clamp = [&](float value) { return std::min(std::max(value, +it.lower_bound), +it.upper_bound); };
-  const float integral_gain = it.in_use[2], proportional_gain = it.in_use[3];
+ControllerResponse compute_response(const GpuController& controller, float filtered, u32 target) {
+  const auto clamp = [&](float value) {
+    return std::min(std::max(value, +controller.lower_bound), +controller.upper_bound);
+  };
+  const float integral_gain = controller.in_use[2], proportional_gain = controller.in_use[3];
   const float error = filtered - static_cast<float>(target);
-  const float integral = clamp(it.integral + integral_gain * error);
-  const float distance = filtered - static_cast<float>(static_cast<s32>(target - it.target_offset));
+  const float integral = clamp(controller.integral + integral_gain * error);
+  const float distance = filtered - static_cast<float>(static_cast<s32>(target - controller.target_offset));
   const float output = clamp(proportional_gain * distance + integral);
-  return {filtered, error, integral, it.fixed_output != 0 ? it.fixed_output : output};
+  return {filtered, error, integral, controller.fixed_output != 0 ? controller.fixed_output : output};
 }
 
-void store_response(GpuController& it, const ControllerResponse& response) {
-  it.filtered = response.filtered;
-  it.error = response.error;
-  it.integral = response.integral;
-  it.output = response.output;
+void store_response(GpuController& controller, const ControllerResponse& response) {
+  controller.filtered = response.filtered;
+  controller.error = response.error;
+  controller.integral = response.integral;
+  controller.output = response.output;
 }
 
-u32 output_level(const GpuController& it) {
-  return it.fixed_level ? it.fixed_level
-                        : it.base_level + static_cast<u32>(static_cast<s32>(it.output * it.scale));
+u32 output_level(const GpuController& controller) {
+  return controller.fixed_level
+             ? controller.fixed_level
+             : controller.base_level +
+                   static_cast<u32>(static_cast<s32>(controller.output * controller.scale));
 }

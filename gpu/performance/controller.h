@@ -13,7 +13,7 @@ struct FilterWeights {
 };
 FilterWeights filter_weights(s32 periods);  // for a filter that averages over this number of periods
 
-enum class GainSet { kNormal, kSecond };  // the two sets of gains in a GpuController
+enum class GainSet { kNormal, kAlternative };  // the two sets of gains in a GpuController
 void select_gains(GpuController& controller, GainSet gains);
 
 // The controller's output for a filtered value, calculated with the gains in use, and its intermediate results.

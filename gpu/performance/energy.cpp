@@ -38,13 +38,13 @@ void add_counted_energy(GpuPowerRecord& record) {
   const u32 average_power =
       passed ? round_to_integer(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
   add_energy(record, u64{counted} * 10, average_power);
-  report(GpuEvent::kEnergy, round_to_integer(record.total_energy), passed / 24, u64{counted} * 10);
+  report(GpuEvent::kEnergyMeasured, round_to_integer(record.total_energy), passed / 24, u64{counted} * 10);
 }
 
 void add_estimated_energy(GpuPowerRecord& record, float sum, u32 period) {
   const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
   add_energy(record, energy, period ? round_to_integer(sum / static_cast<float>(period)) : 0);
-  report(GpuEvent::kEnergy, round_to_integer(record.total_energy), period / 24, energy);
+  report(GpuEvent::kEnergyMeasured, round_to_integer(record.total_energy), period / 24, energy);
 }
 }  // namespace
 

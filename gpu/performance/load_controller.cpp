@@ -54,7 +54,7 @@ bool run(GpuPowerRecord& record, u32 busy) {
                           load.second_set_from <= static_cast<s32>(busy);
   record.load_flag = 0;
   load.input = busy;
-  select_gains(load, is_falling ? GainSet::kSecond : GainSet::kNormal);
+  select_gains(load, is_falling ? GainSet::kAlternative : GainSet::kNormal);
   const bool is_limited = record.controller_flag;
   const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =

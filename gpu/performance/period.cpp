@@ -36,7 +36,7 @@ void begin_period_at(GpuPowerRecord& record, u64 start) {
 }  // namespace
 
 void trace_control_values(const GpuPowerRecord& record) {
-  report(GpuEvent::kControlValues, record.load.level, record.power_limiter.level, record.figure,
+  report(GpuEvent::kControlLoopValues, record.load.level, record.power_limiter.level, record.figure,
          static_cast<u32>(record.temperature));
 }
 

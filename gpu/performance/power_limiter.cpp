@@ -78,15 +78,16 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
-u32 highest_level_within_limit(const GpuController& it) {
+u32 highest_level_within_limit(const GpuController& controller) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
-  const u32 excess = std::min(round_to_integer(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
+  const u32 excess = std::min(round_to_integer(controller.output * 100 / controller.upper_bound), 100u),
+            rest = 100 - excess;
   u32 state = std::max(highest_performance_state(), 1u) - 1;
   while (state && limit(state) > rest) --state;
   const u32 lower = limit(state), range = limit(state + 1) - lower;
   const u32 part = range && rest > lower ? (rest - lower) * 100 / range : 0;
-  return std::max(std::min(state * 100 + part, +it.highest_level), +it.lowest_level);
+  return std::max(std::min(state * 100 + part, +controller.highest_level), +controller.lowest_level);
 }
 
 void post_limiter_values(const GpuPowerRecord& record) {
@@ -109,7 +110,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   const float input = static_cast<float>(static_cast<s32>(power));
   const bool is_falling =
       it.has_second_set && it.filtered > input && static_cast<s32>(power) >= it.second_set_from;
-  select_gains(it, is_falling ? GainSet::kSecond : GainSet::kNormal);
+  select_gains(it, is_falling ? GainSet::kAlternative : GainSet::kNormal);
   it.fixed_level = kpqStateArea->fixed_level;
   it.input = power;
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
@@ -123,7 +124,7 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   if (record.has_fast_limiter) return;
   GpuController& it = record.power_limiter;
   const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
-  select_gains(it, is_falling ? GainSet::kSecond : GainSet::kNormal);
+  select_gains(it, is_falling ? GainSet::kAlternative : GainSet::kNormal);
   it.input = 0;
   const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;

@@ -116,7 +116,7 @@ void report_idle_time(GpuEvent event) {
 void power_off_if_idle() {
   if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || has_remaining_work()) return;
   if (!should_power_down_when_idle() || !has_idled_long_enough()) {
-    report_idle_time(GpuEvent::kIdle);
+    report_idle_time(GpuEvent::kGpuIdle);
     return;
   }
   report_idle_time(GpuEvent::kIdlePowerDown);
@@ -128,14 +128,14 @@ void power_off_if_idle() {
 }  // namespace
 
 void kpqBackgroundPowerHandler(u32 event, u32&) {
-  report(GpuEvent::kBackgroundBegins, event);
+  report(GpuEvent::kBackgroundBegin, event);
   switch (event) {
-    case kLowPowerBegins: begin_sleep(); break;
-    case kLowPowerEnds: end_sleep(); break;
+    case kLowPowerBegin: begin_sleep(); break;
+    case kLowPowerEnd: end_sleep(); break;
     case kPowerDownRequested: begin_off_time(); break;
     case kPowerDownPossible: end_off_time(); break;
   }
-  report(GpuEvent::kBackgroundEnds, event);
+  report(GpuEvent::kBackgroundEnd, event);
 }
 
 void reset_power_state() {

@@ -42,7 +42,7 @@ void handle_wake_up(u32 from) {
     begin_power_control();
     kpqHALApplyCoprocessorOption();
     ignore(KSQ_semaphore_signal(&kpqPowerDownResume));
-    kpqPostEvent(kpqBackground, kLowPowerEnds);
+    kpqPostEvent(kpqBackground, kLowPowerEnd);
   }
   kpqPostEvent(kpqBackground, kWakeBackground);  // to map memory that the host may have added
   set_awake(1);
@@ -51,7 +51,7 @@ void handle_wake_up(u32 from) {
 void enter_sleep() {
   trace_power_change(0, KSQ_POWER_SLEEP);
   kpqSleepIsNear = true;
-  kpqPostEvent(kpqBackground, kLowPowerBegins);
+  kpqPostEvent(kpqBackground, kLowPowerBegin);
   ignore(KSQ_semaphore_wait(&kpqPowerDownAck));
   kpqSleepIsNear = false;
   if (kpqPerformanceState && has_power_control())

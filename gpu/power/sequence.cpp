@@ -142,11 +142,11 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   if (kpqConfiguration.keeps_power_off_time) record.transition = GpuPowerRecord::kOn;
 }
 
-void power_off_gpu(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
+void power_off_gpu(GpuPowerRecord& record, u32 off_ticks, bool stays_off, bool keeps_timers) {
   suspend_counters();
   const u64 powered_off = record.powered_off;
   record_power_off(record);
-  kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, keeps_timers);
+  kpqPowerOffDone(off_ticks, record.powered_off - record.powered_on, stays_off, keeps_timers);
   if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
 }
 

@@ -11,6 +11,6 @@ void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers);
 
 // Stops the counters and updates the control loop, then switches the GPU off. Recoveries call this directly, since they
 // need no other step of a power-down.
-void power_off_gpu(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers);
+void power_off_gpu(GpuPowerRecord& record, u32 off_ticks, bool stays_off, bool keeps_timers);
 
 void release_power_hold();  // allows the coprocessor to sleep

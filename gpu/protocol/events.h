@@ -48,13 +48,13 @@ enum class GpuEvent : u32 {
   kPartialRendersOff = 0x2F,
 
   // Threads, submission and recovery
-  kBackgroundBegins = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
-  kBackgroundEnds = 0x101,
-  kInterruptBegins = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
-  kInterruptEnds = 0x103,
+  kBackgroundBegin = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
+  kBackgroundEnd = 0x101,
+  kInterruptBegin = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
+  kInterruptEnd = 0x103,
   kIdlePowerDown = 0x104,
-  kCheckBegins = 0x105,
-  kCheckEnds = 0x106,
+  kCheckBegin = 0x105,
+  kCheckEnd = 0x106,
   kTargetUsed = 0x109,     // data master, address of the GpuTarget, address of its GpuTargetList, tag
   kWorkCompleted = 0x10A,  // data master, target, stamp, tag
   kTargetReached = 0x10B,
@@ -64,9 +64,9 @@ enum class GpuEvent : u32 {
   kWorkReceived = 0x111,  // data master, context, new write index, time slice
   // Priority level, then read << 16 | write for each of its rings. The device-control ring is reported as level 4.
   kRingsRead = 0x112,
-  kRecoveryBegins = 0x113,
-  kRecoveryEnds = 0x114,
-  kIdle = 0x11A,
+  kRecoveryBegin = 0x113,
+  kRecoveryEnd = 0x114,
+  kGpuIdle = 0x11A,
   kEventsLost = 0x11C,  // number of lost events, ticks since the first one; cannot be disabled
   kInstanceReset = 0x11D,
   kWorkDiscarded = 0x11E,
@@ -79,15 +79,15 @@ enum class GpuEvent : u32 {
   // Power
   kPerformanceState = 0x200,  // state
   kCoprocessorPower = 0x201,  // is_awake, kernel power state, GpuPowerRecord::transition
-  kEnergy = 0x202,
+  kEnergyMeasured = 0x202,
   kIdleTimerArmed = 0x203,
   kIdleTimerEnded = 0x204,
   kWorkPostponed = 0x207,  // data master, mode, transition, recovery state
-  kControlValues = 0x208,
+  kControlLoopValues = 0x208,
   kPowerLimit = 0x209,
   kHostCaps = 0x20A,
-  kPowerEventBegins = 0x20B,  // event, mode, transition, target level
-  kPowerEventEnds = 0x20C,
+  kPowerEventBegin = 0x20B,  // event, mode, transition, target level
+  kPowerEventEnd = 0x20C,
   kPowerValues = 0x20D,
   kPowerUpCount = 0x20E,
   kTargetChosen = 0x20F,  // reason for the target level, target level, start and end of the control period
@@ -99,7 +99,7 @@ enum class GpuEvent : u32 {
   kLowPowerEntered = 0x221,
 
   // Scheduling
-  kParked = 0x407,  // number of the data master, whether it is parked now
+  kDataMasterParked = 0x407,  // number of the data master, whether it is parked now
   kLowerLevelsPreempted = 0x509,
   kComputePreempted = 0x50C,
   kStampQueued = 0x50D,  // kind of the command (always kStampOnly), stamp, command index, channel

@@ -76,7 +76,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   Padding<0x7F8, 0x838> gap_7f8;
   u32 accumulator, accumulated[16];
   Padding<0x87C, 0xB94> gap_87c;
-  u32 figure;  // only reported, as an argument of GpuEvent::kControlValues
+  u32 figure;  // only reported, as an argument of GpuEvent::kControlLoopValues
   Padding<0xB98, 0xC2C> gap_b98;
   u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
   u32 limited_by;  // 1 + the index in `averages` of the average whose limit applies; 0: none

@@ -16,7 +16,7 @@ void stop(u32 data_master) { kpqDataMasterStopAll(data_master, nullptr, kParked)
 
 void set_parked(u32 data_master, bool is_parked) {
   DataMaster& master = *kpqDataMasters[data_master];
-  report(GpuEvent::kParked, master.record(), is_parked);
+  report(GpuEvent::kDataMasterParked, master.record(), is_parked);
   master.is_parked = is_parked;
 }
 

@@ -2,7 +2,7 @@
 
 _ksq_thread* kpqThreads[5];
 
-Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
+Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegin | kLowPowerEnd);
 Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 
 // The power thread handles these events even while a recovery holds the thread, since other threads wait until they are

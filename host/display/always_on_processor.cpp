@@ -8,14 +8,14 @@
 
 namespace host {
 namespace {
-constexpr u32 kLinkMemorySize = 0x8000, kEndpoint = 32, kLightReport = 9;
+constexpr u32 kLinkMemorySize = 0x8000, kLinkEndpoint = 32, kLightReport = 9;
 }
 
 AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
     : session_(display.session),
       memory_(session_.memory.allocate(kLinkMemorySize)),
       mailbox_(display.chip.core, display.chip.link(chip::kAlwaysOnLink.index).peer),
-      link_(session_, mailbox_, kEndpoint,
+      link_(session_, mailbox_, kLinkEndpoint,
             {.rings = {.reads = kLinkMemorySize / 2, .writes = kLinkMemorySize / 2}}, {.tag = kDisplayTag},
             {memory_.address, memory_.bytes.first(kLinkMemorySize)}) {
   session_.image.patches().set('bevA', memory_.address);

@@ -28,9 +28,9 @@ AvSession::Answer AvSession::command(u32 index, u32 size, const std::function<vo
   return send({.index = index, .size = size}, fill);
 }
 
-AvSession::Answer AvSession::send_command_with_data(u32 index, u32 size, u32 more,
+AvSession::Answer AvSession::send_command_with_data(u32 index, u32 size, u32 data_size,
                                                     const std::function<void(AVRecord&)>& fill) {
-  return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
+  return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + data_size}, fill);
 }
 
 // Sends a command that returns an object. Objects can be large, so they are transferred through the host's memory.

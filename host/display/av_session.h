@@ -33,7 +33,8 @@ class AvSession {
   };
   Answer command(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
   // Sends a command with `more` bytes after its usual fields.
-  Answer send_command_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
+  Answer send_command_with_data(u32 index, u32 size, u32 data_size,
+                                const std::function<void(AVRecord&)>& fill);
   // Sends any header, even an invalid one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
   // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().

@@ -8,7 +8,7 @@
 namespace host {
 namespace {
 
-constexpr u64 kPage = 4096;
+constexpr u64 kPageSize = 4096;
 
 const char* error_text(u32 error) {
   switch (error) {
@@ -38,9 +38,9 @@ const char* opcode_text(u32 opcode) {
     case kWriteStatistics: return "write the statistics";
     case kAcknowledge: return "done";
     case kError: return "refused";
-    case kValue: return "value";
+    case kValueReply: return "value";
     case kComplete: return "complete";
-    case kPosition: return "position";
+    case kPositionReply: return "position";
     default: return "unknown";
   }
 }
@@ -94,7 +94,7 @@ void ShimDriver::set_parameter(u32 parameter, u32 value, u32 endpoint) {
 }
 
 void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint) {
-  set_parameter(page_parameter, static_cast<u32>(memory.address / kPage), endpoint);
+  set_parameter(page_parameter, static_cast<u32>(memory.address / kPageSize), endpoint);
   set_parameter(page_parameter + 1, count, endpoint);
 }
 

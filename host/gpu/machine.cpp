@@ -10,7 +10,7 @@ namespace {
 // pages.
 constexpr u64 kMapRequestRingOffset = 0x100, kMapRequestEntriesOffset = 0x200;
 
-soc::ChipOptions gpu_chip() {
+soc::ChipOptions gpu_chip_options() {
   return {.wrapper = chip::kGpuWrapper, .control_block = chip::kGpuControlBlock, .links = {}, .windows = {}};
 }
 
@@ -44,7 +44,7 @@ extern const MachineFactory gpu_machine = {
     }};
 
 GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, gpu_chip()),
+    : Machine(image, options, gpu_chip_options()),
       next_address(kGpuWindowsEnd),
       init_data(session.memory.allocate(kGpuPageSize)),
       memory_list(session.memory.allocate(kGpuPageSize)),

@@ -6,13 +6,13 @@ namespace {
 constexpr u32 kStateCount = 6, kMaxPerformance = kStateCount * 100;
 constexpr u32 kTicksPerMillisecond = 24'000;
 
-void fill_performance_states(GpuConfiguration& it) {
-  it.states = kStateCount;
+void fill_performance_states(GpuConfiguration& configuration) {
+  configuration.states = kStateCount;
   for (u32 state = 1; state <= kStateCount; ++state) {
-    it.frequencies[state] = soc::GpuPowerController::kFrequencyStepMegahertz * state;
-    it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // in mV
-    it.leakage[state] = it.second_shares[state] = 1;
-    it.limits[state] = 100 * state / kStateCount;  // in percent of the highest power
+    configuration.frequencies[state] = soc::GpuPowerController::kFrequencyStepMegahertz * state;
+    configuration.voltages[state][0] = configuration.second_voltages[state][0] = 600 + 50 * state;  // in mV
+    configuration.leakage[state] = configuration.second_shares[state] = 1;
+    configuration.limits[state] = 100 * state / kStateCount;  // in percent of the highest power
   }
 }
 

@@ -103,7 +103,7 @@ void HubService::receive(const Packet& packet) {
 }
 
 HubDriver::HubDriver(Session& session) : session_(session) {
-  for (u32 i = 0; i < kEndpoints; ++i) {
+  for (u32 i = 0; i < kEndpointCount; ++i) {
     LinkEndpoint& link = links_.emplace_back(
         session, kFirstEndpoint + i, LinkConfig{LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };

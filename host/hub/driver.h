@@ -100,7 +100,7 @@ class HubDriver {
   void stop();
 
  private:
-  static constexpr u32 kFirstEndpoint = 32, kEndpoints = 26;
+  static constexpr u32 kFirstEndpoint = 32, kEndpointCount = 26;
 
   void receive(LinkEndpoint& link, const RingRecord& record);
   void receive(LinkEndpoint& link, u32 connection, const Packet& packet);

@@ -9,7 +9,7 @@ namespace host {
 namespace {
 constexpr std::string_view kCodeSegment = "__ETEXT", kDataSegment = "__EDATA";
 
-soc::ChipOptions always_on_chip() {
+soc::ChipOptions always_on_chip_options() {
   using namespace chip;
   return {.wrapper = kAlwaysOnWrapper,
           .control_block = kAlwaysOnControlBlock,
@@ -31,7 +31,7 @@ extern const MachineFactory hub_machine = {
 
 HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
                        const soc::HubBoardOptions& board_options)
-    : Machine(image, options, always_on_chip()),
+    : Machine(image, options, always_on_chip_options()),
       board(chip, board_options),
       overlay_code(load_segment_into_dram(kCodeSegment, 'EC0p')),
       overlay_data(load_segment_into_dram(kDataSegment, 'ED0p')) {

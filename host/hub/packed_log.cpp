@@ -156,17 +156,17 @@ void PackedLog::read(PackedLogWord news) {
   endpoint_.send(news.word);
 }
 
-u32 PackedLog::read_batch(u32 at) {
-  const auto batch = ring_.read_as<PackedLogBatch>(at);
-  at = ring_.advance(at, sizeof batch);
+u32 PackedLog::read_batch(u32 index) {
+  const auto batch = ring_.read_as<PackedLogBatch>(index);
+  index = ring_.advance(index, sizeof batch);
   for (u32 left = batch.entries; left-- > 0;) {
-    const auto entry = ring_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
+    const auto entry = ring_.read_as<PackedLogEntry>(index, PackedLogEntry::kSize);
     std::vector<std::byte> record(entry.size);
-    ring_.read(ring_.advance(at, PackedLogEntry::kSize), record);
+    ring_.read(ring_.advance(index, PackedLogEntry::kSize), record);
     handle_record(batch.type, entry, record);
-    at = ring_.advance(at, PackedLogEntry::kSize + static_cast<u32>(record.size()));
+    index = ring_.advance(index, PackedLogEntry::kSize + static_cast<u32>(record.size()));
   }
-  return at;
+  return index;
 }
 
 void PackedLog::handle_record(u8 type, const PackedLogEntry& entry, std::span<const std::byte> record) {

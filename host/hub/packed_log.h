@@ -28,7 +28,7 @@ class PackedLog {
  private:
   void receive(u64 word);
   void read(PackedLogWord news);
-  u32 read_batch(u32 at);
+  u32 read_batch(u32 index);
   void handle_record(u8 type, const PackedLogEntry& entry, std::span<const std::byte> record);
 
   Session& session_;

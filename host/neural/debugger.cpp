@@ -41,9 +41,9 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::find(std::string_view name
   return Object{record.handle, std::string(name), record.level, record.children};
 }
 
-std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 of, u32 index) {
+std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 parent, u32 index) {
   ChildRecord record{};
-  record.handle = of;
+  record.handle = parent;
   record.index = index;
   if (send_command(kChild, record) != kSuccess) return {};
   return to_object(record.child);

@@ -24,7 +24,7 @@ class NeuralDebugger {
   Object environment() { return object(neural_debug::kEnvironment); }
   std::optional<Object> find(std::string_view name);
   // Returns an object with handle 0 if the index is too high, or nothing if `of` is not an object.
-  std::optional<Object> child(u64 of, u32 index);
+  std::optional<Object> child(u64 parent, u32 index);
 
   // Returns the previous level, or nothing if there is no such object.
   std::optional<u32> set_level(u64 handle, u32 level, bool recursively = false);

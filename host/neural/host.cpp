@@ -201,7 +201,7 @@ void NeuralHost::provide_buffer(u32 pool, const Buffer& plane, u32 tag) {
 void NeuralHost::provide_buffers(const BufferMessage& buffers) {
   const Buffer message = session_.memory.allocate(sizeof buffers);
   message.at<BufferMessage>() = buffers;
-  send(kBuffersInChannel, {message.address, sizeof buffers, kManyBuffersLent}, message.address);
+  send(kBuffersInChannel, {message.address, sizeof buffers, kBufferMessageFlag}, message.address);
 }
 void NeuralHost::read_buffers() {
   while (const auto allocation = rings_.at(kBuffersInChannel).receive())

@@ -11,7 +11,7 @@ MachineOptions with_load_address(MachineOptions options) {
   return options;
 }
 
-soc::ChipOptions neural_chip() {
+soc::ChipOptions neural_chip_options() {
   using namespace chip;
   constexpr u64 kMemoryUnit = 2 << 20;
   constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
@@ -28,7 +28,7 @@ soc::ChipOptions neural_chip() {
 extern const MachineFactory neural_machine = machine_factory<NeuralMachine>("neuralfw");
 
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, with_load_address(options), neural_chip()),
+    : Machine(image, with_load_address(options), neural_chip_options()),
       platform(chip.interrupts),
       engine(chip),
       power_domains(chip, engine),

@@ -63,8 +63,8 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
   head.engines = head.cores[0] = 1;
   head.count = 2 + size_of(network.more_buffers);
   append(generic, head);
-  append(generic, describe_buffer(kNeuralInput, 0, 0, kNeuralBufferSize));
-  append(generic, describe_buffer(kNeuralOutput, kOutputBuffer, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralInputBuffer, 0, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralOutputBuffer, kOutputBuffer, 0, kNeuralBufferSize));
   for (const u32 index : network.more_buffers)
     append(generic, describe_buffer(index, 0, 0, kNeuralBufferSize));
 }
@@ -106,7 +106,7 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   if (task.has_long_header) append(text, head.extension);
   if (common.word) {
     RegisterGroup group;
-    group.first = CommonConfiguration::kRegister;
+    group.first = CommonConfiguration::kRegisterIndex;
     append(text, group.word);
     append(text, common.word);
   }

@@ -17,7 +17,8 @@ namespace host {
 using NeuralBytes = std::vector<std::byte>;
 
 // Indices of the buffers that every network has.
-constexpr u32 kNeuralText = 1, kNeuralKernel = 2, kNeuralInput = 10, kNeuralOutput = 11;
+constexpr u32 kNeuralTextBuffer = 1, kNeuralKernelBuffer = 2, kNeuralInputBuffer = 10,
+              kNeuralOutputBuffer = 11;
 constexpr u64 kNeuralBufferSize = 256;
 
 struct NeuralTask {
@@ -29,7 +30,7 @@ struct NeuralTask {
 };
 struct NeuralOperation {
   std::vector<NeuralTask> tasks;
-  std::vector<Operation::Bar> bars{{0, kNeuralText}, {1, kNeuralInput}, {2, kNeuralOutput}};
+  std::vector<Operation::Bar> bars{{0, kNeuralTextBuffer}, {1, kNeuralInputBuffer}, {2, kNeuralOutputBuffer}};
   u32 type = 0;  // only type 0 runs on the engine
 };
 struct NeuralProcedure {

@@ -6,8 +6,8 @@
 
 namespace host {
 
-// The contents of the crown's reports. parse_crown_rotation() and parse_crown_orientation() return nothing if a report is of another
-// kind.
+// The contents of the crown's reports. parse_crown_rotation() and parse_crown_orientation() return nothing if a report
+// is of another kind.
 struct CrownRotation {
   int steps;       // since the previous report; 200 steps are a full turn
   double seconds;  // since the previous report, including any rest before the first step

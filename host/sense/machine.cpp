@@ -17,8 +17,8 @@ constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchTriggerLine = 1;
 constexpr u32 kOpticalCommandChannel = 3,
               kOpticalFrameChannel = 4;  // sequencer channels
 constexpr u32 kAuxiliaryCommandChannel = 0, kAuxiliaryFrameChannel = 5;
-// These pins switch the optical front end: kOpticalPowerPin in the first generation, kOpticalResetPin in the second one,
-// where it also switches the kelsund chip.
+// These pins switch the optical front end: kOpticalPowerPin in the first generation, kOpticalResetPin in the second
+// one, where it also switches the kelsund chip.
 constexpr u32 kOpticalPowerPin = 71, kOpticalResetPin = 44;
 constexpr u32 kPinsDrivenAtStart[] = {41, 44, 45,  52,
                                       57, 71, 103, 112};  // already outputs when the firmware starts
@@ -31,7 +31,7 @@ const chip::SensingMap& sensing_memory_map(std::string_view image) {
   return chip::kSensingMaps[is_second_generation(image)];
 }
 
-soc::ChipOptions sensing_chip(const chip::SensingMap& map) {
+soc::ChipOptions sensing_chip_options(const chip::SensingMap& map) {
   return {.wrapper = map.wrapper,
           .control_block = map.control_block,
           .power_manager = map.power_manager,
@@ -67,7 +67,7 @@ u8 activity_code(soc::Wrist::Movement movement) {
 extern const MachineFactory sense_machine = machine_factory<SensingMachine>("sensefw_");
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, sensing_chip(sensing_memory_map(image))),
+    : Machine(image, options, sensing_chip_options(sensing_memory_map(image))),
       dma(chip, sensing_memory_map(image).dma_line),
       sequencer(chip,
                 {sensing_memory_map(image).sequencer_line, sensing_memory_map(image).sequencer_line + 2,

@@ -34,8 +34,8 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   return frame_of(switch_if_pending());
 }
 
-// Like handle_interrupts(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
-// of the handler and the thread switch.
+// Like handle_interrupts(), but also records how much time interrupts and threads use. Reads the clock only once for
+// both the end of the handler and the thread switch.
 [[gnu::noinline]] ThreadFrame* handle_interrupts_with_accounting() {
   CpuTimeAccounts& accounts = cached_accounts();
   accounts.enter(&accounts.interrupt, read_counter());

@@ -211,11 +211,11 @@ u32 serve_requests(void*) {
 }
 
 // Adds the next channel that is missing in the new buffer, starting at `at`. Returns false if there is none.
-bool append_next_channel(Channel**& at) {
+bool append_next_channel(Channel**& position) {
   const GateGuard gate(*state.workloop);
   const LockGuard guard(state.lock);
-  while (Channel* const channel = *at) {
-    at = &channel->next;
+  while (Channel* const channel = *position) {
+    position = &channel->next;
     if (!channel->offset && append_to_buffer(*channel) == KSQ_ST_OK) return true;
   }
   return false;

@@ -237,7 +237,7 @@ void KdebugDevice::restore_notification() {
   ignore(_ksq_event_source_signal(&source));
 }
 
-void on_own_power_changed(void*, const KSQ_power_change& change) {
+void on_local_power_changed(void*, const KSQ_power_change& change) {
   if (change.is_power_up() && !change.is_idle) device.restore_notification();
 }
 
@@ -250,7 +250,7 @@ void on_host_power_changed(void*, const KSQ_power_change& change) {
 KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
 
 void KSQ_kdebug_init() {
-  KSQ_status status = _ksq_power_register_sleep_callback(on_own_power_changed, nullptr);
+  KSQ_status status = _ksq_power_register_sleep_callback(on_local_power_changed, nullptr);
   if (status == KSQ_ST_OK) status = _ksq_power_register_ap_callback(on_host_power_changed, nullptr);
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
   ignore(device.start());

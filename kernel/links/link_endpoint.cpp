@@ -203,10 +203,10 @@ void LinkEndpoint::release_ring_memory() {
   KSQ_require(KSQ_mc_destroy(std::exchange(cookie_, nullptr)));
 }
 
-void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  const bool is_kept = which == kLinkHistoryRing;
+void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
+  const bool is_kept = command == kLinkHistoryRing;
   if (is_kept && !config.is_owner()) return;
-  const bool owner_writes = which == kLinkOwnerWriteRing || is_kept;
+  const bool owner_writes = command == kLinkOwnerWriteRing || is_kept;
   const bool transmits = owner_writes == config.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
   Ring& written = is_kept ? deferred_ : transmit_;

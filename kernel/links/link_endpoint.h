@@ -67,7 +67,7 @@ class LinkEndpoint : public LinkConversation {
   void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
   void release_ring_memory() override;
-  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
 
  private:

@@ -21,9 +21,9 @@ union Descriptor {
   // empty entry.
   bool has_output() const { return valid || accessed; }
 
-  static constexpr u64 kOutput = (u64{1} << 48) - kPageSize;
-  u64 output() const { return word & kOutput; }
-  void set_output(u64 address) { word = (word & ~kOutput) | address; }
+  static constexpr u64 kOutputMask = (u64{1} << 48) - kPageSize;
+  u64 output() const { return word & kOutputMask; }
+  void set_output(u64 address) { word = (word & ~kOutputMask) | address; }
 };
 
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an

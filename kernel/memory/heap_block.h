@@ -20,13 +20,13 @@ class HeapBlock {
   HeapBlock* getNext() const { return block_at_offset(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
-  bool is_header_without_flags(u64 without) const { return !(word_ & (kImplausibleSizeBits | without)); }
+  bool is_header_without_flags(u64 flags) const { return !(word_ & (kImplausibleSizeBits | flags)); }
   // Like is_header_without_flags, but also checks that the address is aligned. The address's three lowest bits are moved to
   // the highest bits of the word, which no valid size uses, so that a single test covers both.
-  static bool is_aligned_header_without_flags(void* data, u64 without) {
+  static bool is_aligned_header_without_flags(void* data, u64 flags) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;
-    const u64 refused_bits = kImplausibleSizeBits | without;
+    const u64 refused_bits = kImplausibleSizeBits | flags;
     return !((header | misalignment) & refused_bits);
   }
   bool is_free_block_of_size(u64 size) const { return word_ == (size | kFree); }

@@ -41,12 +41,12 @@ struct MappingChange {
 };
 
 // Returns whether the entries differ only in their permissions, which can be changed directly.
-bool is_same_memory(Descriptor one, Descriptor other) {
-  for (Descriptor* const each : {&one, &other}) {
+bool is_same_memory(Descriptor a, Descriptor b) {
+  for (Descriptor* const each : {&a, &b}) {
     each->access = each->accessed = each->software = 0;
     each->never_executable_at_el1 = each->never_executable_at_el0 = 0;
   }
-  return one.word == other.word;
+  return a.word == b.word;
 }
 
 void replace(u64& entry, Descriptor now, VirtualPage page) {

@@ -30,7 +30,7 @@ struct Leaf {
 std::map<u64, Leaf> remembered;  // cached translations by start address
 
 std::optional<Leaf> walk(u64 address) {
-  constexpr u64 kOutput = 0xFFFF'FFFF'F000;
+  constexpr u64 kOutputMask = 0xFFFF'FFFF'F000;
   const bool upper = address >> 63;
   const u64* table = (upper ? _ksq_upper_space : _ksq_lower_space).top_table;
   const u64 offset = upper ? address - kUpperBase : address;
@@ -40,10 +40,10 @@ std::optional<Leaf> walk(u64 address) {
     if (!(descriptor & 1)) return {};
     if (shift == kPageLog2 || !(descriptor & 2)) {
       EXPECT_EQ(descriptor & 2, shift == kPageLog2 ? 2 : 0);
-      EXPECT_EQ(descriptor & (size - 1) & kOutput, 0u) << "a misaligned block";
+      EXPECT_EQ(descriptor & (size - 1) & kOutputMask, 0u) << "a misaligned block";
       return Leaf{address & -size, size, descriptor};
     }
-    table = reinterpret_cast<const u64*>(descriptor & kOutput);
+    table = reinterpret_cast<const u64*>(descriptor & kOutputMask);
   }
 }
 

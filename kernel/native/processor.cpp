@@ -18,14 +18,14 @@
 #include "kernel/threads/terminator.h"
 
 namespace {
-[[noreturn]] void fail(const char* why) {
-  std::fprintf(stderr, "%s\n", why);
+[[noreturn]] void fail(const char* reason) {
+  std::fprintf(stderr, "%s\n", reason);
   std::abort();
 }
 
 // The execution context of a thread. Its stack replaces the one from the kernel.
 struct Fiber {
-  static constexpr std::size_t kSize = 256 << 10;
+  static constexpr std::size_t kStackSize = 256 << 10;
 
   ucontext_t context{};
   std::unique_ptr<char[]> stack;
@@ -50,11 +50,11 @@ void begin() {
 Fiber& fiber_of(const ThreadFrame* thread) {
   Fiber& fiber = fibers[thread];
   if (fiber.bottom) return fiber;
-  fiber.stack = std::make_unique_for_overwrite<char[]>(Fiber::kSize);
+  fiber.stack = std::make_unique_for_overwrite<char[]>(Fiber::kStackSize);
   fiber.bottom = fiber.stack.get();
-  fiber.size = Fiber::kSize;
+  fiber.size = Fiber::kStackSize;
   getcontext(&fiber.context);
-  fiber.context.uc_stack = {.ss_sp = fiber.stack.get(), .ss_flags = 0, .ss_size = Fiber::kSize};
+  fiber.context.uc_stack = {.ss_sp = fiber.stack.get(), .ss_flags = 0, .ss_size = Fiber::kStackSize};
   makecontext(&fiber.context, begin, 0);
   return fiber;
 }

@@ -68,10 +68,10 @@ struct PowerStateMachine {
            requested.load(std::memory_order_relaxed) != state;
   }
   bool is_held() const { return holds.load(std::memory_order_relaxed); }
-  bool keeps_core_state(u32 in_state) const {
-    if (in_state >= KSQ_POWER_QUIESCED) return true;
-    if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
-    return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
+  bool keeps_core_state(u32 target_state) const {
+    if (target_state >= KSQ_POWER_QUIESCED) return true;
+    if (_ksq_arch_has_retention()) return target_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
+    return target_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
   // Returns whether a nap needs no callbacks, no check of timer calls, and no saved state.
   bool can_nap_without_callbacks() const {

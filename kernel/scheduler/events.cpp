@@ -12,9 +12,9 @@ bool wake(_ksq_thread* thread) {
   return is_blocked && _ksq_thread_unblock(thread);
 }
 
-bool wakes_before(const _ksq_thread& one, const _ksq_thread& other) {
-  if (one.priority != other.priority) return one.priority > other.priority;
-  return one.kq_state == KSQ_THRSTATE_BLOCKED && other.kq_state != KSQ_THRSTATE_BLOCKED;
+bool wakes_before(const _ksq_thread& a, const _ksq_thread& b) {
+  if (a.priority != b.priority) return a.priority > b.priority;
+  return a.kq_state == KSQ_THRSTATE_BLOCKED && b.kq_state != KSQ_THRSTATE_BLOCKED;
 }
 }  // namespace
 

@@ -11,13 +11,13 @@ struct _ksq_thread;
 struct _ksq_lock {
   static constexpr u64 kContended = 1;   // threads are waiting
   static constexpr u64 kNoHandOver = 2;  // an unlock frees the lock instead of handing it to a waiter
-  static constexpr u64 kFlags = 3;
+  static constexpr u64 kFlagMask = 3;
 
   u64 word = 0;  // address of the owning thread, or 0 if free; plus the flags
 
   // Atomic compare-and-swap. Returns false and updates `expected` if the word has a different value.
-  bool compare_exchange(u64& expected, u64 by) {
-    return __atomic_compare_exchange_n(&word, &expected, by, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
+  bool compare_exchange(u64& expected, u64 desired) {
+    return __atomic_compare_exchange_n(&word, &expected, desired, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
   }
 };
 
@@ -28,7 +28,7 @@ KSQ_status KSQ_lock_unlock(_ksq_lock* lock);
 void _ksq_lock_unlock_token(_ksq_lock* lock, KSQ_status token);
 void _ksq_lock_destroy(_ksq_lock* lock);
 inline _ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) {
-  return reinterpret_cast<_ksq_thread*>(lock->word & ~_ksq_lock::kFlags);
+  return reinterpret_cast<_ksq_thread*>(lock->word & ~_ksq_lock::kFlagMask);
 }
 
 class LockGuard {

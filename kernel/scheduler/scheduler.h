@@ -55,14 +55,14 @@ void switch_to(_ksq_thread* next, u64 masks);
 // Switches to `by`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
 // ends.
 template <typename Guard>
-[[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
+[[gnu::always_inline]] inline void preempt(_ksq_thread* next, const Guard& guard) {
   const bool is_handler = guard.were_masked() && !KSQ_arch_in_thread_context();
   if (is_handler || _ksq_scheduler.hold != Scheduler::none)
     _ksq_scheduler.switch_pending = true;
   else if (guard.were_masked()) [[unlikely]]
     stop_on_invalid_switch();
   else
-    switch_to(by, _ksq_get_masks());
+    switch_to(next, _ksq_get_masks());
 }
 
 // Switches to the highest-priority runnable thread. Use this after making several threads runnable, or after lowering

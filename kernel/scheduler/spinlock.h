@@ -4,9 +4,9 @@
 #include "kernel/status.h"
 
 struct _ksq_spinlock {
-  static constexpr u32 kFree = 0xB0BED0FF;
-  static constexpr u32 kTakenMasked = 0xDEADC0DE;  // IRQs were already masked when it was taken
-  u32 word = kFree;
+  static constexpr u32 kUnlocked = 0xB0BED0FF;
+  static constexpr u32 kLockedMasked = 0xDEADC0DE;  // IRQs were already masked when it was taken
+  u32 word = kUnlocked;
 };
 
 [[noreturn, gnu::cold]] void _ksq_spinlock_not_held();
@@ -16,16 +16,16 @@ inline KSQ_status _ksq_spinlock_lock(_ksq_spinlock* lock) {
     lock->word = 1;
     return KSQ_ST_OK;
   }
-  if (lock->word == _ksq_spinlock::kFree) lock->word = _ksq_spinlock::kTakenMasked;
+  if (lock->word == _ksq_spinlock::kUnlocked) lock->word = _ksq_spinlock::kLockedMasked;
   return KSQ_ST_ALREADY_OWNED;
 }
 
 inline void _ksq_spinlock_unlock(_ksq_spinlock* lock) {
   const u32 held = lock->word;
-  if (held == _ksq_spinlock::kFree) [[unlikely]]
+  if (held == _ksq_spinlock::kUnlocked) [[unlikely]]
     _ksq_spinlock_not_held();
-  lock->word = _ksq_spinlock::kFree;
-  if (held != _ksq_spinlock::kTakenMasked) KSQ_restore_interrupts(held);
+  lock->word = _ksq_spinlock::kUnlocked;
+  if (held != _ksq_spinlock::kLockedMasked) KSQ_restore_interrupts(held);
 }
 
 inline void _ksq_spinlock_unlock_token(_ksq_spinlock* lock, KSQ_status token) {

@@ -117,8 +117,8 @@ KSQ_status KSQ_lock_try(_ksq_lock* lock) {
   const u64 self = address_of(_ksq_current_threads[0]);
   u64 word = 0;
   while (!lock->compare_exchange(word, word | self)) {
-    if ((word & ~_ksq_lock::kFlags) == self) return KSQ_ST_ALREADY_OWNED;
-    if (word > _ksq_lock::kFlags) return KSQ_ST_BUSY;
+    if ((word & ~_ksq_lock::kFlagMask) == self) return KSQ_ST_ALREADY_OWNED;
+    if (word > _ksq_lock::kFlagMask) return KSQ_ST_BUSY;
   }
   return KSQ_ST_OK;
 }

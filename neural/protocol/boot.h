@@ -32,8 +32,8 @@ enum ScratchRegister : u32 {
   kScratchStep = 7,
   // Uses of the same registers after the start command.
   kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
-  // Contains kHandshakeValue when the core can be powered off; kScratchStep contains it when the core is running again. The
-  // firmware does not clear these registers, so the host has to clear them before each sleep.
+  // Contains kHandshakeValue when the core can be powered off; kScratchStep contains it when the core is running again.
+  // The firmware does not clear these registers, so the host has to clear them before each sleep.
   kScratchAsleep = 0,
 };
 constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;

@@ -32,5 +32,5 @@ constexpr u64 kBufferReturned = 0x3000'0000, kBuffersDelivered = 0x1000'0000;
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the
 // buffer's tag.
-constexpr u64 kManyBuffersLent = 1 << 28;
-constexpr u64 kLoanAccepted = 0x8000'0000;
+constexpr u64 kBufferMessageFlag = 1 << 28;
+constexpr u64 kLentBuffersAccepted = 0x8000'0000;

@@ -76,7 +76,7 @@ static_assert(sizeof(qtx_TD_HEADER_t) == 32);
 
 // The register that contains the number of cores for the task.
 union CommonConfiguration {
-  static constexpr u32 kRegister = 8;  // index in words
+  static constexpr u32 kRegisterIndex = 8;  // index in words
   u32 word = 0;
   Field32<19, 20> cores_log2;
 

@@ -72,7 +72,7 @@ void Core::start(u64 entry, u64 argument) {
 }
 
 bool Core::run_until(Time end, const std::function<bool()>& done) {
-  const Slot slot;
+  const RunSlot slot;
   for (;;) {
     update_timer();
     run_events();

@@ -32,7 +32,7 @@ enum class SleepMode {
 };
 
 class Core {
-  SlotUser slots_;
+  RunSlotUser slots_;
   PooledEmulator emulator_;
   MonitorPage& monitor_;
   Memory memory_;
@@ -58,7 +58,7 @@ class Core {
     return memory_.find(address, size);
   }
   // Returns the memory as the firmware currently sees it. This differs from memory() if the core has a data cache.
-  std::span<std::byte> own_memory(u64 address, u64 size) const {
+  std::span<std::byte> memory_seen_by_core(u64 address, u64 size) const {
     return cache_ ? cache_->bytes_seen_by_core(address, size) : memory(address, size);
   }
   // Call this when a device reads memory: reports lines that the core has not cleaned.

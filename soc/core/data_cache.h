@@ -58,7 +58,8 @@ class DataCache {
   static u64 key(u64 address) { return address << 8 >> 29; }
 
   enum class Operation { clean, invalidate, clean_and_invalidate };
-  // The memory that the core sees in a page: none (until the next access), the shared memory, or the core's cached copy.
+  // The memory that the core sees in a page: none (until the next access), the shared memory, or the core's cached
+  // copy.
   enum class PageBacking : u8 { none, shared, cached };
   struct Page {
     u64* entry = nullptr;  // the page's entry in the emulated core's page tables
@@ -87,8 +88,8 @@ class DataCache {
 
   std::byte* shared_bytes(u64 offset) const { return shared_.at(offset); }
   std::byte* cached_bytes(u64 offset) const { return shared_.at(offset + kCacheOffset); }
-  // The line's content when shared_bytes() and cached_bytes() were last equal. The line is dirty if cached_bytes() differs
-  // from it.
+  // The line's content when shared_bytes() and cached_bytes() were last equal. The line is dirty if cached_bytes()
+  // differs from it.
   std::byte* last_clean_bytes(u64 offset) const { return clean_copy_ + offset; }
 
   static constexpr u64 kCacheOffset = u64{3} << 30;

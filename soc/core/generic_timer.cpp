@@ -16,7 +16,7 @@ u64 GenericTimer::ticks(Time now) const {
 }
 
 std::optional<Time> GenericTimer::next_rising_edge(Time now) const {
-  if (control_ != kEnabled || output(now)) return {};
+  if (control_ != kEnabledBit || output(now)) return {};
   const u64 seconds = compare_ / frequency_, rest = compare_ % frequency_;
   if (seconds >= ~Time{0} / kSecond) return {};
   return seconds * kSecond + (rest * kSecond + frequency_ - 1) / frequency_;

@@ -11,7 +11,7 @@ class GenericTimer {
   explicit GenericTimer(u64 frequency) : frequency_(frequency) {}
 
   u64 ticks(Time now) const;
-  bool output(Time now) const { return control_ == kEnabled && ticks(now) >= compare_; }
+  bool output(Time now) const { return control_ == kEnabledBit && ticks(now) >= compare_; }
   // Returns the next time at which the output rises, if any.
   std::optional<Time> next_rising_edge(Time now) const;
 
@@ -20,7 +20,7 @@ class GenericTimer {
   bool write(u64 reg, Time now, u64 value);
 
  private:
-  static constexpr u64 kEnabled = 1;  // enabled and not masked
+  static constexpr u64 kEnabledBit = 1;  // enabled and not masked
 
   u64 frequency_, control_ = 0, compare_ = 0;
 };

@@ -62,7 +62,7 @@ thread_local int slots_held = 0;  // number of slots that this thread holds
 // Waits for a free slot, which permits the caller to run a core. Of all waiting processes, only the one that has locked
 // the file "next" checks every millisecond whether a slot is free. The others only check every 20 ms whether they can
 // lock this file, or whether another thread of their own process has left a slot idle.
-Slot::Slot() : file_(slots_held++ ? -1 : acquire_idle_slot()) {
+RunSlot::RunSlot() : file_(slots_held++ ? -1 : acquire_idle_slot()) {
   if (slots_held > 1) return;
   int turn = -1;
   while (file_ < 0) {
@@ -75,21 +75,21 @@ Slot::Slot() : file_(slots_held++ ? -1 : acquire_idle_slot()) {
   if (turn >= 0) close(turn);
 }
 
-Slot::~Slot() {
+RunSlot::~RunSlot() {
   if (--slots_held) return;
   const std::lock_guard guard(process().mutex);
   process().idle.push_back(file_);
 }
 
-SlotUser::SlotUser() {
+RunSlotUser::RunSlotUser() {
   {
     const std::lock_guard guard(process().mutex);
     ++process().users;
   }
-  const Slot first;
+  const RunSlot first;
 }
 
-SlotUser::~SlotUser() {
+RunSlotUser::~RunSlotUser() {
   const std::lock_guard guard(process().mutex);
   if (--process().users > 0) return;
   for (const int file : process().idle) close(file);

@@ -5,21 +5,21 @@
 
 namespace soc {
 
-// Each core has a SlotUser as long as it exists. The process keeps the slots of finished runs until its last SlotUser
-// is destroyed, since releasing them between short runs would take longer than the runs.
-class SlotUser {
+// Each core has a RunSlotUser as long as it exists. The process keeps the slots of finished runs until its last
+// RunSlotUser is destroyed, since releasing them between short runs would take longer than the runs.
+class RunSlotUser {
  public:
-  SlotUser();  // waits until the process has a slot, since starting an emulator also needs a processor
-  ~SlotUser();
-  SlotUser(const SlotUser&) = delete;
+  RunSlotUser();  // waits until the process has a slot, since starting an emulator also needs a processor
+  ~RunSlotUser();
+  RunSlotUser(const RunSlotUser&) = delete;
 };
 
 // Held during a run. If the run of one core starts another core and waits for it, both share one slot.
-class Slot {
+class RunSlot {
  public:
-  Slot();
-  ~Slot();
-  Slot(const Slot&) = delete;
+  RunSlot();
+  ~RunSlot();
+  RunSlot(const RunSlot&) = delete;
 
  private:
   int file_;

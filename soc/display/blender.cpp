@@ -27,20 +27,21 @@ Image<Light> Blender::blend(u32 width, u32 height,
   return blended;
 }
 
-void Blender::blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& onto) const {
+void Blender::blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& target) const {
   const Image<Pixel>& image = layer.image;
   Light colour = image.pixels[0].colour, light = to_linear_light(colour);
   for (u32 y = 0; y < image.height; ++y)
     for (u32 x = 0; x < image.width; ++x) {
       const u32 right = static_cast<u32>(layer.left) + x, below = static_cast<u32>(layer.top) + y;
-      if (right >= onto.width || below >= onto.height) continue;  // the layer's pixel is outside of the panel
+      if (right >= target.width || below >= target.height)
+        continue;  // the layer's pixel is outside of the panel
       const Pixel& pixel = image.at(x, y);
       // Decoding is skipped if the colour is that of the previous pixel, which is often the case.
       if (pixel.colour != colour) {
         colour = pixel.colour;
         light = to_linear_light(colour);
       }
-      Light& under = onto.at(right, below);
+      Light& under = target.at(right, below);
       if (mode == kOpaque) {
         under = light;
         continue;

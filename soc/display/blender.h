@@ -25,12 +25,12 @@ class Blender {
   Image<Light> blend(u32 width, u32 height, std::span<const PositionedLayer, kInputCount> layers) const;
 
  private:
-  // How an input is blended: kPremultipliedAlpha: the colours are already multiplied by alpha; kStraightAlpha: they are not; kOpaque:
-  // alpha is ignored.
+  // How an input is blended: kPremultipliedAlpha: the colours are already multiplied by alpha; kStraightAlpha: they are
+  // not; kOpaque: alpha is ignored.
   enum Mode : u32 { kOff = 0, kPremultipliedAlpha = 1, kStraightAlpha = 2, kOpaque = 3 };
 
   Light to_linear_light(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
-  void blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& onto) const;
+  void blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& target) const;
 
   bool is_bypassed_, decodes_;
   Mode modes_[kInputCount];

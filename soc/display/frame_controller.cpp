@@ -35,7 +35,7 @@ enum Register : u64 {
   kDueTimeHigh = 0x4'4818,
   kCommandLow = 0x4'481C,
   kCommandHigh = 0x4'4820,
-  kPushWord = 0x4'4824,
+  kCommandLength = 0x4'4824,
   kQueueEntry = 0x4'4828,
   kModeRequest = 0x4'580C,
   kMode = 0x4'5808,
@@ -135,7 +135,7 @@ void FrameController::schedule_frame(u32 entry) {
   if (std::exchange(drops_next_frame, false)) return;
   const u64 due = u64{word(kDueTimeHigh)} << 32 | word(kDueTimeLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
-  const u32 words = word(kPushWord) >> 8;
+  const u32 words = word(kCommandLength) >> 8;
   const u32 frame = entry >> 16 & 0xF, is_counted = entry >> 22 & 1;
   counts_ |= is_counted << frame;
   const u64 ticks = due > now() ? due - now() : 0;

@@ -32,8 +32,8 @@ class PanelMap {
   }
 
  private:
-  static float fraction(u32 place, u32 shift) {
-    return static_cast<float>(place % (1u << shift)) / static_cast<float>(1u << shift);
+  static float fraction(u32 position, u32 shift) {
+    return static_cast<float>(position % (1u << shift)) / static_cast<float>(1u << shift);
   }
   float sample(u32 column, u32 row) const { return static_cast<float>(samples_.at(row * columns_ + column)); }
 

@@ -30,8 +30,8 @@ class Gpu : public GpuRequestRegisters {
     bool was_stopped;
   };
   // Decides how work ends. By default, it completes normally.
-  enum class Outcome { kCompletes, kHangs, kFaults };
-  std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kCompletes; };
+  enum class Outcome { kCompleted, kHung, kFaulted };
+  std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kCompleted; };
 
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed

@@ -32,8 +32,8 @@ void GpuJob::run(u64 identifier, Time duration) {
   busy_since_ = begun_;
   ends_ = begun_ + duration;
   const Gpu::Outcome outcome = gpu_.outcome(identifier);
-  hangs_ = outcome == Gpu::Outcome::kHangs;
-  faults_ = outcome == Gpu::Outcome::kFaults;
+  hangs_ = outcome == Gpu::Outcome::kHung;
+  faults_ = outcome == Gpu::Outcome::kFaulted;
   if (!hangs_) end_.set(duration);
 }
 

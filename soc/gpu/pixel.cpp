@@ -33,7 +33,7 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
 GpuPixel::GpuPixel(Gpu& gpu)
     : gpu_(gpu),
       bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
-                  kStoredStateRegisters[1], kContext}) {
+                  kStoredStateRegisters[1], kContextRegister}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 

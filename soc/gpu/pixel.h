@@ -15,10 +15,10 @@ class GpuPixel {
 
   void on_register_written(u64 offset, u64 value);
   void reset();
-  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
+  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContextRegister)); }
 
  private:
-  static constexpr u64 kContext = 0x10210;
+  static constexpr u64 kContextRegister = 0x10210;
 
   struct Instance {
     Instance(GpuPixel& pixel, u32 number);

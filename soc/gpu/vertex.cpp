@@ -34,7 +34,7 @@ GpuVertex::GpuVertex(Gpu& gpu)
     : gpu_(gpu),
       bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
                   kStoredStateRegisters[1], kStoredStateRegisters[2], kPageCountRegister,
-                  kPreviousPageCountRegister, kContext}) {
+                  kPreviousPageCountRegister, kContextRegister}) {
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 

@@ -16,11 +16,11 @@ class GpuVertex {
 
   void on_register_written(u64 offset, u64 value);
   void reset();
-  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
+  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContextRegister)); }
   bool uses_buffer(u32 slot) const;
 
  private:
-  static constexpr u64 kContext = 0x10208;
+  static constexpr u64 kContextRegister = 0x10208;
 
   struct Instance {
     Instance(GpuVertex& vertex, u32 number);

@@ -27,7 +27,7 @@ u32 no_self_clearing_bits(u64) { return 0; }
 u32 fifo_reset_bits(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
 u32 unit_reset_bits(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
 
-constexpr u32 kUnderrun = 1 << 3, kDmaEnabled = 1 << 22;
+constexpr u32 kUnderrunBit = 1 << 3, kDmaEnabledBit = 1 << 22;
 }  // namespace
 
 AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports)
@@ -54,7 +54,7 @@ bool AudioProcessor::is_playing() const {
   for (const u64 domain : kPowerDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClockRegister) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
-         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.is_connected_to_pins(0) &&
+         wrapper_.get(kDma) & kDmaEnabledBit && serial_ports_.is_connected_to_pins(0) &&
          serial_ports_.processor_outputs(0);
 }
 
@@ -82,7 +82,7 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifoSize)
-    raise(Source::dma, 3, kUnderrun);
+    raise(Source::dma, 3, kUnderrunBit);
   return from.get(offset, width);
 }
 

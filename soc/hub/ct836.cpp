@@ -28,9 +28,9 @@ LightCalibration Ct836::calibration() const {
   LightCalibration found;
   constexpr u32 kReferenceCycles = 15;
   const float lux_of_count =
-      static_cast<float>(1 / (kSensitivity * kReferenceCycles * kGains[found.reference_gain]));
+      static_cast<float>(1 / (kCountsPerLux * kReferenceCycles * kGainFactors[found.reference_gain]));
   found.coefficients = {lux_of_count, lux_of_count};
-  found.gains = {kGains, kGains};
+  found.gains = {kGainFactors, kGainFactors};
   return found;
 }
 
@@ -52,7 +52,7 @@ void Ct836::write_register(u32 number, u32 value) {
 std::vector<u32> Ct836::measure(Time) {
   flush();  // drops the previous sample if it was not read
   const auto count = [this](u32 cycles, u32 gain) {
-    const double each = kSensitivity * cycles * kGains[gain];
+    const double each = kCountsPerLux * cycles * kGainFactors[gain];
     const u32 most = std::min(1024 * cycles, 0x7FFFu);
     return std::array{std::min(static_cast<u32>(std::lround((lux + infrared) * each)), most),
                       std::min(static_cast<u32>(std::lround(infrared * each)), most)};

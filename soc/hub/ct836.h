@@ -10,10 +10,10 @@ namespace soc {
 
 class Ct836 : public FifoChip {
  public:
-  // `kSensitivity` is the number of counts per lux and integration cycle. `kGains` contains the gain for each gain
-  // code.
-  static constexpr double kSensitivity = 0.1;
-  static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
+  // `kCountsPerLux` is the number of counts per lux and integration cycle. `kGainFactors` contains the gain for each
+  // gain code.
+  static constexpr double kCountsPerLux = 0.1;
+  static constexpr std::array<float, 4> kGainFactors{1, 2, 4, 0.125f};
 
   explicit Ct836(ChipInterface& chip);
 

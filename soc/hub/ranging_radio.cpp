@@ -21,7 +21,7 @@ enum Status : u32 {
   kAwaitsData = 0x009,
   kDataReceived = 0x011,
   kSignatureVerified = 0x021,
-  kChecked = 0x025,
+  kFirmwareChecked = 0x025,
   kStarted = 0x082,
   kAwaitsLastData = 0x182,
   kRunning = 0x202,
@@ -147,7 +147,7 @@ u32 RangingRadio::exchange_data(u32 word) {
   if (received.size() == segment_size_) {
     constexpr u32 kNext[] = {kDataReceived, kSignatureVerified, kRunning};
     set_status(kNext[segment_]);
-    if (segment_ == 1) chip_.schedule_after(2 * kReactionTime, [this] { set_status(kChecked); });
+    if (segment_ == 1) chip_.schedule_after(2 * kReactionTime, [this] { set_status(kFirmwareChecked); });
   }
   return 0;
 }

@@ -17,7 +17,7 @@ class NeuralPowerDomains : public Storage {
 
   void write(u64 offset, int, u64 value) override {
     constexpr u64 kTarget = 0xF;
-    const u32 domain = static_cast<u32>(offset / kStride);
+    const u32 domain = static_cast<u32>(offset / kRegisterStride);
     const bool on = (value & kTarget) == kTarget;
     if (is_on_[domain] == on) return;
     is_on_[domain] = on;
@@ -41,8 +41,8 @@ class NeuralPowerDomains : public Storage {
 
  private:
   static constexpr u32 kDomainCount = 4;
-  static constexpr u64 kStride = 16;
-  void set_status(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
+  static constexpr u64 kRegisterStride = 16;
+  void set_status(u32 domain, bool on) { set(domain * kRegisterStride, on ? 0x3FF : 0x300); }
 
   ChipInterface& chip_;
   NeuralEngine& engine_;

@@ -33,7 +33,7 @@ constexpr u16 kIndirectDoneResult = 4, kHealthyValue = 1, kRoomTemperatureValue 
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
-constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
+constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
 constexpr double kModulatedShare = 2 / std::numbers::pi;
 
@@ -90,7 +90,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);
       if (is_modulated) light = {.dark = 0, .lit = kModulatedShare * (light.lit - light.dark)};
-      const double gain = kGains[setting & 7];
+      const double gain = kGainFactors[setting & 7];
       const u64 dark = counts(light.dark, gain), lit = counts(light.lit, gain);
       OrvaneTag tag;
       tag.position = position_;

@@ -66,7 +66,7 @@ TEST_F(Requests, ParametersCanBeSetOnlyOnceAndWithinLimits) {
   const auto set = [](u32 parameter, u32 value, u32 endpoint = kControlEndpoint) {
     return host_message(endpoint, 1, kSetParameter, parameter, value);
   };
-  expect(host_message(kControlEndpoint, 1, kGetValue), host_message(kControlEndpoint, 1, kValue, 0, 9));
+  expect(host_message(kControlEndpoint, 1, kGetValue), host_message(kControlEndpoint, 1, kValueReply, 0, 9));
   expect_error(host_message(kControlEndpoint, 1, kGetValue, 1), kBadParameter);
   for (const u32 parameter : {0, 3, 10, 13, 14, 17, 25, 38, 255})
     expect_error(set(parameter, 1), kBadParameter);
@@ -98,7 +98,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   share_memory();
   put(0, kFifo);
   expect_acknowledge(configure);
-  expect(request(kQuery), host_message(kMca0, 1, kPosition));
+  expect(request(kQuery), host_message(kMca0, 1, kPositionReply));
   for (const u32 opcode : {kPause, kResume}) expect_error(request(opcode), kWrongState, kStateInactive);
 
   const host::Buffer memory = session.memory.allocate(4096);
@@ -115,7 +115,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   expect_error(request(kResume), kWrongState, kStateActive);
   expect_acknowledge(request(kStop));
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(1); }));
-  expect(request(kQuery), host_message(kMca0, 1, kPosition));
+  expect(request(kQuery), host_message(kMca0, 1, kPositionReply));
 }
 
 TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {

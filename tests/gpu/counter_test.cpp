@@ -213,7 +213,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier ? soc::Gpu::Outcome::kFaults : soc::Gpu::Outcome::kCompletes;
+    return identifier ? soc::Gpu::Outcome::kFaulted : soc::Gpu::Outcome::kCompleted;
   };
   list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   std::vector<u32> program;

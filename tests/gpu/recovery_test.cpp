@@ -58,15 +58,15 @@ struct Queues {
 };
 
 TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
-  for (const Outcome outcome : {Outcome::kHangs, Outcome::kFaults})
+  for (const Outcome outcome : {Outcome::kHung, Outcome::kFaulted})
     for (const u32 faulty : {kVertex, kPixel, kCompute}) {
-      SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHangs ? "hang " : "fault ") << faulty);
+      SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHung ? "hang " : "fault ") << faulty);
       host::GpuMachine machine;
       machine.enable_power_control();
       Queues queues(machine);
       machine.session.boot();
       machine.gpu.outcome = [&](u64 identifier) {
-        return identifier == 10 + faulty ? outcome : Outcome::kCompletes;
+        return identifier == 10 + faulty ? outcome : Outcome::kCompleted;
       };
       for (const u64 identifier : {0, 10, 20}) queues.submit(identifier, soc::kMillisecond, 10);
       ASSERT_TRUE(queues.run());
@@ -90,7 +90,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   machine.enable_power_control();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kCompletes; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHung : Outcome::kCompleted; };
   const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit({.duration = soc::kMillisecond,
                           .geometry = &geometry,
@@ -145,7 +145,7 @@ class RandomFaults {
     state_.settings = machine_.driver.settings;
     machine_.recoveries.answer_delay = (1 + below(500)) * soc::kMicrosecond;
     machine_.gpu.outcome = [this](u64) {
-      return one_in(20) ? one_in(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kCompletes;
+      return one_in(20) ? one_in(2) ? Outcome::kHung : Outcome::kFaulted : Outcome::kCompleted;
     };
     for (Queues& queues : queues_) queues.fills_buffer = true;
     machine_.session.boot();
@@ -161,7 +161,7 @@ class RandomFaults {
   }
 
   bool all_work_ends() {
-    machine_.gpu.outcome = [](u64) { return Outcome::kCompletes; };
+    machine_.gpu.outcome = [](u64) { return Outcome::kCompleted; };
     return std::ranges::all_of(queues_, [](Queues& queues) { return queues.run(); });
   }
 
@@ -222,10 +222,10 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
       Queues queues(machine);
       machine.session.boot();
       for (u32 round = 0; round < 2; ++round) {
-        machine.gpu.outcome = [](u64) { return Outcome::kHangs; };
+        machine.gpu.outcome = [](u64) { return Outcome::kHung; };
         if (!is_idle) queues.submit(0, soc::kMillisecond, 0);
         machine.session.run_for((is_idle ? 20 : 1) * soc::kMillisecond);
-        machine.gpu.outcome = [](u64) { return Outcome::kCompletes; };
+        machine.gpu.outcome = [](u64) { return Outcome::kCompleted; };
         machine.recoveries.request();
         ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == round + 1; }));
         machine.session.run_for(soc::kMillisecond);
@@ -244,7 +244,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   machine.enable_power_control();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaulted : Outcome::kHung; };
   const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit(
       {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &queues.pixels});
@@ -267,7 +267,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
+  machine.gpu.outcome = [](u64) { return Outcome::kFaulted; };
   machine.recoveries.answer_delay = soc::kMillisecond;
   auto& requests = machine.map_requests.at<GpuMapRequests>();
   const auto& changes = machine.power_controller.changes;
@@ -291,7 +291,7 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
+  machine.gpu.outcome = [](u64) { return Outcome::kFaulted; };
   machine.driver.on_recovery = [&](const GpuRecoveryReport&) {
     machine.map_requests.at<GpuMapRequests>().host_is_done = 1;
   };
@@ -309,7 +309,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompletes : Outcome::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompleted : Outcome::kHung; };
   machine.gpu.compute.can_be_ended = true;
   const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
   while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
@@ -343,7 +343,7 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompletes : Outcome::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompleted : Outcome::kHung; };
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.wait_for(next));
@@ -371,7 +371,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
     settings.recovery_holds_threads = 0;
     machine.session.boot();
     settings.recovery_holds_threads = 1;  // the firmware reads this setting at each recovery
-    machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
+    machine.gpu.outcome = [](u64) { return Outcome::kFaulted; };
     const host::GpuStamp stamp = vertices.submit(
         {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &pixels, .scratch = &scratch});
     ASSERT_TRUE(machine.wait_for(stamp));
@@ -393,7 +393,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 20 * soc::kMillisecond})));
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
 
-    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kCompletes; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaulted : Outcome::kCompleted; };
     queue.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.session.run_for(15 * soc::kMillisecond);
     if (host_asks) machine.recoveries.request();
@@ -425,7 +425,7 @@ TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
     host::GpuMachine machine;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     machine.session.boot();
-    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kCompletes; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaulted : Outcome::kCompleted; };
     queue.submit({.duration = soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.recoveries.request();
     ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
@@ -438,7 +438,7 @@ TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kCompletes; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHung : Outcome::kCompleted; };
   const auto progress_in = [&](soc::Time time) {
     const u32 before = machine.map_requests.at<GpuMapRequests>().progress;
     machine.session.run_for(time);

@@ -52,7 +52,7 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   host::GpuQueue &hanging = machine.driver.add_queue(kCompute, 3),
                  &urgent = machine.driver.add_queue(kCompute);
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier == 1 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kCompletes;
+    return identifier == 1 ? soc::Gpu::Outcome::kHung : soc::Gpu::Outcome::kCompleted;
   };
   machine.gpu.compute.can_be_ended = true;
   machine.session.boot();

@@ -25,7 +25,7 @@ void use(CBufferPool& pool) {
     CBuffer* const buffer = pool.Get(-1);
     *reinterpret_cast<u64*>(buffer->planes[0].address) = buffer->tag;
     buffer->planes[0].payload = sizeof buffer->tag;
-    if (buffer->tag == kRecycledTag) manager->RecycleModeSet(kPool, CBufferPoolDynamicManager::kRecycles);
+    if (buffer->tag == kRecycledTag) manager->RecycleModeSet(kPool, CBufferPoolDynamicManager::kRecycle);
     if (buffer->tag == kDeliveredTag) manager->Async(std::span(&buffer, 1), kDeliveredTag);
     if (buffer->tag < kFirstExchangedTag) {
       buffer->release(false, 0);

@@ -2,4 +2,4 @@
 #pragma once
 #include "common/types.h"
 
-enum NetworkWord : u32 { kWrongSums = 0x08, kRunStarts = 0x10, kRunEnds = 0x18, kSumOfShares = 0x20 };
+enum NetworkWord : u32 { kWrongSums = 0x08, kRunStarts = 0x10, kRunEnd = 0x18, kSumOfShares = 0x20 };

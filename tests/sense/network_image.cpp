@@ -39,7 +39,7 @@ int main() {
   nn_network* const network = nn_instance_create(memory);
   report(kRunStarts);
   nn_layers_run(network);
-  report(kRunEnds);
+  report(kRunEnd);
   float sum = 0;
   for (const float share : nn_blob_by_index(network, kHeartRateProbabilities)) sum += share;
   report(kSumOfShares, static_cast<u64>(1e6f * sum));

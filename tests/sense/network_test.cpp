@@ -14,7 +14,7 @@ TEST(HeartRateNetwork, ComputesCorrectResultsWithinAMillisecond) {
   soc::Time begin = 0, end = 0;
   for (const auto& word : machine.chip.probe.words) {
     if (word.offset == kRunStarts) begin = word.time;
-    if (word.offset == kRunEnds) end = word.time;
+    if (word.offset == kRunEnd) end = word.time;
   }
   EXPECT_LT(end - begin, 900'000);  // in nanoseconds; each instruction takes one
 }

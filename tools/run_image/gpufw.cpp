@@ -82,7 +82,7 @@ void show_hang_recovery(host::GpuMachine& machine) {
   machine.session.run_until([&] { return !machine.power_controller.state(); });
   machine.gpu.runs.clear();
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier == 2 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kCompletes;
+    return identifier == 2 ? soc::Gpu::Outcome::kHung : soc::Gpu::Outcome::kCompleted;
   };
   const soc::Time start = machine.chip.now();
   std::vector<host::GpuStamp> ends;
@@ -97,7 +97,7 @@ void show_hang_recovery(host::GpuMachine& machine) {
     if (message.words[0] == GpuRecoveryReport::kKind)
       std::cout << print("  the host is told that it was channel %u\n",
                          std::bit_cast<GpuRecoveryReport>(message).channel);
-  machine.gpu.outcome = [](u64) { return soc::Gpu::Outcome::kCompletes; };
+  machine.gpu.outcome = [](u64) { return soc::Gpu::Outcome::kCompleted; };
 }
 
 void count_instructions(host::GpuMachine& machine) {

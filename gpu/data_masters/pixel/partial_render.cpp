@@ -45,9 +45,9 @@ void load_picture(const GpuPixelWork& work, u64& control) {
   if (work.word_688) control |= kLoadsStencil;
 }
 
-bool must_load_picture(const GpuPixelWork& work, u32 done, bool is_part) {
+bool must_load_picture(const GpuPixelWork& work, u32 completed_parts, bool is_part) {
   if (!is_part) return work.loads_last;
-  return !done && (work.value_15330 || work.word_6a0 || work.loads_first);
+  return !completed_parts && (work.value_15330 || work.word_6a0 || work.loads_first);
 }
 }  // namespace
 

@@ -62,7 +62,7 @@ struct Vertex::WaitingWork {
   }
   void resume_with_sample() const {
     resume();
-    sample(kWorkBegins, number, work);
+    sample(kWorkBegin, number, work);
   }
   void resume_without_memory() const {
     ++buffer.partial_renders_resumed;
@@ -75,7 +75,7 @@ struct Vertex::WaitingWork {
     write_release(kpqGpu, MemoryAvailable{1});
     write(kpqGpu, VertexResumeWithoutMemory{1});
     count(&GpuBufferStatistics::resumed);
-    sample(kWorkBegins, number, work);
+    sample(kWorkBegin, number, work);
     instance.sub_state = GpuVertexInstance::kNormal;
   }
   bool grow_buffer() const {
@@ -109,7 +109,7 @@ void Vertex::handle_memory_events() {
       write(kpqGpu, VertexPauseAcknowledge{1});
       wait_for_handshake([] { return !(read<VertexPauseAcknowledge>(kpqGpu).word & 1); }, kTimeout);
       if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
-      if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
+      if (instances[i].entry) sample(kWorkEnd, i, instances[i].entry->work<GpuVertexWork>());
     }
     clear_stall();
   }

@@ -138,9 +138,9 @@ KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
   return KSQ_ST_OK;
 }
 
-KSQ_status Mailbox::read_register(u64 which, u32* value) const {
+KSQ_status Mailbox::read_register(u64 offset, u32* value) const {
   if (!rdi_mapped || (remote && !was_used_) || suspended_) return KSQ_ST_NOT_READY;
-  switch (which) {
+  switch (offset) {
     case KSQ_MAILBOX_CONTROL: *value = registers().control().word; return KSQ_ST_OK;
     case KSQ_MAILBOX_MASK: *value = registers().masked_bits(); return KSQ_ST_OK;
     case KSQ_MAILBOX_HOST_MASK:

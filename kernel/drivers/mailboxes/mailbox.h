@@ -52,7 +52,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
 
   KSQ_status map();
   void attach_interrupts();
-  KSQ_status read_register(u64 which, u32* value) const;
+  KSQ_status read_register(u64 offset, u32* value) const;
   void drain() const;
   void route_to_host(bool on) const;
 

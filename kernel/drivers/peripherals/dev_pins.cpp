@@ -49,25 +49,25 @@ constexpr u32 kModeFunctions[kModeCount] = {0x200, 0x2,   0x204, 0x206, 0x208, 0
                                             0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
 constexpr bool is_interrupt_mode(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
 
-u32 pull_of(Pin before, KSQ_pin_configuration wanted) {
+u32 pull_of(Pin current, KSQ_pin_configuration requested) {
   constexpr u32 kNone = 0, kDown = 1, kUp = 3;
-  switch (wanted.pull) {
+  switch (requested.pull) {
     case KSQ_PIN_PULL_UP:
     case KSQ_PIN_PULL_UP_2: return kUp;
     case KSQ_PIN_PULL_DOWN: return kDown;
-    case KSQ_PIN_PULL_UNCHANGED: return before.pull;
+    case KSQ_PIN_PULL_UNCHANGED: return current.pull;
     default: return kNone;
   }
 }
 
-Pin configured_pin(Pin before, KSQ_pin_configuration wanted, u32 group) {
-  Pin after = before;
-  after.function = wanted.mode < kModeCount ? kModeFunctions[wanted.mode] : 0;
-  after.level = +wanted.level;
-  after.pull = pull_of(before, wanted);
-  if (wanted.bit13) after.bit13 = wanted.bit13 == 2;
-  if (wanted.drive >= 1 && wanted.drive <= 4) after.drive = wanted.drive - 1;
-  if (wanted.bit14) after.bit14 = wanted.bit14 >> 1;
+Pin configured_pin(Pin current, KSQ_pin_configuration requested, u32 group) {
+  Pin after = current;
+  after.function = requested.mode < kModeCount ? kModeFunctions[requested.mode] : 0;
+  after.level = +requested.level;
+  after.pull = pull_of(current, requested);
+  if (requested.bit13) after.bit13 = requested.bit13 == 2;
+  if (requested.drive >= 1 && requested.drive <= 4) after.drive = requested.drive - 1;
+  if (requested.bit14) after.bit14 = requested.bit14 >> 1;
   after.group = group;
   return after;
 }

@@ -78,31 +78,31 @@ KSQ_status PowerManager::find(u32 id, PowerDevice* device) const {
   return KSQ_ST_NOT_FOUND;
 }
 
-KSQ_status PowerManager::find_register(u32 id, PowerRegister where, u64* offset) const {
+KSQ_status PowerManager::find_register(u32 id, PowerRegister reg, u64* offset) const {
   PowerDevice device;
   if (const KSQ_status status = find(id, &device)) return status;
-  *offset = device.*where;
+  *offset = device.*reg;
   return *offset == PowerDevice::kNone ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
-KSQ_status PowerManager::read_word(u32 id, PowerRegister where, u32* word) {
+KSQ_status PowerManager::read_word(u32 id, PowerRegister reg, u32* word) {
   u64 offset;
-  const KSQ_status status = find_register(id, where, &offset);
+  const KSQ_status status = find_register(id, reg, &offset);
   if (status == KSQ_ST_OK) *word = read<WordRegister<0>>(*this, offset).word;
   return status;
 }
 
-KSQ_status PowerManager::modify_field(u32 id, PowerRegister where, u32 mask, u32 value) {
+KSQ_status PowerManager::modify_field(u32 id, PowerRegister reg, u32 mask, u32 value) {
   u64 offset;
-  if (const KSQ_status status = find_register(id, where, &offset)) return status;
+  if (const KSQ_status status = find_register(id, reg, &offset)) return status;
   const Registers registers(*this);
   {
     const InterruptGuard off;
     u32 before = read<WordRegister<0>>(registers, offset).word;
-    if (where == kPowerState) before &= ~decltype(PowerState::events)::in_place;
+    if (reg == kPowerState) before &= ~decltype(PowerState::events)::in_place;
     write(registers, WordRegister<0>{(before & ~mask) | (value & mask)}, offset);
   }
-  if (where == kConfiguration)
+  if (reg == kConfiguration)
     while (Configuration{read<WordRegister<0>>(registers, offset).word}.busy) {
     }
   return KSQ_ST_OK;

@@ -39,7 +39,7 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status get_event(u32 id, u32* happened, bool clear);
 
   // Changes the bits of `mask`. After a change of the configuration register, waits for the device.
-  KSQ_status modify_field(u32 id, PowerRegister where, u32 mask, u32 value);
+  KSQ_status modify_field(u32 id, PowerRegister reg, u32 mask, u32 value);
 
   // Access bits `first` to `last` of a device register. If this is a single bit, set() sets it for any value except 0.
   template <PowerRegister where, unsigned first, unsigned last = first>
@@ -62,8 +62,8 @@ struct PowerManager : KSQ_dev_handle {
   const PowerDevice* devices;
 
  private:
-  KSQ_status find_register(u32 id, PowerRegister where, u64* offset) const;
-  KSQ_status read_word(u32 id, PowerRegister where, u32* word);
+  KSQ_status find_register(u32 id, PowerRegister reg, u64* offset) const;
+  KSQ_status read_word(u32 id, PowerRegister reg, u32* word);
   template <typename Condition>
   KSQ_status wait_until(u32 id,
                         Condition condition);  // waits until the power-state register meets the condition

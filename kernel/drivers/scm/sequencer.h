@@ -111,8 +111,8 @@ enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
   KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: sets the block's abort bits; otherwise, clears them
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
-// Selector for the device `parent` of a sequencer in mode `kNotifiesParent`. Sets the function that this device calls after
-// a failure of the link, and the sequencer that it passes to the function.
+// Selector for the device `parent` of a sequencer in mode `kNotifiesParent`. Sets the function that this device calls
+// after a failure of the link, and the sequencer that it passes to the function.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 

@@ -3,20 +3,20 @@
 #include "neural/engine/reports/rpc_client.h"
 
 enum class CommandTrace : u32 {
-  kLoadBegins,
-  kLoadEnds,
-  kUnloadBegins,
-  kUnloadEnds,
-  kCreateProcessBegins,
-  kCreateProcessEnds,
-  kTerminateBegins,
-  kTerminateEnds,
-  kCallBegins,
-  kCallEnds,
+  kLoadBegin,
+  kLoadEnd,
+  kUnloadBegin,
+  kUnloadEnd,
+  kCreateProcessBegin,
+  kCreateProcessEnd,
+  kTerminateBegin,
+  kTerminateEnd,
+  kCallBegin,
+  kCallEnd,
   kSetEndpoint,
   kUnsetEndpoint = 12,
-  kPackageBegins = 14,
-  kPackageEnds,
+  kPackageBegin = 14,
+  kPackageEnd,
 };
 
 template <typename... Values>

@@ -5,12 +5,12 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-enum StartCode : u32 { kStartBegins = 1, kStartEnds = 2 };
+enum StartCode : u32 { kStartBegin = 1, kStartEnd = 2 };
 void trace_start(StartCode code) { CRPCClient::instance->TracePost2Host(kControllerTrace, code); }
 }  // namespace
 
 Acknowledgement CQTXController::start() {
-  trace_start(kStartBegins);
+  trace_start(kStartBegin);
   profiler_.Profiling("CVRB_CMD_START");
   isProgramLoaded = false;
   after_reply_ = &CQTXController::print_start_profile;
@@ -19,7 +19,7 @@ Acknowledgement CQTXController::start() {
 
 // Called after the reply, so that the host does not wait while the profile is printed.
 void CQTXController::print_start_profile() {
-  trace_start(kStartEnds);
+  trace_start(kStartEnd);
   profiler_.Profiling("START PROCESSED");
   show_profile();
 }

@@ -7,13 +7,13 @@ Acknowledgement CQTXController::load_package(const ProgramBuffer& record) {
   if (ipcEndpointSetDone) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP is not allowed after IPC endpoint set\n");
   if (QFPPLoaded) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP is not allowed multi QFPP \n");
   if (dummy_mode_) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP does not support dummy response\n");
-  trace(CommandTrace::kPackageBegins);
+  trace(CommandTrace::kPackageBegin);
   Print("package buf = 0x%llx, size=0x%x\n", 0ull + record.address, static_cast<u32>(record.size));
   if (!pServer) return REFUSE_COMMAND("pServer");
   QFPPLoaded.emplace(record.address, record.size);
   Print("Load QFPP\n");
   pServer->QFPPLoad(record);
-  trace(CommandTrace::kPackageEnds);
+  trace(CommandTrace::kPackageEnd);
   return kDone;
 }
 
@@ -23,12 +23,12 @@ Acknowledgement CQTXController::unload_package(const ProgramBuffer& record) {
   if (dummy_mode_) return REFUSE_COMMAND("CVRB_CMD_UNLOAD_QFPP does not support dummy response\n");
   if (!QFPPLoaded)
     return REFUSE_COMMAND("CVRB_CMD_UNLOAD_QFPP is not allowed if there is no QFPP load before\n");
-  trace(CommandTrace::kPackageBegins);
+  trace(CommandTrace::kPackageBegin);
   Print("package buf = 0x%llx, size=0x%x\n", 0ull + record.address, static_cast<u32>(record.size));
   Print("Unload QFPP\n");
   pServer->QFPPUnload(record);
   QFPPLoaded.reset();
-  trace(CommandTrace::kPackageEnds);
+  trace(CommandTrace::kPackageEnd);
   return kDone;
 }
 

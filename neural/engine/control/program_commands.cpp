@@ -29,36 +29,36 @@ void CQTXController::log_sections(const ProgramLoad& record) const {
 }
 
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
-  trace(CommandTrace::kLoadBegins, record.program);
+  trace(CommandTrace::kLoadBegin, record.program);
   if (prints_) log_sections(record);
   isProgramLoaded = true;
   record.program = programs_.AddProgram(record);
-  trace(CommandTrace::kLoadEnds, record.program);
+  trace(CommandTrace::kLoadEnd, record.program);
   if (record.program == kNoId) Print("program Id is invalid, load_program failed\n");
   log_command("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", record.program);
   return record.program == kNoId ? kFailed : kDone;
 }
 
 Acknowledgement CQTXController::unload_program(const ProgramCommand& record) {
-  trace(CommandTrace::kUnloadBegins, record.program);
+  trace(CommandTrace::kUnloadBegin, record.program);
   const bool is_done = record.program == kNoId || programs_.DeleteProgram(record.program);
-  trace(CommandTrace::kUnloadEnds, record.program);
+  trace(CommandTrace::kUnloadEnd, record.program);
   return is_done ? kDone : kFailed;
 }
 
 Acknowledgement CQTXController::create_process(ProcessCommand& record) {
-  trace(CommandTrace::kCreateProcessBegins, record.program);
+  trace(CommandTrace::kCreateProcessBegin, record.program);
   record.process = programs_.CreateProcess(record.program);
   if (record.process == kNoId) Print("create_process failed\n");
-  trace(CommandTrace::kCreateProcessEnds, record.program, record.process);
+  trace(CommandTrace::kCreateProcessEnd, record.program, record.process);
   return record.process == kNoId ? kFailed : kDone;
 }
 
 Acknowledgement CQTXController::terminate_process(const ProcessCommand& record) {
-  trace(CommandTrace::kTerminateBegins, record.program, record.process);
+  trace(CommandTrace::kTerminateBegin, record.program, record.process);
   calls_.flushRequest();
   const bool is_done = programs_.TerminateProcess(record.program, record.process);
-  trace(CommandTrace::kTerminateEnds, record.program, record.process);
+  trace(CommandTrace::kTerminateEnd, record.program, record.process);
   return is_done ? kDone : kFailed;
 }
 
@@ -66,7 +66,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
   if (record.priority < kMostUrgent || record.priority > kLeastUrgent)
     return REFUSE_COMMAND("(pCmd->priority >= 2)&&(pCmd->priority <= 7)");
-  trace(CommandTrace::kCallBegins, record.program, record.process, record.uuid >> 32, record.uuid);
+  trace(CommandTrace::kCallBegin, record.program, record.process, record.uuid >> 32, record.uuid);
   if (prints_) {
     log_command("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
                 record.process, record.procedure);
@@ -85,7 +85,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);
-  trace(CommandTrace::kCallEnds, call.program, call.process, call.uuid);
+  trace(CommandTrace::kCallEnd, call.program, call.process, call.uuid);
 }
 
 Acknowledgement CQTXController::check_version(InterfaceVersion& record) {

@@ -8,7 +8,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
-  trace_point(EngineTrace::kAbortBegins);
+  trace_point(EngineTrace::kAbortBegin);
   const GateGuard gate(workloop_);
   Job& job = jobs_[user][number];
   for (_sEngineRequest& request : ready_[job.priority]) {
@@ -25,7 +25,7 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   }
   end_failed_requests();
   schedule_power_off();
-  trace_point(EngineTrace::kAbortEnds);
+  trace_point(EngineTrace::kAbortEnd);
   return 0;
 }
 

@@ -2,14 +2,7 @@
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 
-enum class EngineTrace : u32 {
-  kReceived,
-  kEngineEvent,
-  kRequestBegins,
-  kRequestEnds,
-  kAbortBegins,
-  kAbortEnds
-};
+enum class EngineTrace : u32 { kReceived, kEngineEvent, kRequestBegin, kRequestEnd, kAbortBegin, kAbortEnd };
 
 template <typename... Values>
 void trace_point(EngineTrace code, Values... values) {

@@ -16,9 +16,9 @@ constexpr u32 kTaskPriority = 57, kStackSize = 8 << 10;
 
 // Registers the handler with the interrupt manager, which counts interrupts for the host. Returns false if there are
 // too many handlers.
-bool attach_interrupt(u32 line, CISRManager::Handler handler, void* loop) {
+bool attach_interrupt(u32 line, CISRManager::Handler handler, void* context) {
   const u32 number = line & 0xFFFF;
-  if (!CISRManager::instance->Register(number, handler, loop)) return false;
+  if (!CISRManager::instance->Register(number, handler, context)) return false;
   CISRManager::instance->Unmask(number);
   return true;
 }
@@ -61,7 +61,7 @@ int CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {
   if (request.hwPriority >= kPriorityCount || !CVrbTMDrvY59::can_enqueue(request.hwSetInfo)) return -1;
-  trace_point(EngineTrace::kRequestBegins);
+  trace_point(EngineTrace::kRequestBegin);
   const GateGuard gate(workloop_);
   request.userId = user;
   request.jobId = job;
@@ -82,7 +82,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
     NEURAL_TRACE(*this,
                  request.nid ? "Executed the Server Request" : "Cached the Server Request to Priority queue");
   }
-  trace_point(EngineTrace::kRequestEnds);
+  trace_point(EngineTrace::kRequestEnd);
   return 0;
 }
 

@@ -27,7 +27,7 @@ void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& hea
                         CommonConfiguration& common) {
   const auto word_at = [&](u64 at) { return descriptor.read<u32>(at); };
   for_each_register_position(word_at, descriptor.size(), header, [&](u32 index, u64 at) {
-    if (index == CommonConfiguration::kRegister) common.word = word_at(at);
+    if (index == CommonConfiguration::kRegisterIndex) common.word = word_at(at);
   });
 }
 }  // namespace

@@ -82,7 +82,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
 // uses the new program yet.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
-  trace(ProgramTrace::kLoadBegins, record.program);
+  trace(ProgramTrace::kLoadBegin, record.program);
   if (saves_calls_) SaveProgram(record);
   u64 id;
   {
@@ -99,7 +99,7 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
     if (!is_set) program_ids_.Return(id);
   }
   if (!is_set) return kNoId;
-  trace(ProgramTrace::kLoadEnds);
+  trace(ProgramTrace::kLoadEnd);
   information_.printCommandInfo(CVRB_CMD_LOAD_PROGRAM, &record);
   information_.reportProcedure(kProgramAdded);
   return static_cast<u32>(id);
@@ -112,7 +112,7 @@ bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& re
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
-  trace(ProgramTrace::kUnloadBegins, program);
+  trace(ProgramTrace::kUnloadBegin, program);
   {
     const CScopedLock guard(mutex);
     if (!GetProgInfo(program)) return false;
@@ -129,7 +129,7 @@ bool CQtxProgramManager::DeleteProgram(u32 program) {
     entry.program.UnSetProgram();
     program_ids_.Return(program);
   }
-  trace(ProgramTrace::kUnloadEnds, program, 0);
+  trace(ProgramTrace::kUnloadEnd, program, 0);
   information_.reportProcedure(kProgramDeleted);
   return true;
 }
@@ -180,7 +180,7 @@ u32 max_descriptor_size(const CQtxProgram& program) {
 // Requests the process's memory from the host without holding the lock, so that calls of other processes can end while
 // this thread waits for the host.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
-  trace(ProgramTrace::kCreateProcessBegins, program);
+  trace(ProgramTrace::kCreateProcessBegin, program);
   const u32 id = allocate_process(program);
   if (id == kNoId) return kNoId;
   const CQtxProgram& content = programs_[program].program;
@@ -196,7 +196,7 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
     const CScopedLock guard(mutex);
     processes_[id] = std::move(process);
   }
-  trace(ProgramTrace::kCreateProcessEnds, program);
+  trace(ProgramTrace::kCreateProcessEnd, program);
   information_.reportProcedure(kProcessCreated);
   return id;
 }
@@ -223,7 +223,7 @@ void CQtxProgramManager::release_process(u32 process, u32 program) {
 }
 
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
-  trace(ProgramTrace::kTerminateBegins, program, number);
+  trace(ProgramTrace::kTerminateBegin, program, number);
   Process* process;
   {
     const CScopedLock guard(mutex);
@@ -242,7 +242,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     wait_until(process, kTimeout, [process] { return process->free_calls == kAllCallsMask; });
   }
   release_process(number, program);
-  trace(ProgramTrace::kTerminateEnds, program, number);
+  trace(ProgramTrace::kTerminateEnd, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;
 }

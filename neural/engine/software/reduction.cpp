@@ -14,11 +14,11 @@ template <>
 constexpr float kInitialMaximum<float> = std::numeric_limits<float>::min();
 
 template <typename In>
-u32 find_largest(const u8* at, u32 count, u32 stride) {
+u32 find_largest(const u8* values, u32 count, u32 stride) {
   In largest = kInitialMaximum<In>;
   u32 found = 0;
-  for (u32 i = 0; i < count; ++i, at += stride) {
-    const In element = *reinterpret_cast<const In*>(at);
+  for (u32 i = 0; i < count; ++i, values += stride) {
+    const In element = *reinterpret_cast<const In*>(values);
     if (!(element > largest)) continue;
     largest = element;
     found = i;

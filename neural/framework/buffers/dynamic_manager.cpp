@@ -49,9 +49,9 @@ void CBufferPoolDynamicManager::on_signal(_ksq_semaphore* semaphore) {
 void CBufferPoolDynamicManager::receive_lent_buffers() {
   while (const auto loan = from_host_.receive()) {
     ProcessH2T(loan->address, loan->length, loan->argument);
-    const bool is_message = loan->argument & kManyBuffersLent;
+    const bool is_message = loan->argument & kBufferMessageFlag;
     // Always has room: reuses the entry of the received message.
-    from_host_.send({is_message ? loan->address : 0, 0, kLoanAccepted});
+    from_host_.send({is_message ? loan->address : 0, 0, kLentBuffersAccepted});
   }
 }
 
@@ -92,7 +92,7 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
 
 bool CBufferPoolDynamicManager::may_recycle(const CBufferPoolDynamic* pool, u64 index,
                                             RecycleMode mode) const {
-  if (mode == kReturnsToHost || !pool || pool->IsRecycleModeSupported()) return true;
+  if (mode == kReturnToHost || !pool || pool->IsRecycleModeSupported()) return true;
   ZQM_LOG("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
   return false;
 }
@@ -139,8 +139,8 @@ void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u6
 bool CBufferPoolDynamicManager::Return(CBuffer& buffer, bool may_recycle) {
   auto& pool = static_cast<CBufferPoolDynamic&>(*buffer.pool);
   buffer.exchange = nullptr;
-  const RecycleMode mode = pool.index < max_pools_ ? pools_[pool.index].mode : kReturnsToHost;
-  if (mode == kRecycles || (mode == kRecyclesIfAllowed && may_recycle)) {
+  const RecycleMode mode = pool.index < max_pools_ ? pools_[pool.index].mode : kReturnToHost;
+  if (mode == kRecycle || (mode == kRecycleIfAllowed && may_recycle)) {
     buffer.Renew();
     pool.Enqueue(&buffer);
     return true;

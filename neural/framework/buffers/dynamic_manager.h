@@ -8,7 +8,7 @@
 
 class CBufferPoolDynamicManager : public CObject, SignalledTask {
  public:
-  enum RecycleMode : u32 { kReturnsToHost, kRecyclesIfAllowed, kRecycles };
+  enum RecycleMode : u32 { kReturnToHost, kRecycleIfAllowed, kRecycle };
 
   // `describes_missing`: messages contain an empty descriptor for each buffer that is null or not managed, instead of
   // omitting it.
@@ -51,7 +51,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
  private:
   struct ManagedPool {
     CBufferPoolDynamic* pool = nullptr;
-    RecycleMode mode = kReturnsToHost;
+    RecycleMode mode = kReturnToHost;
     u64 received = 0, returned = 0;
   };
   void on_signal(_ksq_semaphore* semaphore) override;

@@ -13,7 +13,7 @@ CBufferPoolDynamicManagerSynch::CBufferPoolDynamicManagerSynch(const char* name,
 
 void CBufferPoolDynamicManagerSynch::ProcessH2T(u64 address, u64 length, u64 argument) {
   ++buffer_messages_;
-  if (!(argument & kManyBuffersLent)) {
+  if (!(argument & kBufferMessageFlag)) {
     const u64 addresses[zqmInterProcBuffDescr::kMaxPlanes] = {address};
     return AddBuffer(argument & zqmInterProcBuffDescr::kSize, static_cast<u32>(length),
                      std::span(addresses, 1));

@@ -33,8 +33,8 @@ struct Pages {
   }
   // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
   // kLentToFirmwareFlag, the value of a page always exceeds `most`.
-  bool are_shared_by_at_most(u16 most) const {
-    return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
+  bool are_shared_by_at_most(u16 max_users) const {
+    return !users.empty() && std::ranges::all_of(users, [max_users](u16 now) { return now <= max_users; });
   }
   bool can_be_shared() const {
     return !users.empty() && std::ranges::all_of(users, [](u16 now) {

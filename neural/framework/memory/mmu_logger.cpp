@@ -28,10 +28,10 @@ CMMULogger::Region* CMMULogger::find(u64 address) const {
   return nullptr;
 }
 
-bool CMMULogger::has_conflict(const Region& wanted) const {
+bool CMMULogger::has_conflict(const Region& requested) const {
   for (const Region& region : regions_)
-    if ((wanted.is_reserved || region.is_reserved) && wanted.address < region.address + region.size &&
-        region.address < wanted.address + wanted.size)
+    if ((requested.is_reserved || region.is_reserved) && requested.address < region.address + region.size &&
+        region.address < requested.address + requested.size)
       return true;
   return false;
 }

@@ -19,7 +19,7 @@ class CMMULogger {
   void LogFailure(const Region& region);
   Region* find(u64 address) const;  // returns the lent region that begins at this address, or null
   // Returns whether the region overlaps one with `is_reserved` or, if it has `is_reserved` itself, any other region.
-  bool has_conflict(const Region& wanted) const;
+  bool has_conflict(const Region& region) const;
   template <typename Visitor>
   void for_each_reserved(Visitor visit) const {
     for (const Region& region : regions_)

@@ -40,7 +40,7 @@ class CIOObject : public CObject, SignalledTask {
   void Info(Outputter out) const override;
 
  protected:
-  enum Code : s32 {  // commands that every IO object supports
+  enum CommandCode : s32 {  // commands that every IO object supports
     kEnd = -1,
     kTearDown = -2,
     kSetup = -3,
@@ -60,14 +60,14 @@ class CIOObject : public CObject, SignalledTask {
     u64 channel, first_input, inputs;
   };
   template <typename... Record>
-  int send(Code code, const Record&... record) {
+  int send(CommandCode code, const Record&... record) {
     sCIOObjectCmd command(code, record...);
     return Cmd(&command, -1);
   }
   void End();  // ends the task
 
   // The following functions are called by the object's task. CmdProcessor() receives the commands that are not in
-  // `Code`; derived classes define them with non-negative codes.
+  // `CommandCode`; derived classes define them with non-negative codes.
   virtual int CmdProcessor(u32 code, u64 length, u64 reply_capacity, void* data);
   virtual void DataProcessor(u64 input, u64 length, void* data);
   virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // must release the buffers
@@ -104,7 +104,7 @@ class CIOObject : public CObject, SignalledTask {
   struct MessageCounts {
     u64 messages, buffers, data, commands, signals, dropped_messages, dropped_buffers;
   };
-  static constexpr u64 kLog = 8;
+  static constexpr u64 kLogLength = 8;
 
   void on_signal(_ksq_semaphore* semaphore) override;
   void CmdProcess();
@@ -131,7 +131,7 @@ class CIOObject : public CObject, SignalledTask {
   // `stopping`: the object has stopped, but has not yet acknowledged the command to stop.
   enum class State : u8 { stopped, stopping, running } state_ = State::stopped;
   bool is_processing_ = false;  // a command is being executed
-  u32 log_[kLog] = {};          // codes of the latest commands
+  u32 log_[kLogLength] = {};    // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
   MessageCounts counts_{};
   _ksq_thread* first_sender_ = nullptr;

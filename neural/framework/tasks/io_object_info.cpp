@@ -44,8 +44,8 @@ void CIOObject::print_task(Outputter out) const {
       std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");
   out("  Command log [Last issued first]:\n");
   if (!commands_processed_) out("    No commands issued so far.\n");
-  for (u64 i = commands_processed_; i > 0 && i + kLog > commands_processed_; --i)
-    out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLog]);
+  for (u64 i = commands_processed_; i > 0 && i + kLogLength > commands_processed_; --i)
+    out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLogLength]);
   if (max_inputs_) print_counts(out);
   if (max_outputs_) out("  Delivered Messages = %zu\n", std::size_t{messages_delivered_});
 }

@@ -186,7 +186,7 @@ void ProgramBuilder::write_header(DescriptorText descriptor, u32 task) {
     header.events.log_events = EngineEvent::mask({EngineEvent::kFinished});
   else
     header.events.word = 0;
-  if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegister))
+  if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegisterIndex))
     common_.word = *common;
   header.engine.cores = common_.core_mask();
   header.engine.kernel = parts_.kernels[task].size ? kHasBase | kKernelBase : kUnused;
