@@ -6,7 +6,7 @@
 MemoryPiece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction) {
   const u32 into_page = address % kHostPageSize, into_line = into_page & (cache_line - 1);
   if (into_line || remaining < cache_line)
-    return {std::min(remaining, cache_line - into_line), kPartialLineMapping};
+    return {std::min(remaining, cache_line - into_line), kPartialLineAttributes};
   return {std::min(remaining & -cache_line, kHostPageSize - into_page),
-          direction == kMemoryToDevice ? kTransmitLineMapping : kReceiveLineMapping};
+          direction == kMemoryToDevice ? kTransmitLineAttributes : kReceiveLineAttributes};
 }

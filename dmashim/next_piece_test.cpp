@@ -25,13 +25,13 @@ std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
 
 TEST(NextPiece, SeparatesPartialFromWholeCacheLines) {
   using Cuts = std::vector<Cut>;
-  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLineMapping}}));
-  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice), (Cuts{{8, kPartialLineMapping},
-                                                                    {0xFC0, kTransmitLineMapping},
-                                                                    {64, kTransmitLineMapping},
-                                                                    {5, kPartialLineMapping}}));
+  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLineAttributes}}));
+  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice), (Cuts{{8, kPartialLineAttributes},
+                                                                    {0xFC0, kTransmitLineAttributes},
+                                                                    {64, kTransmitLineAttributes},
+                                                                    {5, kPartialLineAttributes}}));
   EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory),
-            (Cuts{{4096, kReceiveLineMapping}, {4096, kReceiveLineMapping}}));
-  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLineMapping}}));
+            (Cuts{{4096, kReceiveLineAttributes}, {4096, kReceiveLineAttributes}}));
+  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLineAttributes}}));
 }
 }  // namespace

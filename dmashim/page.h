@@ -25,9 +25,9 @@ struct PageRecord {
 enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 
 // Mapping attributes for pieces. Pieces that share a cache line with other data are uncached.
-constexpr u32 kPartialLineMapping = kMapUncached,
-              kTransmitLineMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
-              kReceiveLineMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kPartialLineAttributes = kMapUncached,
+              kTransmitLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
+              kReceiveLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
 struct MemoryPiece {
   u32 length;

@@ -14,7 +14,7 @@ namespace {
 // maintenance. Parts of the buffer with incomplete cache lines are mapped uncached and need none.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
 bool needs_cache_maintenance(const ShimChannel& channel) {
-  return is_audio(channel) && channel.current->attribute != kPartialLineMapping;
+  return is_audio(channel) && channel.current->attribute != kPartialLineAttributes;
 }
 }  // namespace
 

@@ -91,7 +91,7 @@ void NeuralHost::describe_channels() {
 
 void NeuralHost::on_register_written(u32 index, u32 value) {
   session_.mailbox.record_word(false, kScratchEndpoint + index, value);
-  if (index == kScratchGo && value == 0 && stage_ == go_sent) stage_ = running;
+  if (index == kScratchStart && value == 0 && stage_ == start_command_sent) stage_ = running;
   if (value != kHandshakeValue) return;
   if (index == kScratchAsleep) stage_ = asleep;
   if (index == kScratchStep && stage_ == asleep)
@@ -151,8 +151,8 @@ void NeuralHost::read_channels() {
     rings_.emplace_back(std::span(&entries.at<ChannelEntry>(), channel.entry_count), channel.direction,
                         Ring::kHost);
   }
-  stage_ = go_sent;
-  write_register(kScratchGo, kHandshakeValue);
+  stage_ = start_command_sent;
+  write_register(kScratchStart, kHandshakeValue);
 }
 
 void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {

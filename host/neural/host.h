@@ -102,7 +102,7 @@ class NeuralHost {
   void set_event_reading_suspended(bool on);
 
  private:
-  enum BootStage { waiting_for_firmware, boot_record_sent, go_sent, running, asleep };
+  enum BootStage { waiting_for_firmware, boot_record_sent, start_command_sent, running, asleep };
 
   void on_register_written(u32 index, u32 value);
   void answer();

@@ -10,8 +10,8 @@
 //     kScratchChannels: address of the ChannelRows
 //     kScratchStep: kHandshakeValue                    -->
 //                                                      initialises its rings (ring.h)
-//                                                 <--  kScratchGo: kHandshakeValue
-//     kScratchGo: 0                               -->
+//                                                 <--  kScratchStart: kHandshakeValue
+//     kScratchStart: 0                               -->
 //
 // Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
 // it handles a command, so the host must answer such requests while it waits for a reply. All memory of the host must
@@ -27,7 +27,7 @@ enum ScratchRegister : u32 {
   kScratchTableSize = 1,  // size of the memory for BootRecord::channel_table
   kScratchRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
-  kScratchGo = 3,        // later: the host's start command
+  kScratchStart = 3,     // later: the host's start command
   kScratchFlag = 4,
   kScratchStep = 7,
   // Uses of the same registers after the start command.

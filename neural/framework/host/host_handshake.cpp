@@ -57,5 +57,7 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
   return channels;
 }
 
-void wait_for_go(CPlatformGPIOManager& scratch) { wait_for(scratch, kScratchGo, kHandshakeValue); }
-void acknowledge_go(CPlatformGPIOManager& scratch) { scratch.Write(kScratchGo, 0); }
+void wait_for_start_command(CPlatformGPIOManager& scratch) {
+  wait_for(scratch, kScratchStart, kHandshakeValue);
+}
+void acknowledge_start_command(CPlatformGPIOManager& scratch) { scratch.Write(kScratchStart, 0); }

@@ -14,5 +14,5 @@ struct HostSettings {
 // Performs the complete handshake, until the host knows the channels.
 std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 min_extra_heap, u32 flag,
                                                   std::span<u32> arguments, HostSettings* settings);
-void wait_for_go(CPlatformGPIOManager& scratch);
-void acknowledge_go(CPlatformGPIOManager& scratch);
+void wait_for_start_command(CPlatformGPIOManager& scratch);
+void acknowledge_start_command(CPlatformGPIOManager& scratch);

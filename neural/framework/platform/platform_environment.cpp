@@ -63,11 +63,11 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
   instance = this;
   infoOutputterDefault = CLogger::Print;
   excPrintRtn = CLoggerInterProcessor::ExcPrintInterProcessor;
-  wait_for_go(scratch_);
+  wait_for_start_command(scratch_);
   debug_agent_.emplace("DEBUG AGENT", this, kDebugPriority, *ChannelManagerGet("DEBUG"),
                        ChannelIndexGet("DEBUG"));
   token_.emplace("IPSynchro", this, true);
-  acknowledge_go(scratch_);
+  acknowledge_start_command(scratch_);
   logger_.Channel(channels[kTerminalChannel]);
   add_extra_heap();
   Configuration(CLogger::Print, true);
