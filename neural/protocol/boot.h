@@ -11,7 +11,7 @@
 //     kScratchStep: kHandshakeValue                    -->
 //                                                      initialises its rings (ring.h)
 //                                                 <--  kScratchStart: kHandshakeValue
-//     kScratchStart: 0                               -->
+//     kScratchStart: 0                                 -->
 //
 // Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
 // it handles a command, so the host must answer such requests while it waits for a reply. All memory of the host must
