@@ -181,12 +181,12 @@ void Shim::update_service_interrupt() {
 }
 
 // Throws if a channel's FIFO overlaps with another one or exceeds the FIFO memory. Each direction has its own memory.
-void Shim::check_fifo_memory(const Channel& placed, Direction direction) const {
-  if (placed.start + placed.size > kFifoMemorySize)
+void Shim::check_fifo_memory(const Channel& channel, Direction direction) const {
+  if (channel.start + channel.size > kFifoMemorySize)
     throw std::runtime_error("a FIFO outside the shim's memory");
   for (const Channel& other : channels_[direction])
-    if (&other != &placed && placed.start < other.start + other.size &&
-        other.start < placed.start + placed.size)
+    if (&other != &channel && channel.start < other.start + other.size &&
+        other.start < channel.start + channel.size)
       throw std::runtime_error("two FIFOs in the same place");
 }
 

@@ -91,7 +91,7 @@ void clear_suspicions() {
     for (GpuProgress& queue : master->progress()) queue = {};
 }
 
-void log_missing_wait() {
+void log_unimplemented_wait() {
   static bool has_logged;
   if (has_logged) return;
   has_logged = true;
@@ -160,7 +160,7 @@ void recover(GpuRecovery& info) {
     clear_vertex_memory();
     kpqRecovery.bits = 0;
   }
-  if (kpqPerformanceState) log_missing_wait();
+  if (kpqPerformanceState) log_unimplemented_wait();
   if (!host_requested) {
     // The host's answer may be left from an earlier recovery. Clear it before the report, since the host can answer at
     // once.
