@@ -195,7 +195,10 @@ void Formatter::put_decimal(u32 word, bool is_signed) {
   }
   int count = 1;
   for (u32 rest = word; rest >= 10; rest /= 10) ++count;
-  if (length_ + count > size_) return write_digits(word, count, 10, 'a');
+  if (length_ + count > size_) {
+    write_digits(word, count, 10, 'a');
+    return;
+  }
   length_ += count;
   char* place = out_ + length_;
   do *--place = static_cast<char>('0' + word % 10);
@@ -207,24 +210,27 @@ void Formatter::put_integer(char kind) {
   const int unused = 64 - specifier_.bits;
   if (kind == 'd' || kind == 'i') {
     const s64 value = static_cast<s64>(word << unused) >> unused;
-    return put_digits(value < 0 ? kMinusSign : specifier_.plus, value < 0 ? -static_cast<u64>(value) : value,
-                      10, 'a');
+    put_digits(value < 0 ? kMinusSign : specifier_.plus, value < 0 ? -static_cast<u64>(value) : value, 10,
+               'a');
+    return;
   }
   const u64 value = word << unused >> unused;
   const bool marked = specifier_.alternate && value;
   switch (kind) {
-    case 'x': return put_digits(marked ? "0x" : "", value, 16, 'a');
-    case 'X': return put_digits(marked ? "0X" : "", value, 16, 'A');
-    case 'o': return put_digits("", value, 8, 'a');
-    default: return put_digits("", value, 10, 'a');
+    case 'x': put_digits(marked ? "0x" : "", value, 16, 'a'); return;
+    case 'X': put_digits(marked ? "0X" : "", value, 16, 'A'); return;
+    case 'o': put_digits("", value, 8, 'a'); return;
+    default: put_digits("", value, 10, 'a'); return;
   }
 }
 
 void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, char digit_ten) {
   int count = 0;
   for (u64 rest = value; rest; rest /= base) ++count;
-  if (specifier_.has_default_options() && prefix.empty() && count)
-    return write_digits(value, count, base, digit_ten);
+  if (specifier_.has_default_options() && prefix.empty() && count) {
+    write_digits(value, count, base, digit_ten);
+    return;
+  }
   int zeros = std::max((specifier_.precision < 0 ? 1 : specifier_.precision) - count, 0);
   if (base == 8 && specifier_.alternate) zeros = std::max(zeros, 1);
   if (specifier_.precision >= 0 && specifier_.padding == kZeros) specifier_.padding = kSpacesBefore;
@@ -237,7 +243,10 @@ void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, ch
 void Formatter::put_double(double value, bool scientific) {
   const std::string_view sign = std::signbit(value) ? kMinusSign : specifier_.plus;
   value = std::abs(value);
-  if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf");
+  if (!std::isfinite(value)) {
+    put_text(sign, std::isnan(value) ? "nan" : "inf");
+    return;
+  }
 
   int exponent = 0;
   for (; scientific && value < 0x1p-60 && value != 0; value *= 1e16) exponent -= 16;

@@ -140,7 +140,10 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
     memory = memory.subspan(size);
     offset += size;
   }
-  if (config.flow != LinkFlow::always_on) return open(waiting_for_start);
+  if (config.flow != LinkFlow::always_on) {
+    open(waiting_for_start);
+    return;
+  }
   state_ = waiting_for_client;
   send_word(link_word(kLinkSetupComplete));
 }

@@ -69,9 +69,18 @@ void LTQBEVServiceEPClient::sendCommand(LTQ::CommandType command, Bytes payload)
 }
 
 void LTQBEVServiceEPClient::handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes payload) {
-  if (command.type == LTQ::kLTQCommandPing) return answer_ping(*this, command, payload);
-  if (!is_brightness_command(command.type)) return report_unknown_command(command.type);
-  if (!root_) return zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
+  if (command.type == LTQ::kLTQCommandPing) {
+    answer_ping(*this, command, payload);
+    return;
+  }
+  if (!is_brightness_command(command.type)) {
+    report_unknown_command(command.type);
+    return;
+  }
+  if (!root_) {
+    zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
+    return;
+  }
   execute_command(*root_, command, payload);
 }
 
@@ -80,12 +89,18 @@ void LTQBEVServiceEPClient::handleReport(ZLKEndpointInterface& session, u32 type
   ltq_log(kLtqEvents, "Packet received from BEV: 0x%x, interface: %p", type, static_cast<void*>(&session));
   getGlobalQueue().enqueue([held = Ref<LTQBEVServiceEPClient>(this), copy = copy_bytes(payload)] {
     if (copy.size() == sizeof(LTQ::LightSample)) {
-      if (!held->root_) return zlk_log(kLogErrors, "Not connected to LTQRootService. Discarding ALS sample");
+      if (!held->root_) {
+        zlk_log(kLogErrors, "Not connected to LTQRootService. Discarding ALS sample");
+        return;
+      }
       held->root_->handleCommand(LTQ::kLTQCommandBEVALSSample, copy);
       return;
     }
     zlk_log(kLogErrors, "Unable to parse ALS Sample. Expecting sizeof(uint16_t)*3 bytes. Dumping bytes");
-    if (copy.empty()) return zlk_log(kLogErrors, "NO DATA");
+    if (copy.empty()) {
+      zlk_log(kLogErrors, "NO DATA");
+      return;
+    }
     ZLKHexDump(copy.data(), copy.size(), "handleReport_block_invoke");
   });
 }

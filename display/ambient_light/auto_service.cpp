@@ -53,11 +53,16 @@ Ref<ZLKObject> LTQAutoService::handleCommand(LTQ::CommandType command, LTQ::RawD
 
 void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
   const auto fixed = read_payload<s32>(payload);
-  if (!fixed)
-    return zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
-                   is_target ? "target" : "current");
+  if (!fixed) {
+    zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
+            is_target ? "target" : "current");
+    return;
+  }
   const float nits = LTQ::fixed_to_float(*fixed);
-  if (!is_target) return ignix_request(bytes_of(DisplayBrightnessRequest{.nits = nits}));
+  if (!is_target) {
+    ignix_request(bytes_of(DisplayBrightnessRequest{.nits = nits}));
+    return;
+  }
   const LockGuard lock(lock_);
   target_nits_ = nits;
 }
@@ -65,16 +70,20 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
 // Replaces the brightness curves by those in the payload. Ignores an incomplete curve at the end, and keeps all old
 // curves if a new one has too many points.
 void LTQAutoService::set_curves(LTQ::RawData payload) {
-  if (payload.size() < sizeof(LTQ::CurveRecord))
-    return log_malformed_payload(sizeof(LTQ::CurveRecord), payload.size());
+  if (payload.size() < sizeof(LTQ::CurveRecord)) {
+    log_malformed_payload(sizeof(LTQ::CurveRecord), payload.size());
+    return;
+  }
   const std::size_t count = std::min(payload.size() / sizeof(LTQ::CurveRecord), std::size(curves_));
   BrightnessCurve curves[std::size(curves_)];
   Reader reader(payload);
   for (std::size_t i = 0; i < count; ++i) {
     const auto record = reader.read<LTQ::CurveRecord>();
-    if (record.count > curves[i].lux.size())
-      return zlk_log(kLogErrors, "a brightness curve of %llu points is refused",
-                     static_cast<unsigned long long>(record.count));
+    if (record.count > curves[i].lux.size()) {
+      zlk_log(kLogErrors, "a brightness curve of %llu points is refused",
+              static_cast<unsigned long long>(record.count));
+      return;
+    }
     curves[i] = read_curve(record);
   }
   const LockGuard lock(lock_);

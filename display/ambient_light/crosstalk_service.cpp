@@ -62,8 +62,10 @@ class LTQXTalkService : public LTQService {
   }
 
   void configure(const LTQ::LightStatisticsRecord& record) {
-    if (record.rectangles_used > LTQ::kMaxRectangles)
-      return zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
+    if (record.rectangles_used > LTQ::kMaxRectangles) {
+      zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
+      return;
+    }
     LightStatisticsSettings settings{};
     ltq_log(kLtqEvents, "ALSSConfig: NumRects: %d, RGB coeffs next", record.rectangles_used);
     for (u32 i = 0; i < std::size(record.colours); ++i) {
@@ -102,17 +104,23 @@ class LTQXTalkService : public LTQService {
   static void _handleALSStats(void* context, u32 message, const LightFrame* frame) {
     auto* const service = static_cast<LTQXTalkService*>(context);
     const bool is_aborted = message == kLightAborted;  // in this case there is no frame
-    if (!service || (!frame && !is_aborted))
-      return zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
-                     static_cast<const void*>(frame), message, context);
+    if (!service || (!frame && !is_aborted)) {
+      zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
+              static_cast<const void*>(frame), message, context);
+      return;
+    }
     if (is_aborted)
       zlk_log(kLogErrors, "Received ALSS cb, message: 0x%x, frame: %p", message,
               static_cast<const void*>(frame));
     if (!service->is_enabled_) return;
-    if (message == kLightFrame) return service->send_crosstalk(*frame);
+    if (message == kLightFrame) {
+      service->send_crosstalk(*frame);
+      return;
+    }
     if (is_aborted) {
       zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
-      return service->queue_->enqueue([service] { service->restart_measurement(); });
+      service->queue_->enqueue([service] { service->restart_measurement(); });
+      return;
     }
     zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
   }

@@ -14,16 +14,24 @@ class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     ltq_log(kLtqCalls, "Packet received from AP: 0x%x, interface: %p", command.type,
             static_cast<void*>(&session));
-    if (command.type == LTQ::kLTQCommandPing) return answer_ping(*this, command, payload);
-    if (command.type == kGetPropertyObject || command.type == kSetPropertyObject)
-      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    if (command.type == LTQ::kLTQCommandPing) {
+      answer_ping(*this, command, payload);
+      return;
+    }
+    if (command.type == kGetPropertyObject || command.type == kSetPropertyObject) {
+      ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      return;
+    }
     if (!is_brightness_command(command.type)) {
       report_unknown_command(command.type);
-      return command.reply(IoStatus::bad_argument);
+      command.reply(IoStatus::bad_argument);
+      return;
     }
     getGlobalQueue().enqueue([this, command, copy = copy_bytes(payload)] {
-      if (const auto root = _ZLKDynamicCast<LTQRootService>(getProvider()))
-        return execute_command(*root, command, copy);
+      if (const auto root = _ZLKDynamicCast<LTQRootService>(getProvider())) {
+        execute_command(*root, command, copy);
+        return;
+      }
       zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
     });
   }

@@ -41,11 +41,15 @@ void LTQRootService::step() {
   if (ramps_.is_empty()) {
     ltq_log(kLtqEvents, "Stopping timer...");
     timer_frequency_ = 0;
-    return timer_->disable();
+    timer_->disable();
+    return;
   }
   // If another client has changed the brightness since the last step, an automatic ramp ends. A transition that the
   // host has requested continues.
-  if (display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) return end_ramps();
+  if (display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) {
+    end_ramps();
+    return;
+  }
   ramps_.step(pyx_time_now_us());
   if (auto* const service = enabled_auto_service())
     if (auto ramp = service->evaluate_delayed_sample()) addRamp(std::move(*ramp));

@@ -127,7 +127,10 @@ void LTQRootService::send_to_always_on(LTQ::CommandType command, LTQ::RawData pa
     const LockGuard lock(lock_);
     client = always_on_;
   }
-  if (client) return client->sendCommand(command, payload);
+  if (client) {
+    client->sendCommand(command, payload);
+    return;
+  }
   constexpr const char* kComplaint = "Got xtalk data but no BEV Ep client. Ignoring";
   if (command == LTQ::kLTQCommandCurveParams)
     zlk_log(kLogErrors, "%s", kComplaint);
@@ -154,7 +157,10 @@ LTQAutoService* LTQRootService::enabled_auto_service() const {
 
 void LTQRootService::handle_light_sample(LTQ::CommandType command, LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
-  if (!service) return zlk_log(kLogErrors, "Ignoring ALS sample because autobrightness service is not up");
+  if (!service) {
+    zlk_log(kLogErrors, "Ignoring ALS sample because autobrightness service is not up");
+    return;
+  }
   std::optional<float> lux;
   bool is_forced = false;
   if (command == LTQ::kLTQCommandBEVALSSample) {
@@ -163,7 +169,10 @@ void LTQRootService::handle_light_sample(LTQ::CommandType command, LTQ::RawData 
     lux = LTQ::fixed_to_float(sample->lux);
     is_forced = sample->is_forced;
   }
-  if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
+  if (!lux) {
+    zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
+    return;
+  }
   // Both steps run in the gate. Otherwise, the previous ramp could end between them and reset the new ramp's state.
   getWorkloop()->runAction([&] {
     if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));

@@ -45,7 +45,10 @@ void SharedService::end() {
     is_terminating_ = true;
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
-    if (!ends_when_closed_) return terminate();
+    if (!ends_when_closed_) {
+      terminate();
+      return;
+    }
     notify(ZLKServiceNotification::terminated, *this);
     send_to_all(kClients, kProviderTerminating, 0);
   });

@@ -36,7 +36,10 @@ void BrightnessOLED::loadCalibration() {
   if (!data || data->getLength() == 0) return;
   auto known = calibration();
   const auto measured = read_measured_brightness(data->bytes());
-  if (!known || !measured) return zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredKey);
+  if (!known || !measured) {
+    zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredKey);
+    return;
+  }
   ltq_log(kLtqEvents, "%s: Original maxNits= %u maxDBV= %u minNits= %u \n", __func__, known->max_nits / 65536,
           known->dbv_max, known->min_nits / 65536);
   known->max_nits = measured->max_nits;
@@ -50,7 +53,10 @@ void BrightnessOLED::loadCalibration() {
 
 void BrightnessOLED::loadAndExportWhitepointCorrectionTable2() {
   const auto data = read_stored_data(kWhitePointsKey, __func__);
-  if (!data) return exportWhitepointCorrectionTable2({});
+  if (!data) {
+    exportWhitepointCorrectionTable2({});
+    return;
+  }
   if (data->getLength() == 0) return;
   auto words = read_big_endian_words(data->bytes());
   const u32 version = words[0] & 0xFF;
@@ -58,7 +64,10 @@ void BrightnessOLED::loadAndExportWhitepointCorrectionTable2() {
   const bool is_table =
       is_white_point_table(words.size()) &&
       processWhitepointCorrectionTable2(version, words.data(), static_cast<u32>(words.size()));
-  if (!is_table) return exportWhitepointCorrectionTable2({});
+  if (!is_table) {
+    exportWhitepointCorrectionTable2({});
+    return;
+  }
   for (u32& word : words) word = __builtin_bswap32(word);
   exportWhitepointCorrectionTable2(std::as_bytes(std::span(words)));
 }

@@ -8,7 +8,10 @@ namespace GXV {
 namespace {
 template <typename Callback>
 void set_callback_once(Callback& target, Callback callback, const char* kind) {
-  if (target) return log_error("GXV: can't change %s handler if it's set already\n", kind);
+  if (target) {
+    log_error("GXV: can't change %s handler if it's set already\n", kind);
+    return;
+  }
   target = std::move(callback);
 }
 }  // namespace
@@ -83,7 +86,10 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
 
 void CmdModeMailboxHandler::handle_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
-  if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
+  if (!active_callback_) {
+    log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
+    return;
+  }
   read_and_clear_drop_count(kDrops);
   struct ActiveFrameCall {
     CmdModeMailboxHandler* handler;

@@ -15,7 +15,10 @@ void read_all(const MailboxHal& mailbox, const char* reader, const Handle& handl
   for (u32 i = 0; i < MailboxHal::capacity(); ++i) {
     const u32 status = mailbox.status();
     if (status & MailboxHal::kEmpty) return;
-    if (status & MailboxHal::kUnderflow) return log_error("%s: mailbox underflow\n", reader);
+    if (status & MailboxHal::kUnderflow) {
+      log_error("%s: mailbox underflow\n", reader);
+      return;
+    }
     handle(mailbox.read());
   }
 }
@@ -112,7 +115,10 @@ void MailboxHandler::outbox_read_callback(u32 message) {
   log_dropped_messages();
   const u32 index = message % kSlotCount;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
-  if (slot.command == kFatal || (slot.command == kLogLine && prints)) return print(index, slot);
+  if (slot.command == kFatal || (slot.command == kLogLine && prints)) {
+    print(index, slot);
+    return;
+  }
   if (slot.command != kLogLine && !handle_command(slot))
     log_error("%s: unexpected command: %d\n", __func__, u32{slot.command});
   complete_command(index);
@@ -129,8 +135,9 @@ void MailboxHandler::print(u32 index, Slot slot) {
   const u32 first = slot.text, length = slot.length;
   if (!check_bounds(first, length)) {
     complete_command(index);
-    return log_error("%s: message out of bounds (offset:0x%x length:%d)\n", "outbox_read_callback", first * 4,
-                     length * 4);
+    log_error("%s: message out of bounds (offset:0x%x length:%d)\n", "outbox_read_callback", first * 4,
+              length * 4);
+    return;
   }
   std::array<u32, kSlotCount + 1> words{};
   for (u32 i = 0; i < length; ++i) words[i] = hal_->read_data(memory_.texts + (first + i) * sizeof(u32));

@@ -196,7 +196,10 @@ void PanelLink::set_link_up(bool is_up) {
 }
 
 void PanelLink::write_interrupt_masks(bool on) {
-  if (on) return write_host_registers({kDsiMask0, kDsiMask1});
+  if (on) {
+    write_host_registers({kDsiMask0, kDsiMask1});
+    return;
+  }
   write_host(kDsiMask0, 0);
   write_host(kDsiMask1, 0);
 }

@@ -13,9 +13,9 @@ class PYXExpertEPClient : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
-      case kExpertPing: return command.reply(IoStatus::ok, payload);
-      case kExpertBootStage: return command.reply(change_boot_stage(payload));
-      default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      case kExpertPing: command.reply(IoStatus::ok, payload); return;
+      case kExpertBootStage: command.reply(change_boot_stage(payload)); return;
+      default: ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload); return;
     }
   }
 

@@ -10,8 +10,10 @@ void PYXExpert::export_eeprom() {
   const auto record = _ZLKDynamicCast<ZLKData>(getPropertyByName("display-eeprom-compensation"));
   if (!record) return;
   const u32 version = eeprom_version(record->bytes());
-  if (version == 0 || version > kLatestEepromVersion)
-    return zlk_log(kLogErrors, "Unsupported DBIN version: %u", version);
+  if (version == 0 || version > kLatestEepromVersion) {
+    zlk_log(kLogErrors, "Unsupported DBIN version: %u", version);
+    return;
+  }
   const bool is_whole = for_each_eeprom_field(record->bytes(), [this](const char* key, auto value) {
     return exportDBINKey(key, value) == IoStatus::ok;
   });

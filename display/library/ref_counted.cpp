@@ -27,7 +27,9 @@ void decrement_count(TypeCount& type_count, u32 tag) {
 void RefCounted::track_type(u32 tag, bool increment) {
   const LockGuard guard(accounts_lock);
   for (TypeCount& type_count : type_counts)
-    if (type_count.tag == tag || !type_count.tag)
-      return increment ? increment_count(type_count, tag) : decrement_count(type_count, tag);
+    if (type_count.tag == tag || !type_count.tag) {
+      increment ? increment_count(type_count, tag) : decrement_count(type_count, tag);
+      return;
+    }
   KSQ_abort("RefCounted: records overflow");
 }

@@ -42,7 +42,10 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
   link_resumed = wakes;
   link.workloop.runAction([&] {
     if (!link.region) return;
-    if (wakes) return on_host_awake();
+    if (wakes) {
+      on_host_awake();
+      return;
+    }
     while (power_gate) link.workloop.commandSleep(&power_gate);
     is_host_falling_asleep = false;
     if (std::exchange(host_stays_awake, false)) set_host_awake(false);

@@ -76,8 +76,10 @@ void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
 }
 
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
-  if (flags & kVirtualDomain)
-    return log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
+  if (flags & kVirtualDomain) {
+    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
+    return;
+  }
   log(kInformationLogLevel, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__, to_log_id(id), level,
       flags);
   const auto set_auxiliary = [&](u32 value) {

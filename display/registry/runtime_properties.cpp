@@ -82,8 +82,10 @@ u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
 }
 
 void PropMgr::propertyChanged(const PropertyValue& property) {
-  if (link_calls_allowed && !holds_changes())
-    return call_host(driver_calls::property_changed, static_cast<u32>(property.id), property.value);
+  if (link_calls_allowed && !holds_changes()) {
+    call_host(driver_calls::property_changed, static_cast<u32>(property.id), property.value);
+    return;
+  }
   recordPending(property);
 }
 

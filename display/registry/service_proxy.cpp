@@ -23,7 +23,10 @@ std::optional<u64> UPIOSvcProxy::read(NumberKind kind, const char* key) const {
 }
 
 void UPIOSvcProxy::write(NumberKind kind, const char* key, u64 value) {
-  if (link_calls_allowed) return send({kind, key, value});
+  if (link_calls_allowed) {
+    send({kind, key, value});
+    return;
+  }
   const LockGuard lock(lock_);
   for (StoredNumber& each : numbers_)
     if (each.kind == kind && each.key == key) {
@@ -37,10 +40,10 @@ void UPIOSvcProxy::send(const StoredNumber& number) const {
   const HostKey key(number.key.c_str());
   const u32 word = static_cast<u32>(number.value);
   switch (number.kind) {
-    case kUntyped: return call_host(driver_calls::write_plain, service, key, word);
-    case kU32: return call_host(driver_calls::write_u32, service, key, word);
-    case kU64: return call_host(driver_calls::write_u64, service, key, number.value);
-    case kBoolean: return call_host(driver_calls::write_flag, service, key, word);
+    case kUntyped: call_host(driver_calls::write_plain, service, key, word); return;
+    case kU32: call_host(driver_calls::write_u32, service, key, word); return;
+    case kU64: call_host(driver_calls::write_u64, service, key, number.value); return;
+    case kBoolean: call_host(driver_calls::write_flag, service, key, word); return;
   }
 }
 
@@ -100,7 +103,10 @@ u32 UPIOSvcProxy::set_number(const char* key, u32 value) {
 }
 
 void UPIOSvcProxy::remove(const char* key) {
-  if (link_calls_allowed) return call_host(driver_calls::remove_object, service, key);
+  if (link_calls_allowed) {
+    call_host(driver_calls::remove_object, service, key);
+    return;
+  }
   const LockGuard lock(lock_);
   std::erase_if(objects_, [key](const auto& entry) { return entry.key == key; });
 }

@@ -114,7 +114,10 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
     return;
   }
   if (state_.is_open && setup_.has_contiguous_commands) {
-    if (engine->packet_version() == 1) return move_command_to_start();
+    if (engine->packet_version() == 1) {
+      move_command_to_start();
+      return;
+    }
     if (current().wrap)
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", "ensure_pack_room_gated");
     current().wrap = state_.put;
@@ -281,7 +284,10 @@ void GXVVelkoRegStmAPIODMA::run_completions() {
 }
 
 void GXVVelkoRegStmAPIODMA::flush_gated(const CompletionCallback* completion, const Start& start) {
-  if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", __func__);
+  if (pinned_) {
+    log_error("%s -- can't flush a pinned buffer.\n", __func__);
+    return;
+  }
   if (state_.is_open) finish_cmd_gated(start);
   if (!completion) return;
   completions_.push_back({submitted_, *completion});
@@ -289,7 +295,10 @@ void GXVVelkoRegStmAPIODMA::flush_gated(const CompletionCallback* completion, co
 }
 
 void GXVVelkoRegStmAPIODMA::flushWait_gated() {
-  if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", "flush_gated");
+  if (pinned_) {
+    log_error("%s -- can't flush a pinned buffer.\n", "flush_gated");
+    return;
+  }
   bool is_done = false;
   const CompletionCallback completion{[](void* flag, u64) {
                                         *static_cast<bool*>(flag) = true;

@@ -12,8 +12,14 @@ inline void VelkoRegisterStream::count_write(u64 start, std::span<const u32> val
 }
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
-  if (writes_at_once) return writeDirect(offset, values);
-  if (!register_sink_) return store_words(u64{write_base} + offset, values);
+  if (writes_at_once) {
+    writeDirect(offset, values);
+    return;
+  }
+  if (!register_sink_) {
+    store_words(u64{write_base} + offset, values);
+    return;
+  }
   count_write(u64{write_base} + offset, values);
   register_sink_->write(write_base + offset, values);
 }

@@ -100,7 +100,10 @@ class SwapList {
     requests_.append(request.get());
   }
   void prepend(const Ref<SwapRequest>& request) {
-    if (requests_.is_empty()) return append(request);
+    if (requests_.is_empty()) {
+      append(request);
+      return;
+    }
     request->retain();
     requests_.insert_before(requests_.first(), request.get());
   }

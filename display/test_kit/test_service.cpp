@@ -32,13 +32,18 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
   constexpr ZLQSServiceClient() = default;
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
-    if (command.type < kTestEcho || command.type > kTestTerminate)
-      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    if (command.type < kTestEcho || command.type > kTestTerminate) {
+      ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      return;
+    }
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
     constexpr std::size_t kMaxSize = 8192;
     const std::size_t capacity = command.has_buffer() ? command.response_size : payload.size();
-    if (reader.failed() || capacity < sizeof header) return command.reply(IoStatus::bad_argument);
+    if (reader.failed() || capacity < sizeof header) {
+      command.reply(IoStatus::bad_argument);
+      return;
+    }
     const IoStatus status = execute_test_command(command.type, reader.read_bytes(reader.remaining()));
     header.time = pyx_time_now_ticks();
     std::vector<std::byte> answer(std::min(capacity, kMaxSize));

@@ -207,7 +207,10 @@ void VSHProcessor::update(float level) {
   std::ranges::rotate(history, history.begin() + 1);
   history.back() = found;
   const auto other = std::ranges::find_if(history, [&](u8 each) { return each != found; });
-  if (other == history.end()) return apply_voltage(found);
+  if (other == history.end()) {
+    apply_voltage(found);
+    return;
+  }
   log_error(
       "VSH: History value 0x%x not equal to new calculated value 0x%x. Not applying any change to VSH.\n",
       *other, found);
@@ -239,7 +242,8 @@ void VSHProcessor::validate_record() {
   if (!is_valid) {
     log_error("VSH: resetting VSH, valid: %d, version: %d, required version: %d\n", record_.state & 1,
               record_.version(), VshRecord::kVersion);
-    return set_vsh_value(first);
+    set_vsh_value(first);
+    return;
   }
   log_error("VSH: hist valid: %d, version: %d\n", 1, record_.version());
   const auto is_far = [this](u8 each) { return std::abs(each - record_.current) > 1; };

@@ -21,19 +21,27 @@ Ref<ZLKString> read_key(Bytes text) {
 }
 
 void reply_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
-  if (const auto data = _ZLKDynamicCast<ZLKData>(value)) return command.reply(IoStatus::ok, data->bytes());
-  if (const auto text = _ZLKDynamicCast<ZLKString>(value))
-    return command.reply(IoStatus::ok,
-                         std::as_bytes(std::span(text->getCStringNoCopy(), text->getLength() + 1)));
+  if (const auto data = _ZLKDynamicCast<ZLKData>(value)) {
+    command.reply(IoStatus::ok, data->bytes());
+    return;
+  }
+  if (const auto text = _ZLKDynamicCast<ZLKString>(value)) {
+    command.reply(IoStatus::ok, std::as_bytes(std::span(text->getCStringNoCopy(), text->getLength() + 1)));
+    return;
+  }
   if (const auto number = _ZLKDynamicCast<ZLKNumber>(value)) {
     const u64 word = number->getValue();
-    return command.reply(IoStatus::ok, bytes_of(word));
+    command.reply(IoStatus::ok, bytes_of(word));
+    return;
   }
   command.reply(IoStatus::unsupported);
 }
 
 void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
-  if (!value) return command.reply(IoStatus::bad_argument);
+  if (!value) {
+    command.reply(IoStatus::bad_argument);
+    return;
+  }
   auto output = ZLKSerialize::binarySerializer();
   const bool is_whole =
       value->serialize(output) && (!command.response_size || output.bytes().size() <= command.response_size);
@@ -168,26 +176,41 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
                                                    Bytes payload) {
   switch (command.type) {
     case kGetNumberedProperty: {
-      if (payload.size() != sizeof(u32)) return command.reply(IoStatus::bad_argument);
+      if (payload.size() != sizeof(u32)) {
+        command.reply(IoStatus::bad_argument);
+        return;
+      }
       const auto value = _ZLKDynamicCast<ZLKData>(getProperty(ZLKNumber(Reader(payload).read<u32>()), this));
-      if (!value) return command.reply(IoStatus::unsupported);
-      return command.reply(IoStatus::ok, value->bytes());
+      if (!value) {
+        command.reply(IoStatus::unsupported);
+        return;
+      }
+      command.reply(IoStatus::ok, value->bytes());
+      return;
     }
     case kGetNamedProperty:
     case kGetPropertyObject: {
       const auto key = read_key(payload);
-      if (!key) return command.reply(IoStatus::bad_argument);
+      if (!key) {
+        command.reply(IoStatus::bad_argument);
+        return;
+      }
       const auto value = getProperty(*key, this);
-      if (command.type == kGetNamedProperty) return reply_value(command, value);
-      return reply_object(command, value);
+      if (command.type == kGetNamedProperty) {
+        reply_value(command, value);
+        return;
+      }
+      reply_object(command, value);
+      return;
     }
     case kSetNumberedProperty:
     case kSetNamedProperty:
     case kSetPropertyObject: {
       const auto [key, value, status] = read_setting(command.type, payload);
-      return command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);
+      command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);
+      return;
     }
-    default: return handle_service_command(command, payload);
+    default: handle_service_command(command, payload); return;
   }
 }
 
@@ -196,7 +219,10 @@ void ZLKEndpointInterfaceClientBase::handle_service_command(const ZLKCommand& co
   const std::size_t capacity = command.response_size ? command.response_size : kDefaultAnswer;
   const std::unique_ptr<std::byte[]> answer(
       zlk_has_memory_for(capacity) ? new (std::nothrow) std::byte[capacity]() : nullptr);
-  if (!answer) return command.reply(IoStatus::no_memory);
+  if (!answer) {
+    command.reply(IoStatus::no_memory);
+    return;
+  }
   std::size_t length = capacity;
   const IoStatus status = handleCommandWithResponse(command.type, payload, answer.get(), length);
   command.reply(status, {answer.get(), std::min(length, capacity)});

@@ -113,13 +113,18 @@ bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, c
 void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   const std::vector<std::byte> message(record.payload.begin(), record.payload.end());
   PacketReader packets(message);
-  if (message.size() < sizeof(TransportHeader))
-    return zlk_log(kLogErrors, "%s: invalid TL packet", "handleMessage");
+  if (message.size() < sizeof(TransportHeader)) {
+    zlk_log(kLogErrors, "%s: invalid TL packet", "handleMessage");
+    return;
+  }
   const auto interface = find(record.interface);
   if (!interface) {
-    if (const auto packet = packets.next()) return handle_published_interface(record.interface, *packet);
-    return zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage",
-                   record.interface);
+    if (const auto packet = packets.next()) {
+      handle_published_interface(record.interface, *packet);
+      return;
+    }
+    zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", record.interface);
+    return;
   }
   if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
   if (!packets.has_headers()) return;
@@ -145,8 +150,10 @@ void ZLKEndpointImplBase::handle_published_interface(u32 interface, const Packet
     if (const auto properties = read_published_properties(packet)) {
       properties->setObject("interface-id", ZLKNumber::withNumber(interface));
       properties->setObject("interface-remote", ZLKTrue());
-      if (const auto offered = createInterface(properties))
-        return offered->registerService();  // starts the drivers for it
+      if (const auto offered = createInterface(properties)) {
+        offered->registerService();  // starts the drivers for it
+        return;
+      }
     }
   zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
   const bool is_command =
@@ -185,14 +192,21 @@ bool ZLKEndpointImplBase::handle_packet(ZLKEndpointInterface& interface, const P
 void ZLKEndpointImplBase::handle_command(ZLKEndpointInterface& interface, const Packet& packet,
                                          PacketVersion version) {
   constexpr std::size_t kCommandHeader = sizeof(u32);
-  if (packet.payload.size() < kCommandHeader)
-    return interface.handleCommand({interface, packet}, {}, IoStatus::bad_argument);
+  if (packet.payload.size() < kCommandHeader) {
+    interface.handleCommand({interface, packet}, {}, IoStatus::bad_argument);
+    return;
+  }
   Bytes payload = packet.payload.subspan(kCommandHeader);
-  if (packet.category == PacketCategory::command)
-    return interface.handleCommand({interface, packet}, payload);
+  if (packet.category == PacketCategory::command) {
+    interface.handleCommand({interface, packet}, payload);
+    return;
+  }
   const auto buffers = make<OutOfLineBuffers>();
   const IoStatus status = buffers->map(payload, version, shared_allocations());
-  if (status != IoStatus::ok) return interface.handleCommand({interface, packet}, {}, status);
+  if (status != IoStatus::ok) {
+    interface.handleCommand({interface, packet}, {}, status);
+    return;
+  }
   if (buffers->has_input()) payload = buffers->input();
   interface.handleCommand({interface, packet, buffers}, payload);
 }

@@ -222,9 +222,11 @@ void ZLKEndpointInterface::handleResponse(const Packet& packet) {
   {
     const LockGuard lock(lock_);
     const auto found = std::ranges::find(pending_, packet.sequence, &Pending::sequence);
-    if (found == pending_.end())
-      return zlk_log(kLogErrors, "%s: dropping response for command seq:%x", "handleResponseSubPacket",
-                     packet.sequence);
+    if (found == pending_.end()) {
+      zlk_log(kLogErrors, "%s: dropping response for command seq:%x", "handleResponseSubPacket",
+              packet.sequence);
+      return;
+    }
     answered = std::move(*found);
     pending_.erase(found);
     ++statistics_.responses_in;
@@ -246,13 +248,18 @@ void ZLKEndpointInterface::handleReport(const Packet& packet) {
     return;
   }
   const auto client = this->client();
-  if (!client) return zlk_log(kLogErrors, "Endpoint client not evailable");
+  if (!client) {
+    zlk_log(kLogErrors, "Endpoint client not evailable");
+    return;
+  }
   {
     const LockGuard lock(lock_);
     ++statistics_.reports_in;
   }
-  if (packet.type != kPacketOpened && packet.type != kPacketClosed)
-    return client->handleReport(*this, packet.type, packet.time, packet.payload);
+  if (packet.type != kPacketOpened && packet.type != kPacketClosed) {
+    client->handleReport(*this, packet.type, packet.time, packet.payload);
+    return;
+  }
   const bool is_open = packet.type == kPacketOpened;
   client->handleNotification(*this, is_open ? SessionEvent::opened : SessionEvent::closed);
   setPropertyByName("remote-open", zlk_boolean(is_open));
@@ -264,20 +271,33 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
     ++statistics_.commands_in;
   }
   const auto client = this->client();
-  if (status != IoStatus::ok) return command.reply(status);
-  if (command.type == kPacketAllocateMemory) return handle_memory_request(command, payload);
+  if (status != IoStatus::ok) {
+    command.reply(status);
+    return;
+  }
+  if (command.type == kPacketAllocateMemory) {
+    handle_memory_request(command, payload);
+    return;
+  }
   if (!client) {
     zlk_log(kLogErrors, "Endpoint client not evailable");
-    return command.reply(IoStatus::offline);
+    command.reply(IoStatus::offline);
+    return;
   }
   client->handleCommand(*this, command, payload);
 }
 
 void ZLKEndpointInterface::handle_memory_request(const ZLKCommand& command, Bytes payload) {
   SharedAllocations* const allocations = endpoint_->shared_allocations();
-  if (!allocations) return command.reply(IoStatus::no_resources);
+  if (!allocations) {
+    command.reply(IoStatus::no_resources);
+    return;
+  }
   const auto buffer = SharedAllocation::allocate(Reader(payload).read<u32>());
-  if (!buffer) return command.reply(log_missing_buffer("handleAllocateOOBCommand"));
+  if (!buffer) {
+    command.reply(log_missing_buffer("handleAllocateOOBCommand"));
+    return;
+  }
   buffer->sync_for_peer();
   allocations->add(buffer);
   const MemoryAllocation allocation{buffer->address(), reinterpret_cast<u64>(buffer->cookie)};
@@ -339,12 +359,16 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
 // The buffers are returned to the sender before it receives the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
-  if (!buffers_) return session_->sendResponse(connection_, packet, {bytes_of(status), data});
+  if (!buffers_) {
+    session_->sendResponse(connection_, packet, {bytes_of(status), data});
+    return;
+  }
   if (!buffers_->has_output()) {
     const auto kept = ZLKMutableData::withBytes(data);  // copied, because it may be in the sender's memory
     buffers_->close();
     if (!kept) status = IoStatus::no_memory;
-    return session_->sendResponse(connection_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
+    session_->sendResponse(connection_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
+    return;
   }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
   const Bytes description = bytes_of(answer);

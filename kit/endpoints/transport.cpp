@@ -56,7 +56,10 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 
 // Records may only be read on the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
-  if (!workloop_->onThread()) return retry_reading();
+  if (!workloop_->onThread()) {
+    retry_reading();
+    return;
+  }
   if (activity() != LinkActivity::stopped &&
       __atomic_exchange_n(&has_pending_doorbell_, false, __ATOMIC_ACQ_REL)) {
     send_word(link_word(doorbell_command(), kLinkNewRecords));
@@ -78,9 +81,14 @@ void MailboxSharedMemoryEndpoint::handle_word(LinkWord word) {
   // The rings contain the indices, so their values in these two words are ignored. But kLinkWriteIndex also means that
   // there are new records.
   if (word.command == kLinkReadIndex) return;
-  if (word.command == kLinkWriteIndex) return retry_reading();
-  if (__atomic_load_n(&queued_words_, __ATOMIC_ACQUIRE) == 0 && !affects_clients(word))
-    return process_word(word);
+  if (word.command == kLinkWriteIndex) {
+    retry_reading();
+    return;
+  }
+  if (__atomic_load_n(&queued_words_, __ATOMIC_ACQUIRE) == 0 && !affects_clients(word)) {
+    process_word(word);
+    return;
+  }
   // Messages from before the shutdown are still delivered.
   if (word.command == kLinkShutDown) LinkEndpoint::read_ring();
   __atomic_fetch_add(&queued_words_, 1, __ATOMIC_RELAXED);
@@ -120,12 +128,14 @@ void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
       // Handles messages that arrived while the link was stopped, and sends the pending doorbells.
       retry_reading();
       if (!std::exchange(was_connected_, true)) client_.endpointStateChanged(SessionEvent::set_up);
-      return client_.endpointStateChanged(SessionEvent::connected);
+      client_.endpointStateChanged(SessionEvent::connected);
+      return;
     case LinkActivity::stopping:
-    case LinkActivity::shutting_down: return client_.endpointStateChanged(SessionEvent::will_disconnect);
+    case LinkActivity::shutting_down: client_.endpointStateChanged(SessionEvent::will_disconnect); return;
     case LinkActivity::shut_down:
       was_connected_ = false;
-      return client_.endpointStateChanged(SessionEvent::terminated);
+      client_.endpointStateChanged(SessionEvent::terminated);
+      return;
     default: return;
   }
 }
@@ -206,7 +216,10 @@ void MailboxSharedMemoryEndpoint::on_space_available() {
     requested_space_ = 0;
     is_space_available_ = true;
     send_queued_answers();
-    if (has_queued_answers_) return schedule_retry(queued_answers_[0].message.size());
+    if (has_queued_answers_) {
+      schedule_retry(queued_answers_[0].message.size());
+      return;
+    }
   }
   retry_reading();
   client_.endpointStateChanged(SessionEvent::space_available);

@@ -20,7 +20,10 @@ void ZLKLogPrinter::append(const char* format, ...) {
 void ZLKLogPrinter::append(const ZLKObject& object, std::size_t depth) {
   if (const auto* const dictionary = _ZLKDynamicCast<ZLKDictionary>(&object)) {
     append("{");
-    if (depth >= kMaxDepth) return append(" ... }");
+    if (depth >= kMaxDepth) {
+      append(" ... }");
+      return;
+    }
     const char* separator = "";
     for (const auto& [key, value] : *dictionary) {
       append("%s", std::exchange(separator, ","));
@@ -31,7 +34,10 @@ void ZLKLogPrinter::append(const ZLKObject& object, std::size_t depth) {
     append("}");
   } else if (const auto* const array = _ZLKDynamicCast<ZLKArray>(&object)) {
     append("(");
-    if (depth >= kMaxDepth) return append(" ... )");
+    if (depth >= kMaxDepth) {
+      append(" ... )");
+      return;
+    }
     const char* separator = "";
     for (const auto& element : *array) {
       append("%s", std::exchange(separator, ","));

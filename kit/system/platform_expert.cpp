@@ -65,7 +65,10 @@ void ZLKPlatformExpert::register_power_callbacks() {
   if (remote.get() == ZLKFalse()) return;
   const auto routes = _ZLKDynamicCast<ZLKArray>(remote);
   const auto callback = on_power_changed<ZLKPowerSource::remote>;
-  if (!routes) return KSQ_require(_ksq_power_register_route_callback(0, callback, this));
+  if (!routes) {
+    KSQ_require(_ksq_power_register_route_callback(0, callback, this));
+    return;
+  }
   for (const auto& route : *routes)
     if (const auto* const number = _ZLKDynamicCast<ZLKNumber>(route.get()))
       KSQ_require(_ksq_power_register_route_callback(static_cast<u32>(number->getValue()), callback, this));

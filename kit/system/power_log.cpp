@@ -25,7 +25,10 @@ void ZLKPowerLogService::post(Ref<ZLKDictionary> event) {
 }
 
 void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
-  if (type != kPowerLogConnectionChanged) return ZLKService::message(type, argument, sender);
+  if (type != kPowerLogConnectionChanged) {
+    ZLKService::message(type, argument, sender);
+    return;
+  }
   const bool is_up = getWorkloop()->runAction([&] {
     const PowerLogChange change{argument};
     if (change == PowerLogChange::connected) is_connected_ = true;

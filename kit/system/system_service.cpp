@@ -55,9 +55,12 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
-      case kGetServices: return getGlobalQueue().enqueue([command] { reply_services(command); });
-      case kPrintServices: printTree(); return command.reply(IoStatus::ok);
-      default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      case kGetServices: getGlobalQueue().enqueue([command] { reply_services(command); }); return;
+      case kPrintServices:
+        printTree();
+        command.reply(IoStatus::ok);
+        return;
+      default: ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload); return;
     }
   }
 
@@ -81,7 +84,10 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   void log_property(Bytes request) {
     const auto wanted = _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(request));
     const Ref<ZLKString> key = wanted ? _ZLKDynamicCast<ZLKString>(wanted->getObject("key")) : nullptr;
-    if (!key) return zlk_log(kLogErrors, "%s: PacketTypeGetPropertyLog: invalid key", __func__);
+    if (!key) {
+      zlk_log(kLogErrors, "%s: PacketTypeGetPropertyLog: invalid key", __func__);
+      return;
+    }
     const Ref<ZLKString> name = _ZLKDynamicCast<ZLKString>(wanted->getObject("name"));
     getGlobalQueue().enqueue([this, key, name] {
       const Ref<ZLKService> service = name ? wait_for_service(*name) : Ref<ZLKService>(this);

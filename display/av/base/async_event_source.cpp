@@ -30,7 +30,8 @@ void PYXAVAsyncEventSource::signalAfter(u64 microseconds) {
   const LockGuard lock(lock_);
   if (cancellers_) {
     if (fails_hard_) ZLKPanic(kRefused);
-    return zlk_log(kLogTree, "%s", kRefused);
+    zlk_log(kLogTree, "%s", kRefused);
+    return;
   }
   is_pending_ = true;
   timer_->setInterval(std::max(microseconds, kMinTime), false);

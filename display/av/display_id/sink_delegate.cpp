@@ -113,7 +113,10 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
   constexpr u8 kCodesOfHdmi[] = {0, 95, 94, 93, 98};
   constexpr u32 kMonitor = 1, kTelevision = 2;
   const u32 number = static_cast<u32>(type);
-  if (number >= std::size(kNames)) return LOG_DISPLAY_ID("delegate: wrong timing code type <%d>", number);
+  if (number >= std::size(kNames)) {
+    LOG_DISPLAY_ID("delegate: wrong timing code type <%d>", number);
+    return;
+  }
   const auto monitors = monitor_timings();
   TimingRecord record{};
   if (type == Type::dmt && code && code <= monitors.size()) record = timing_record(monitors[code - 1]);
@@ -211,7 +214,10 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
 // The block has the content of an EDID extension for televisions, without its header.
 void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
   constexpr u32 kHeaderSize = 4, kMaxSize = 123;
-  if (block.length() > kMaxSize) return LOG_DISPLAY_ID("no support for CTA data block size > 123");
+  if (block.length() > kMaxSize) {
+    LOG_DISPLAY_ID("no support for CTA data block size > 123");
+    return;
+  }
   std::array<u8, EdidBlock::extent> extension{0x02, 0x03, static_cast<u8>(block.length() + kHeaderSize)};
   std::ranges::copy(block.bytes.subspan(3), extension.begin() + kHeaderSize);
   processEDIDCEA(sink_, extension);

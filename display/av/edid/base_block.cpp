@@ -25,7 +25,10 @@ void parse_identity(PYXAVSink& sink, EdidBlock block) {
   PYXAV::setDictionaryNumber(to, "ProductID", little_endian(block[10], block[11]));
   PYXAV::setDictionaryNumber(to, "SerialNumber",
                              little_endian(block[12], block[13]) | little_endian(block[14], block[15]) << 16);
-  if (block[16] == kIsModelYear) return PYXAV::setDictionaryNumber(to, "ModelYear", block[17] + kFirstYear);
+  if (block[16] == kIsModelYear) {
+    PYXAV::setDictionaryNumber(to, "ModelYear", block[17] + kFirstYear);
+    return;
+  }
   PYXAV::setDictionaryNumber(to, "WeekOfManufacture", block[16]);
   PYXAV::setDictionaryNumber(to, "YearOfManufacture", block[17] + kFirstYear);
 }
@@ -102,7 +105,8 @@ void parse_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
   if (is_digital && data.sink_type != kAvVga) {
     parse_digital_colours(sink, input, feature);
-    return parse_interface(data, input & 0x0F);
+    parse_interface(data, input & 0x0F);
+    return;
   }
   constexpr u32 kRgbDisplay = 1;
   const u32 type = feature >> 3 & 3;

@@ -66,19 +66,22 @@ void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
     kRangeLimits = 0xFD,
     kSerialNumber = 0xFF,
   };
-  if (descriptor[0] || descriptor[1])
-    return add_detailed_timing(sink, descriptor, standard_type, is_preferred);
+  if (descriptor[0] || descriptor[1]) {
+    add_detailed_timing(sink, descriptor, standard_type, is_preferred);
+    return;
+  }
   if (descriptor[2]) return;
   ZLKDictionary& product = *sink.attributes.product_edid;
   switch (descriptor[3]) {
-    case kEstablishedTimings: return add_established_timings_3(sink, descriptor.subspan<6, 6>());
-    case kCvtCodes: return add_cvt_timings(sink, descriptor.subspan<6, 12>());
-    case kStandardTimings: return add_standard_timings(sink, descriptor.subspan<5, 12>());
-    case kWhitePoints: return add_white_points(sink, descriptor);
-    case kName: return product.setObject("ProductName", descriptorString(descriptor.subspan<5, 13>()));
-    case kRangeLimits: return parse_range_limits(sink, descriptor);
+    case kEstablishedTimings: add_established_timings_3(sink, descriptor.subspan<6, 6>()); return;
+    case kCvtCodes: add_cvt_timings(sink, descriptor.subspan<6, 12>()); return;
+    case kStandardTimings: add_standard_timings(sink, descriptor.subspan<5, 12>()); return;
+    case kWhitePoints: add_white_points(sink, descriptor); return;
+    case kName: product.setObject("ProductName", descriptorString(descriptor.subspan<5, 13>())); return;
+    case kRangeLimits: parse_range_limits(sink, descriptor); return;
     case kSerialNumber:
-      return product.setObject("AlphanumericSerialNumber", descriptorString(descriptor.subspan<5, 13>()));
+      product.setObject("AlphanumericSerialNumber", descriptorString(descriptor.subspan<5, 13>()));
+      return;
     default: return;
   }
 }

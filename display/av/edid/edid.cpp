@@ -76,11 +76,14 @@ bool is_base_block(EdidBlock block) {
 
 void process_block(PYXAVSink& sink, EdidBlock block) {
   constexpr u8 kCea = 0x02, kTimings = 0x10, kInterface = 0x40, kDisplayId = 0x70;
-  if (is_base_block(block)) return processEDIDBase(sink, block);
+  if (is_base_block(block)) {
+    processEDIDBase(sink, block);
+    return;
+  }
   switch (block[0]) {
-    case kCea: return processEDIDCEA(sink, block);
-    case kTimings: return process_timing_extension(sink, block);
-    case kInterface: return process_interface_extension(sink, block);
+    case kCea: processEDIDCEA(sink, block); return;
+    case kTimings: process_timing_extension(sink, block); return;
+    case kInterface: process_interface_extension(sink, block); return;
     case kDisplayId:
       if (const IoStatus status = read_display_id_block(sink, block); status != IoStatus::ok)
         SINK_LOG(sink, kAvError, "processEDID", "err=0x%08x", static_cast<u32>(status));
@@ -139,8 +142,10 @@ void find_native_size(PYXAVSink& sink) {
       data.native_height = timing.active(1);
     }
   }
-  if (!data.native_width || !data.native_height)
-    return SINK_LOG(sink, kAvWarning, "processEDID", "Native format pixel dimensions not found");
+  if (!data.native_width || !data.native_height) {
+    SINK_LOG(sink, kAvWarning, "processEDID", "Native format pixel dimensions not found");
+    return;
+  }
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "NativeFormatHorizontalPixels", data.native_width);
   PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);

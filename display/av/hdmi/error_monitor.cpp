@@ -25,9 +25,10 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
   const AVTunables& tunables = av_tunables();
   if (state_ == State::waiting) {
     const IoStatus status = hdmiCharacterErrorDetectionReset(now);
-    if (status != IoStatus::ok)
-      return MONITOR_LOG(kAvError, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
-                         static_cast<u32>(status));
+    if (status != IoStatus::ok) {
+      MONITOR_LOG(kAvError, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x", static_cast<u32>(status));
+      return;
+    }
     state_ = State::measuring;
     owner_.schedule_error_check(tunables.error_period_ms * kMillisecond);
   } else if (state_ == State::measuring) {
@@ -43,7 +44,10 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
 // ignored.
 void HDMIErrorMonitor::check_error_rates(u64 now) {
   constexpr const char* kHere = "hdmiLinkStatusErrorMonitorOccurred";
-  if (!last_error_) return MONITOR_LOG(kAvInfo, kHere, "no CED errors occurred since last reset");
+  if (!last_error_) {
+    MONITOR_LOG(kAvInfo, kHere, "no CED errors occurred since last reset");
+    return;
+  }
   const u64 age = (now - last_error_) / kMillisecond;
   MONITOR_LOG(kAvInfo, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
   if (age >= av_tunables().min_stable_ms) return;

@@ -73,7 +73,10 @@ void PYXAVEPClient::close(ZLKService& client) {
 }
 
 void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {
-  if (!is_av_message(type)) return ZLKEndpointInterfaceClientBase::message(type, argument, sender);
+  if (!is_av_message(type)) {
+    ZLKEndpointInterfaceClientBase::message(type, argument, sender);
+    return;
+  }
   constexpr u32 kMessageReport = 0;
   std::byte bytes[48]{};
   AVRecord fields(bytes);
@@ -110,7 +113,8 @@ void PYXAVEPClient::enqueue(QueuedRecord queued) {
     const LockGuard lock(queue_lock_);
     if (queue_.size() < kMaxSize) {
       queue_.push_back(std::move(queued));
-      return command_event_->signal();
+      command_event_->signal();
+      return;
     }
   }
   zlk_log(kLogStart, "Failed to enqueue command");
@@ -142,9 +146,10 @@ void PYXAVEPClient::execute_commands() {
 }
 
 void PYXAVEPClient::execute_queued_record(QueuedRecord& queued) {
-  if (queued.command && queued.command->type != kAvRecordPacket)
-    return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command,
-                                                         queued.payload->bytes());
+  if (queued.command && queued.command->type != kAvRecordPacket) {
+    ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command, queued.payload->bytes());
+    return;
+  }
   const IoStatus status = execute(queued.payload->writable_bytes());
   if (queued.command) queued.command->reply(status, queued.payload->bytes());
 }
@@ -240,11 +245,20 @@ void PYXAVEPClient::replyWithObject(AVRecord& record, const Ref<ZLKObject>& obje
   constexpr u32 kStatus = 1, kLength = 2, kBytes = 3;
   const u32 capacity = record.get<u32>(0);
   auto output = ZLKSerialize::binarySerializer();
-  if (!object) return record.set(kStatus, IoStatus::bad_argument);
-  if (!object->serialize(output) || output.bytes().empty()) return record.set(kStatus, IoStatus::io_error);
+  if (!object) {
+    record.set(kStatus, IoStatus::bad_argument);
+    return;
+  }
+  if (!object->serialize(output) || output.bytes().empty()) {
+    record.set(kStatus, IoStatus::io_error);
+    return;
+  }
   const auto bytes = output.bytes();
   const auto to = record.data(kBytes, bytes.size());
-  if (bytes.size() > capacity || to.empty()) return record.set(kStatus, IoStatus::no_memory);
+  if (bytes.size() > capacity || to.empty()) {
+    record.set(kStatus, IoStatus::no_memory);
+    return;
+  }
   std::ranges::copy(bytes, to.begin());
   record.set(kLength, static_cast<u32>(bytes.size()));
   record.set(kStatus, IoStatus::ok);

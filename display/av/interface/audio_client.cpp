@@ -45,7 +45,10 @@ bool PYXAVAudioInterfaceEPClient::start(ZLKService* provider) {
 void PYXAVAudioInterfaceEPClient::message(u32 type, u64 argument, ZLKService& sender) {
   constexpr u32 kEnds = 1;
   constexpr std::byte kNothing[32]{};
-  if (type != kProviderTerminating) return PYXAVEPClient::message(type, argument, sender);
+  if (type != kProviderTerminating) {
+    PYXAVEPClient::message(type, argument, sender);
+    return;
+  }
   if (const IoStatus status = sendReport(kEnds, kNothing); status != IoStatus::ok)
     zlk_log(kLogStart, "Failed to enqueue report ret=0x%08x", static_cast<u32>(status));
 }

@@ -87,10 +87,10 @@ void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
       field_bit((axis ? kFieldVerticalTotal : kFieldHorizontalTotal) + static_cast<u8>(field));
   switch (field) {
     case AxisField::polarity: return;
-    case AxisField::rate: return set_rate(axis, value, timing);
+    case AxisField::rate: set_rate(axis, value, timing); return;
     case AxisField::total:
-    case AxisField::repetition: return PYXAV::computeTimingRates(timing);
-    default: return PYXAV::completeTimingTotals(timing);
+    case AxisField::repetition: PYXAV::computeTimingRates(timing); return;
+    default: PYXAV::completeTimingTotals(timing); return;
   }
 }
 

@@ -21,16 +21,28 @@ void PYXAVVideoInterface::register_itself() {
 
 void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   const auto complain = [this](const char* what) { AV_LOG(kAvError, "startBist", "%s", what); };
-  if (!copyTimingElements().getCount()) return complain("No valid timing elements");
+  if (!copyTimingElements().getCount()) {
+    complain("No valid timing elements");
+    return;
+  }
   const PYXAVVideoTimingElement* best = nullptr;
   for (const auto& object : copyTimingElements()) {
     const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(object.get());
     if (timing && timing->isReal() && timing->score() > (best ? best->score() : 0)) best = timing;
   }
-  if (!best) return complain("timing elements error");
-  if (!best->colorModes().getCount()) return complain("No valid color elements");
+  if (!best) {
+    complain("timing elements error");
+    return;
+  }
+  if (!best->colorModes().getCount()) {
+    complain("No valid color elements");
+    return;
+  }
   const auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(best->colorModes().getObject(0));
-  if (!colour) return complain("No color element");
+  if (!colour) {
+    complain("No color element");
+    return;
+  }
   ignore(setTimingElement(best, kAvAllDirections));
   ignore(setColorElement(colour, kAvAllDirections));
 
@@ -51,7 +63,10 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
     const IoStatus status = (this->*run)(kAvAllDirections);
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    if (status != IoStatus::ok) return AV_LOG(kAvError, "startBist", failed, static_cast<u32>(status));
+    if (status != IoStatus::ok) {
+      AV_LOG(kAvError, "startBist", failed, static_cast<u32>(status));
+      return;
+    }
 #pragma GCC diagnostic pop
     zlk_log(kLogStart, "%s", done);
   }
@@ -60,8 +75,10 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
 // While the interface shows its test pattern, it is its own client. So when it is terminated, it receives this message
 // from itself, and then stops the link.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
-  if (type != kProviderTerminating || &sender != this)
-    return PYXAVAbstractVideoInterface::message(type, argument, sender);
+  if (type != kProviderTerminating || &sender != this) {
+    PYXAVAbstractVideoInterface::message(type, argument, sender);
+    return;
+  }
   for (const auto step : {&PYXAVVideoInterface::willStopLink, &PYXAVVideoInterface::stopLink})
     ignore((this->*step)(kAvAllDirections));
   close(*this);

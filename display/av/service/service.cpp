@@ -66,7 +66,10 @@ void PYXAVService::willTerminate(ZLKService* provider) {
 }
 
 void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
-  if (!is_link_message(type)) return SharedService::message(type, argument, sender);
+  if (!is_link_message(type)) {
+    SharedService::message(type, argument, sender);
+    return;
+  }
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
       status != IoStatus::ok)
     AV_LOG(kAvError, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
@@ -202,7 +205,10 @@ void PYXAVService::schedule_power_off(u32 milliseconds) {
 }
 void PYXAVService::transmitterIsIdle(bool immediately) {
   constexpr u32 kDefault = 10'000;
-  if (!immediately) return schedule_power_off(kDefault);
+  if (!immediately) {
+    schedule_power_off(kDefault);
+    return;
+  }
   AV_LOG(kAvInfo, "transmitterIsIdle", "Power off immediately");
   powerOffOccurred();
 }

@@ -35,7 +35,10 @@ void SinkAttributes::updateProductAttributes(const SinkTopology& topology) {
   const auto* const maker = _ZLKDynamicCast<ZLKNumber>(product_edid->getObject(kMaker));
   if (maker && maker->getValue() != kOwn && maker->getValue() != kUnknown && topology.is_tiled())
     product_edid->setObject(kMaker, ZLKNumber::withNumber(maker->getValue() | kHalf));
-  if (product_display_id->getCount() == 0) return display->setObject("ProductAttributes", product_edid);
+  if (product_display_id->getCount() == 0) {
+    display->setObject("ProductAttributes", product_edid);
+    return;
+  }
   PYXAV::setDictionaryObject(product_display_id.get(), kMaker, product_edid->getObject(kMaker));
   display->setObject("ProductAttributes", product_display_id);
 }

@@ -20,7 +20,8 @@ void PYXAVSink::choose_preferred_timing() {
   if (real == timings.end()) {
     SINK_LOG(*this, kAvWarning, "processTimingElements",
              "No preferred timing element: using 1080p@60 (CTA VIC 16)");
-    return preferred_timings->setObject(PYXAVVideoTimingElement::initWithCEAShortID(kFullHd, false));
+    preferred_timings->setObject(PYXAVVideoTimingElement::initWithCEAShortID(kFullHd, false));
+    return;
   }
   SINK_LOG(*this, kAvWarning, "processTimingElements",
            "No preferred timing element: using first non-virtual timing element (ID %llu).",

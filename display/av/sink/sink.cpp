@@ -16,9 +16,11 @@ void PYXAVSink::addElements(const ZLKArray& elements) {
 
 void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
   if (!element) return;
-  if (containsElement(*element))
-    return SINK_DETAIL(*this, kAvElements, "addElement", "not adding existing element <%s:%p>.",
-                       element->class_name(), static_cast<void*>(element.get()));
+  if (containsElement(*element)) {
+    SINK_DETAIL(*this, kAvElements, "addElement", "not adding existing element <%s:%p>.",
+                element->class_name(), static_cast<void*>(element.get()));
+    return;
+  }
   all.push_back(element);
   element->set_id(all.size());
   if (auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(element.get())) {

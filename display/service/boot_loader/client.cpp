@@ -25,10 +25,14 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
       else
         zlk_log(kLogErrors, "%s: Bad pointers / sizes\n", "validateInput");
       zlk_log(kLogErrors, "%s: Bad packet!", "handleCommand");
-      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+      return;
     }
     const auto kept = ZLKMutableData::withBytes(payload);
-    if (!kept) return command.reply(IoStatus::no_memory);
+    if (!kept) {
+      command.reply(IoStatus::no_memory);
+      return;
+    }
     auto request = [display, command, kept] {
       constexpr u32 kDefaultSize = 512, kMaxSize = 8192;
       const u32 capacity = command.response_size ? command.response_size : kDefaultSize;
@@ -37,7 +41,10 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
       const IoStatus status = display->dispatch(kept->bytes(), answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
     };
-    if (!PYXIgnixInterface::may_wait(payload)) return getGlobalQueue().enqueue(std::move(request));
+    if (!PYXIgnixInterface::may_wait(payload)) {
+      getGlobalQueue().enqueue(std::move(request));
+      return;
+    }
     if (!run_on_new_thread(std::move(request))) command.reply(IoStatus::no_resources);
   }
 

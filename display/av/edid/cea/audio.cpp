@@ -20,15 +20,18 @@ void add_audio_formats(ZLKArray& to, u32 code, u32 rate, u8 details, u32 channel
       to.setObject(element);
   };
   switch (code) {
-    case kLinearPcm: return add_pcm_formats(to, rate, details, channels);
-    case kAc3: return add(kAvAc3);
+    case kLinearPcm: add_pcm_formats(to, rate, details, channels); return;
+    case kAc3: add(kAvAc3); return;
     case kEac3:
       add(kAvEac3);
       if (details & 1) add(kAvAtmosEac3);
       if (details & 2) add(kAvAtmosEac3SevenOne);
       return;
     case kMat: {
-      if (!(details & 1)) return add(kAvTrueHdMat1);
+      if (!(details & 1)) {
+        add(kAvTrueHdMat1);
+        return;
+      }
       const bool is_new = details & 2;
       add(is_new ? kAvTrueHdMat21 : kAvTrueHdMat2);
       if (rate < 176'400) add(is_new ? kAvAtmosMat21 : kAvAtmosMat2);

@@ -142,11 +142,15 @@ void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
   const u32 version = data[0] >> 5;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
               version);
-  if (version >= std::size(kVersions))
-    return SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB",
-                    "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
-  if (data.size() < kVersions[version].min)
-    return SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
+  if (version >= std::size(kVersions)) {
+    SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB",
+             "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
+    return;
+  }
+  if (data.size() < kVersions[version].min) {
+    SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
+    return;
+  }
   if (!kVersions[version].read(sink, data)) return;
   const DolbyVision& its = sink.data.dolby;
   publish(sink.attributes, its);

@@ -24,9 +24,11 @@ void parse_vendor_video(PYXAVSink& sink, Data data) {
       sink, kAvElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Video Data Block (VSVDB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
-  if (cea::vendor_id(vendor) != cea::kDolbyVendorId)
-    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
-                       vendor[2], vendor[1], vendor[0]);
+  if (cea::vendor_id(vendor) != cea::kDolbyVendorId) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
+                vendor[2], vendor[1], vendor[0]);
+    return;
+  }
   cea::parse_dolby_vision(sink, vendor.subspan(3));
   if (sink.data.dolby.encodings)
     PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DolbyVisionSupports2160p60Hz",
@@ -82,8 +84,10 @@ void parse_luminances(PYXAVSink& sink, Data data) {
 void parse_hdr(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
               "Processing CEA v3 HDR Static Metadata Data Block. length=%u", static_cast<u32>(data.size()));
-  if (!sink.isInfoFrameSupported(kDynamicRangeFrame))
-    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
+  if (!sink.isInfoFrameSupported(kDynamicRangeFrame)) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
+    return;
+  }
   ZLKDictionary* const to = sink.attributes.display.get();
   const u32 transfer_functions = data[1] & 0x0F;
   sink.data.cea.transfer_functions |= transfer_functions;
@@ -109,13 +113,17 @@ void parse_vendor_audio(PYXAVSink& sink, Data data) {
       sink, kAvElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Audio Data Block (VSADB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
-  if (cea::vendor_id(vendor) != cea::kDolbyVendorId)
-    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
-                       vendor[2], vendor[1], vendor[0]);
+  if (cea::vendor_id(vendor) != cea::kDolbyVendorId) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
+                vendor[2], vendor[1], vendor[0]);
+    return;
+  }
   const Data its = vendor.subspan(3);
-  if (its.size() < 2)
-    return SINK_LOG(sink, kAvError, "processEDIDCEA3", "Invalid size %d for VSADB block",
-                    static_cast<int>(its.size()));
+  if (its.size() < 2) {
+    SINK_LOG(sink, kAvError, "processEDIDCEA3", "Invalid size %d for VSADB block",
+             static_cast<int>(its.size()));
+    return;
+  }
   const struct {
     const char* key;
     u32 bit;
@@ -163,7 +171,8 @@ void cea::parse_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbc
     }
   if (tag == kYcbcr420Video) {
     allow_ycbcr420(sink.data);
-    return processEDIDCEA3Video(sink, data.subspan(1), true);
+    processEDIDCEA3Video(sink, data.subspan(1), true);
+    return;
   }
   if (tag == kYcbcr420Map) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",

@@ -33,17 +33,18 @@ class DataBlockReader {
       __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
                         "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
     switch (tag) {
-      case kAudio: return cea::parse_audio(sink_, data);
-      case kVideo: return defer(data);
-      case kVendor: return cea::parse_vendor_block(sink_, data);
-      case kSpeakers: return cea::parse_speakers(sink_, data);
-      case kExtended: return cea::parse_extended_block(sink_, data, ycbcr420_);
+      case kAudio: cea::parse_audio(sink_, data); return;
+      case kVideo: defer(data); return;
+      case kVendor: cea::parse_vendor_block(sink_, data); return;
+      case kSpeakers: cea::parse_speakers(sink_, data); return;
+      case kExtended: cea::parse_extended_block(sink_, data, ycbcr420_); return;
       case kTransferCurve:
-        return SINK_LOG(sink_, kAvWarning, "processEDIDCEA3",
-                        "ignoring unsupported CEA data block with tag %u", tag);
+        SINK_LOG(sink_, kAvWarning, "processEDIDCEA3", "ignoring unsupported CEA data block with tag %u",
+                 tag);
+        return;
       default:
-        return SINK_LOG(sink_, kAvWarning, "processEDIDCEA3", "ignoring CEA data block with Reserved tag %u",
-                        tag);
+        SINK_LOG(sink_, kAvWarning, "processEDIDCEA3", "ignoring CEA data block with Reserved tag %u", tag);
+        return;
     }
   }
   void defer(Data codes) {

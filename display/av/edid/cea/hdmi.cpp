@@ -75,8 +75,10 @@ void parse_optional_fields(PYXAVSink& sink, cea::Data data) {
   if (flags & kLatency && !read_pair(false)) return;
   if (flags & kInterlacedLatency && !read_pair(true)) return;
   if (!(flags & kVideo)) return;
-  if (!sink.isInfoFrameSupported(kHdmiInfoFrame))
-    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
+  if (!sink.isInfoFrameSupported(kHdmiInfoFrame)) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
+    return;
+  }
   if (data.size() < at + 2) return;
   const u32 count = data[at + 1] >> 5;
   if (data.size() >= at + 2 + count) add_hdmi_vic_timings(sink, data.subspan(at + 2, count));
@@ -120,8 +122,8 @@ void cea::parse_vendor_block(PYXAVSink& sink, Data data) {
               "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
               data[2], data[1], data[0], static_cast<int>(data.size()));
   switch (vendor_id(data)) {
-    case kHdmiVendorId: return parse_hdmi_block(sink, data);
-    case kHdmiForumVendorId: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
+    case kHdmiVendorId: parse_hdmi_block(sink, data); return;
+    case kHdmiForumVendorId: processEDIDCEA3HFVSDB(sink, data.subspan(3)); return;
     default:
       SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",
                   data[2], data[1], data[0]);
