@@ -278,7 +278,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x01, reads<kls_get_reg0f_flags>(), writes<mark_periods>()},
     {0x02, reads<second_run_line>(), writes<set_second_run_line>()},
     {0x03, reads(kZeroAnswer), writes<refuse_writing>()},
-    {0x04, reads<refuse_reading_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
+    {0x04, reads<refuse_reading_range>(), writes<set_range>(), nullptr, kFullLengthForRefusedGet},
     {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},

@@ -145,7 +145,7 @@ std::span<const u16> kls_result_words() { return results; }
 
 // Marks a queue entry without a frame, which only wakes the thread; frames have 0 or 1 in `is_held`.
 constexpr u8 kWakeMarker = 0xFF;
-bool kls_frame_await(KelsundFrame* frame) {
+bool kls_wait_for_frame(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
   return frame->is_held != kWakeMarker;
 }

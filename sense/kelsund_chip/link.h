@@ -24,7 +24,7 @@ KelsundExchangeResult kls_exchange(u32 words);
 std::span<const u16> kls_result_words();
 
 // Frames wait in a queue for the chip's thread. If the thread is too slow, some frames are lost.
-bool kls_frame_await(KelsundFrame* frame);  // false: the thread was woken without a frame
+bool kls_wait_for_frame(KelsundFrame* frame);  // false: the thread was woken without a frame
 bool kls_wake();  // may be called in interrupt context; false, without effect, if the queue is full
 void kls_queue_drain();
 bool kls_test_and_clear_overflow();  // returns whether frames were lost since the previous call

@@ -201,7 +201,7 @@ void restart_stream() {
 }
 
 void kls_frame_process() {
-  const bool has_frame = kls_frame_await(&frame);
+  const bool has_frame = kls_wait_for_frame(&frame);
   const LockGuard guard(kls_lock);
   if (kls_test_and_clear_overflow()) return restart_stream();
   if (!has_frame) return kls_handle_wake();

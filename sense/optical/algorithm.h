@@ -36,7 +36,7 @@
 // What restarts which algorithms
 //
 //   The host chooses another mode     The group's algorithms: the old ones stop, and the new ones start with the first
-//                                     frame of the new configuration. A FrameStatus like kFrameBeginsHeartRate marks
+//                                     frame of the new configuration. A FrameStatus like kFrameStartsHeartRateMode marks
 //                                     it.
 //   An episode begins or ends         The group's primary algorithm.
 //   Another group switches            Nothing. Gain control tunes the measurements whose clients have changed.

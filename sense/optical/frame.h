@@ -19,25 +19,25 @@ enum FrameStatus : u16 {
   kFrameConfigurationApplied = 0x0001,  // the front end has applied a new configuration
   kFrameRestarted = 0x0002,             // the front end has lost its state
   kFrameUnstable = 0x0004,
-  kFrameBeginsHeartRate = 0x0008,  // first frame of a heart-rate mode
-  kFrameEndsHeartRate = 0x0010,
+  kFrameStartsHeartRateMode = 0x0008,  // first frame of a heart-rate mode
+  kFrameEndsHeartRateMode = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,
   kFrameIsSelected = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameHasMotionVariance = 0x0100,
   // Like kFrameConfigurationApplied, for the second of the front end's two measuring units (second generation only).
   kFrameSkinConfigurationApplied = 0x0200,
-  kFrameBeginsFerrane = 0x0400,
-  kFrameEndsFerrane = 0x0800,
-  kFrameBeginsVandrel = 0x1000,
-  kFrameEndsVandrel = 0x2000,
+  kFrameStartsFerraneMode = 0x0400,
+  kFrameEndsFerraneMode = 0x0800,
+  kFrameStartsVandrelMode = 0x1000,
+  kFrameEndsVandrelMode = 0x2000,
 };
 
-// Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameBegins... of each
+// Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameStarts... of each
 // running mode.
 constexpr u32 running_modes_after(u32 modes, u32 status) {
-  constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsFerrane | kFrameBeginsVandrel;
-  static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsFerrane | kFrameEndsVandrel));
+  constexpr u32 kBegins = kFrameStartsHeartRateMode | kFrameStartsFerraneMode | kFrameStartsVandrelMode;
+  static_assert(kBegins << 1 == (kFrameEndsHeartRateMode | kFrameEndsFerraneMode | kFrameEndsVandrelMode));
   return (modes | (status & kBegins)) & ~(status >> 1);
 }
 

@@ -18,9 +18,9 @@ struct ClientMode {
   bool operator==(const ClientMode&) const = default;
 };
 // The index of a mode in this array is the key that identifies the mode in the table of algorithms.
-constexpr ClientMode kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
-                                 {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
-constexpr u32 kNoMode = std::size(kModes);
+constexpr ClientMode kClientModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
+                                       {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
+constexpr u32 kNoMode = std::size(kClientModes);
 
 struct {
   u32 index = kNoMode;
@@ -32,7 +32,7 @@ OpticalModeHook hooks[4];
 u32 hook_count;
 
 u32 find(u32 client, u32 mode) {
-  return static_cast<u32>(std::ranges::find(kModes, ClientMode{client, mode}) - kModes);
+  return static_cast<u32>(std::ranges::find(kClientModes, ClientMode{client, mode}) - kClientModes);
 }
 
 u8 algorithm_group(u32 client) { return static_cast<u8>(client); }
@@ -74,7 +74,7 @@ u32 optical_mode_index(u32 client, u32 mode) {
 }
 bool optical_mode_valid(u32 client, u32 mode) { return find(client, mode) != kNoMode; }
 u32 optical_mode_of(u32 client) {
-  return current.client == client ? kModes[current.index].mode : optical_clients[client].none;
+  return current.client == client ? kClientModes[current.index].mode : optical_clients[client].none;
 }
 
 void optical_add_mode_hook(const OpticalModeHook& hook) {
@@ -97,7 +97,7 @@ CommStatus check_host_measurement(u32 client) {
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
   if (client == kHeartRateClient) return CommStatus::ok;
   u32 next = requested != none ? requested : mode;
-  if (current.client == kHeartRateClient) next = kModes[current.index].mode;
+  if (current.client == kHeartRateClient) next = kClientModes[current.index].mode;
   if (next == kQuollaKey) return CommStatus::wrong_state;
   return mode == kQuollaKey ? CommStatus::not_now : CommStatus::ok;
 }
@@ -154,7 +154,8 @@ void optical_restart_modes() {
   const auto request_again = [](OpticalClientState& client, u32 mode) {
     if (client.requested == client.none) client.requested = mode;
   };
-  if (current.is_in_progress) request_again(optical_clients[current.client], kModes[current.index].mode);
+  if (current.is_in_progress)
+    request_again(optical_clients[current.client], kClientModes[current.index].mode);
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) request_again(client, client.current);
@@ -168,7 +169,7 @@ void optical_restart_modes() {
 }
 
 u32 optical_ending_mode_flags() {
-  constexpr u32 kEnds[] = {kFrameEndsHeartRate, kFrameEndsFerrane, kFrameEndsVandrel, 0};
+  constexpr u32 kEnds[] = {kFrameEndsHeartRateMode, kFrameEndsFerraneMode, kFrameEndsVandrelMode, 0};
   if (current.is_in_progress) return 0;
   return kEnds[next_requesting_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);
 }
@@ -187,9 +188,9 @@ bool optical_is_mode_switch_waiting() { return current.is_in_progress && current
 
 // The mode's algorithms start with the first frame of the new configuration.
 void optical_mode_switch_end(u32* flags) {
-  constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+  constexpr u32 kBegins[] = {kFrameStartsHeartRateMode, kFrameStartsFerraneMode, kFrameStartsVandrelMode};
   if (!current.is_in_progress) return;
-  const u32 client = current.client, key = current.index, mode = kModes[key].mode;
+  const u32 client = current.client, key = current.index, mode = kClientModes[key].mode;
   if (mode) *flags |= kBegins[client];
   const u8 group = algorithm_group(client);
   optical_alg_start_pending(group, kPrimaryList);

@@ -40,7 +40,7 @@ TEST(OpticalModes, ChangeOnlyOnTheFrontEndsThread) {
   EXPECT_TRUE(optical_is_mode_switch_waiting());
   EXPECT_EQ(optical_clients[kHeartRateClient].current, 0u);
   optical_mode_switch_end(&flags);
-  EXPECT_EQ(flags, kFrameBeginsHeartRate);
+  EXPECT_EQ(flags, kFrameStartsHeartRateMode);
   EXPECT_EQ(optical_clients[kHeartRateClient].current, kBandPassMode);
 }
 }  // namespace

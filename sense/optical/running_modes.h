@@ -15,7 +15,7 @@ class RunningModes {
     if (!others) hw_arbiter_clear_all();
     return true;
   }
-  bool has_heart_rate() const { return modes_ & kFrameBeginsHeartRate; }
+  bool has_heart_rate() const { return modes_ & kFrameStartsHeartRateMode; }
 
  private:
   u32 modes_ = 0;  // see running_modes_after()

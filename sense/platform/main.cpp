@@ -64,16 +64,16 @@ void create_system_thread() {
   KSQ_thread_yield();
 }
 
-void require(bool started, const char* failure) {
+void require_started(bool started, const char* failure) {
   if (!started) KSQ_abort("%s", failure);
 }
 }  // namespace
 
 int main() {
   if (watch_model_config.traces_start) start_event_trace();
-  require(start_processor(), "[app]: cpu initialization failure");
+  require_started(start_processor(), "[app]: cpu initialization failure");
   route_interrupts();
-  require(start_power_manager(), "[app]: pmgr initialization failure");
+  require_started(start_power_manager(), "[app]: pmgr initialization failure");
   start_idle_thread();
   start_context_trace();
   create_system_thread();

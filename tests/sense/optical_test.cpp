@@ -180,7 +180,7 @@ TEST_P(OpticalTest, RefusesModeChangesWhileOneIsPending) {
   }
 }
 
-// The host recognises the last frame of a heart-rate mode by the flag kFrameEndsHeartRate.
+// The host recognises the last frame of a heart-rate mode by the flag kFrameEndsHeartRateMode.
 TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
   choose(kBandPass);
   run_for(300 * soc::kMillisecond);
@@ -189,7 +189,7 @@ TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
   const auto all = frames();
   ASSERT_GT(all.size(), 1u);
   for (const Frame& frame : all)
-    EXPECT_EQ((frame.samples[0].status & kFrameEndsHeartRate) != 0, &frame == &all.back())
+    EXPECT_EQ((frame.samples[0].status & kFrameEndsHeartRateMode) != 0, &frame == &all.back())
         << frame.head.number;
 }
 
@@ -239,7 +239,7 @@ TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenAllDevicesHaveRested) {
   }
   const auto first = std::ranges::find_if(host.reports, is_frame);
   ASSERT_NE(first, host.reports.end());
-  EXPECT_TRUE(frames()[0].samples[0].status & kFrameBeginsHeartRate);
+  EXPECT_TRUE(frames()[0].samples[0].status & kFrameStartsHeartRateMode);
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
@@ -254,7 +254,7 @@ TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenOneDeviceReplacesAnother) {
   const auto begins = [](const host::SensingReport& report) {
     if (!is_frame(report)) return false;
     const std::size_t first_sample = find_section(report.bytes, {kSampleSection}).records;
-    return (host::value_at<OpticalSample>(report.bytes, first_sample).status & kFrameBeginsFerrane) != 0;
+    return (host::value_at<OpticalSample>(report.bytes, first_sample).status & kFrameStartsFerraneMode) != 0;
   };
   const auto first = std::ranges::find_if(host.reports, begins);
   ASSERT_NE(first, host.reports.end());
@@ -632,7 +632,7 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {
   }
   const auto frames = watch.frames();
   const auto first = std::ranges::find_if(frames, [](const OpticalWatch::Frame& frame) {
-    return (frame.samples[0].status & kFrameBeginsHeartRate) != 0;
+    return (frame.samples[0].status & kFrameStartsHeartRateMode) != 0;
   });
   ASSERT_NE(first, frames.end());
   EXPECT_EQ(+first->head.number, 0u);

@@ -8,7 +8,7 @@
 #include "host/sense/machine.h"
 
 namespace {
-TEST(SensingStartFunction, ConfiguresTheChipForEachModel) {
+TEST(SensingStart, ConfiguresTheChipForEachModel) {
   constexpr u64 kDockChannel = 0x8'0000;
   struct Case {
     const char* image;
@@ -37,7 +37,7 @@ TEST(SensingStartFunction, ConfiguresTheChipForEachModel) {
   }
 }
 
-TEST(SensingStartFunction, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
+TEST(SensingStart, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
   constexpr u32 kCoprocessorDomain = 0x100;
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
@@ -72,7 +72,7 @@ TEST(SensingStartFunction, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
 }
 
 // The links to the always-on processor require their setup messages in a valid order.
-TEST(SensingStartFunction, InvalidOrderOfSetupMessagesStopsTheFirmware) {
+TEST(SensingStart, InvalidOrderOfSetupMessagesStopsTheFirmware) {
   constexpr u64 kSize = 0x8D'0000'0000'00C0, kAddress = 0x8E'0009'0000'0000, kReads = 0x8A'0000'0008'0000,
                 kWrites = 0x8B'0008'0020'0000, kSetUp = 0x88'0000'0000'0000;
   struct Case {

@@ -42,12 +42,12 @@ struct Algorithms : ::testing::Test {
     EXPECT_EQ(algorithm.start(), 2u);
     EXPECT_NE(gain_clients, 0u);
     wrist.run(algorithm, 1);
-    // The algorithm ignores frames until one has the flag kFrameBeginsHeartRate.
+    // The algorithm ignores frames until one has the flag kFrameStartsHeartRateMode.
     EXPECT_TRUE(reports.empty());
     wrist.begin();
   }
   static void stop(optical_alg_desc& algorithm, SimulatedWrist& wrist) {
-    wrist.add_status(kFrameEndsHeartRate);
+    wrist.add_status(kFrameEndsHeartRateMode);
     wrist.results.clear();
     wrist.run(algorithm, 1);
     EXPECT_EQ(wrist.results.back(), 2u);
@@ -140,7 +140,7 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
   SimulatedWrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
-  wrist.add_status(kFrameEndsHeartRate);
+  wrist.add_status(kFrameEndsHeartRateMode);
   wrist.run(variance_arbiter, 0.125f);
   EXPECT_EQ(reports.size(), 1u);
   stop(variance_arbiter, wrist);

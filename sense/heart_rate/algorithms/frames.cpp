@@ -15,13 +15,14 @@ std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool i
 
   FrameContext& context = input.context;
   context.outcome &= static_cast<u16>(~(kOutcomeSpotMeasurement | kOutcomeWaiting | kOutcomeRunning));
-  if (state_ == kRunning && input.status() & kFrameEndsHeartRate) {
+  if (state_ == kRunning && input.status() & kFrameEndsHeartRateMode) {
     state_ = kEnded;
     if (uses_last_frame_) return {};
     return kProcessed;
   }
   context.outcome |= outcome_;
-  if (state_ == kStarted && !(input.status() & kFrameBeginsHeartRate)) return skip(kNoDataYet, kProcessed);
+  if (state_ == kStarted && !(input.status() & kFrameStartsHeartRateMode))
+    return skip(kNoDataYet, kProcessed);
   state_ = kRunning;
   return {};
 }

@@ -81,10 +81,10 @@ void tachogram_log_sink(const void* data, u32 length) {
     telurix_bulk_send(kTachogramRecord, measurement.start_time, data, length);
 }
 
-constexpr TachogramCallbacks kCallbacks{.on_beat = tachogram_quality_report,
-                                        .on_result = tachogram_result_report,
-                                        .on_log = tachogram_log_sink,
-                                        .is_logged = &tachogram_diagnostics[kBeatLog]};
+constexpr TachogramCallbacks kTachogramCallbacks{.on_beat = tachogram_quality_report,
+                                                 .on_result = tachogram_result_report,
+                                                 .on_log = tachogram_log_sink,
+                                                 .is_logged = &tachogram_diagnostics[kBeatLog]};
 
 // Callbacks for the software in sense/optical, which configures, starts and stops the algorithm and passes frames to
 // it.
@@ -105,7 +105,7 @@ u32 tachogram_start() {
   AxisMedians medians;
   void* const place = medians.create() ? alg_arena_alloc(sizeof(Tachogram)) : nullptr;
   if (!place) return 0;
-  measurement.detector = new (place) Tachogram(tachogram_settings, kCallbacks, medians);
+  measurement.detector = new (place) Tachogram(tachogram_settings, kTachogramCallbacks, medians);
   measurement.detector->tachogram_timebase_restart(0);
   return 0;
 }

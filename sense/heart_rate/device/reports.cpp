@@ -102,12 +102,12 @@ constexpr u32 kEpisodeVoteClient = 1;
 
 // The reports about episodes are repeated until the host has received them: the host ends some of the episodes, so it
 // must know whether one is in progress.
-static constinit StateReport episode(kTelurix);
+static constinit StateReport episode_report(kTelurix);
 template <typename Report>
 static bool send_episode_report(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
   telurix_set_sequence(report);
-  return episode.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
+  return episode_report.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
 }
 
 void telurix_episode_start_report(const EpisodeStart& start) {

@@ -24,11 +24,11 @@ class SimulatedWrist {
       results.push_back(algorithm.process(input));
       head.number = (head.number + 1) & 0xFFFF;
       for (OpticalSample& sample : samples)
-        sample.status &= static_cast<u16>(~(kFrameBeginsHeartRate | kFrameRestarted));
+        sample.status &= static_cast<u16>(~(kFrameStartsHeartRateMode | kFrameRestarted));
     }
   }
   void begin() {
-    for (OpticalSample& sample : samples) sample.status |= kFrameBeginsHeartRate;
+    for (OpticalSample& sample : samples) sample.status |= kFrameStartsHeartRateMode;
   }
   void add_status(u16 status) {
     for (OpticalSample& sample : samples) sample.status |= status;

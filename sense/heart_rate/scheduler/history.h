@@ -33,7 +33,7 @@ enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check 
 };
 
 #pragma pack(push, 1)
-struct CheckRule {  // set by the host
+struct CheckCriteria {  // set by the host
   s16 confirm_margin, match_tolerance;
   u8 min_count, min_span;
 };
@@ -61,7 +61,7 @@ struct HistoryChannel {
   u8 is_on, threshold;  // set by the host
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
-  CheckRule rule;
+  CheckCriteria rule;
   // How often each HistoryStatus is reported. kAlertRarely: once in ten minutes.
   enum AlertMode : u8 { kAlertNever, kAlertRarely, kAlertAlways };
   u8 alert_mode;

@@ -15,7 +15,7 @@ u8 optical_features_must_restart;
 namespace {
 const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
-u32 measured_modes;  // kFrameBegins... flags of the running modes
+u32 measured_modes;  // kFrameStarts... flags of the running modes
 ChannelFeatureExtractor channels[8];
 u8 channel_of[kUnusedFeatureCode];  // the channel for each sample code, counted from 1; 0: none
 

@@ -19,8 +19,8 @@ TEST(OpticalFeatures, ExcludeFramesOfEarlierMeasurements) {
   const auto measure = [&](u32 frames) {
     reports = 0;
     for (u32 i = 0; i < frames; ++i) {
-      u32 status = i + 1 == frames ? kFrameEndsHeartRate : 0;
-      if (i == 0) status = kFrameBeginsHeartRate;
+      u32 status = i + 1 == frames ? kFrameEndsHeartRateMode : 0;
+      if (i == 0) status = kFrameStartsHeartRateMode;
       const OpticalSample sample{.rate = 64, .status = static_cast<u16>(status), .flags = kSampleValid};
       optical_features_step({.time = 0,
                              .samples = {&sample, 1},
@@ -53,9 +53,9 @@ TEST(OpticalFeatures, HeartRateReportsContinueWhenAnotherAlgorithmStops) {
                              .temperature = 0});
     }
   };
-  measure(1, kSlow, kFrameBeginsVandrel);
-  measure(1, kSlow | kHeartRate, kFrameBeginsHeartRate);
-  measure(1, kSlow | kHeartRate, kFrameEndsVandrel);
+  measure(1, kSlow, kFrameStartsVandrelMode);
+  measure(1, kSlow | kHeartRate, kFrameStartsHeartRateMode);
+  measure(1, kSlow | kHeartRate, kFrameEndsVandrelMode);
   reports = 0;
   measure(1000, kHeartRate, 0);
   EXPECT_EQ(reports, 1u);

@@ -87,8 +87,8 @@ void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& ra
   static u8 last_heart_rate = kNone, last_skin = kNone;
   constexpr u32 kHeartRateIsIdle = 1 << kIdleHeartRateKey, kSkinIsIdle = 1 << kIdleFerraneKey;
   if (samples.empty()) return;
-  if (samples[0].status & kFrameBeginsHeartRate) last_heart_rate = kNone;
-  if (samples[0].status & kFrameBeginsFerrane) last_skin = kNone;
+  if (samples[0].status & kFrameStartsHeartRateMode) last_heart_rate = kNone;
+  if (samples[0].status & kFrameStartsFerraneMode) last_skin = kNone;
   static struct CachedUse {
     u32 running, enabled, rate;
     u8 use;

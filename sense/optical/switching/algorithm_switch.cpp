@@ -77,8 +77,8 @@ void optical_alg_switch(u32* flags) {
   optical_mode_report();
   if (enable_id == kIdleAlgorithms[group]) optical_level_vote(group, ActivityLevel::idle);
   if (!flags) KSQ_abort("[Optical] switch_flags NULL");
-  if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
-  if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;
+  if (group == kVandrelGroup) *flags |= kFrameStartsVandrelMode;
+  if (group == kHeartRateGroup) *flags |= kFrameStartsHeartRateMode;
   if (enable_id != kNoAlgorithm) {
     if (group == kVandrelGroup)
       optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);

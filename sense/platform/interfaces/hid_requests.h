@@ -39,12 +39,12 @@ struct HidWriter {
 // The length of answers to a SET or to a refused GET. Normally, they only contain the report's number, so their length
 // is 1. For some reports, however, hosts expect the length of the request in these cases:
 enum HidAnswerLength : u8 {
-  kShortAnswers,            // never
-  kSetKeepsLength,          // for each SET
-  kWrongLengthKeepsLength,  // for a SET with a wrong length
-  kRefusedSetKeepsLength,   // for each refused SET
-  kAllKeepLength,           // for each SET and for a refused GET
-  kRefusalsKeepLength       // a refused GET is answered with the length of a successful answer
+  kShortAnswers,                      // never
+  kRequestLengthForSet,               // for each SET
+  kRequestLengthForWrongLength,       // for a SET with a wrong length
+  kRequestLengthForRefusedSet,        // for each refused SET
+  kRequestLengthForSetAndRefusedGet,  // for each SET and for a refused GET
+  kFullLengthForRefusedGet            // a refused GET is answered with the length of a successful answer
 };
 
 struct HidRequest {

@@ -64,7 +64,7 @@ constexpr HidRequest kCommonRequestTable[] = {
     {0xD5, without_data(reads<power_hold>()), writes<set_power_hold>()},
     {0xD6, without_data(reads<timebase>())},
     {0xD7, without_data(reads<power_statistics>())},
-    {0xD8, {}, writes<enable_probe>(), nullptr, kSetKeepsLength},
+    {0xD8, {}, writes<enable_probe>(), nullptr, kRequestLengthForSet},
     {0xD9, without_data(reads<text_info>())},
 };
 template <u8 id>

@@ -152,8 +152,8 @@ u32 fr_druv_stop() {
 }
 
 void fr_druv_frame_flags(u16 status) {
-  if (status & kFrameBeginsFerrane) detector.arm();
-  if (status & kFrameEndsFerrane) detector.disarm();
+  if (status & kFrameStartsFerraneMode) detector.arm();
+  if (status & kFrameEndsFerraneMode) detector.disarm();
 }
 
 u32 fr_druv_process(const AlgorithmInput& input) {

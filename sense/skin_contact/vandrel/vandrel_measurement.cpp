@@ -103,7 +103,7 @@ void send_samples(const AlgorithmInput& input) {
   static_assert(sizeof(Record) == 617);
   Record record{.running = input.context.running,
                 .enabled = input.context.enabled,
-                .is_marked = (input.status() & kFrameBeginsVandrel) != 0};
+                .is_marked = (input.status() & kFrameStartsVandrelMode) != 0};
   u32 count = 0;
   for (u16 code = kPlainSampleCount; code < 52; ++code)
     if (const OpticalSample* const sample = optical_slot_find(input, code))
@@ -223,7 +223,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (state != kStarted && state != kRunning) return skip_frame(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);
   if (state == kStarted) {
-    if (!(input.status() & kFrameBeginsVandrel)) return skip_frame(input, kBeforeModeStart, 0);
+    if (!(input.status() & kFrameStartsVandrelMode)) return skip_frame(input, kBeforeModeStart, 0);
     state = kRunning;
     measurement.flags = VandrelRow::kFirstRow;
     measurement.next_number = number;

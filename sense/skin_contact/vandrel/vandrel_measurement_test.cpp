@@ -35,7 +35,7 @@ struct VandrelMeasurement : testing::Test {
   void add(u16 code, const OpticalSample& sample) {
     codes.push_back(code);
     samples.push_back(sample);
-    samples.back().status = kFrameBeginsVandrel;
+    samples.back().status = kFrameStartsVandrelMode;
   }
   void add(u16 first, u16 end, u16 rate) {
     for (u16 code = first; code < end; ++code) add(code, {.rate = rate, .flags = kSampleValid, .gain = 3});

@@ -95,7 +95,7 @@ void send_state() {
 
 // Returns false if the request need not be passed on to the controller.
 bool restore_state(std::span<const u8> data, IoStatus& status) {
-  constexpr u8 kLastBlob = 6, kModeBlob = 4, kNoBlob = 3;
+  constexpr u8 kLastBlob = 6, kTouchModeBlob = 4, kNoBlob = 3;
   constexpr std::size_t kHead = 6;
   status = IoStatus::error;
   if (data.size() < kHead || data[3] > kLastBlob) return false;
@@ -106,7 +106,7 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
     const LockGuard guard(touch_state_lock);
     std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
     repair_record(touch_state.memory.record);
-  } else if (data[3] == kModeBlob) {
+  } else if (data[3] == kTouchModeBlob) {
     ModeRecord mode;
     if (content.size() < sizeof mode) return false;
     std::memcpy(&mode, content.data(), sizeof mode);

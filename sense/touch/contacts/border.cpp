@@ -9,10 +9,10 @@
 #include "sense/touch/contacts/border_filter.h"
 
 namespace {
-constexpr auto kFilterOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
-constexpr auto kFilterOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
-constexpr auto kFilterOfSmallCleanGlass = border_filter<7, 6>(kWeightsOfSmallCleanGlass);
-constexpr auto kFilterOfLargeCleanGlass = border_filter<7, 6>(kWeightsOfLargeCleanGlass);
+constexpr auto kBorderFilterFor8Rows = border_filter<8, 6>(kBorderWeightsFor8Rows);
+constexpr auto kBorderFilterFor7Rows = border_filter<7, 6>(kBorderWeightsFor7Rows);
+constexpr auto kBorderFilterForSmallCleanGlass = border_filter<7, 6>(kBorderWeightsForSmallCleanGlass);
+constexpr auto kBorderFilterForLargeCleanGlass = border_filter<7, 6>(kBorderWeightsForLargeCleanGlass);
 
 // A node of the border, and the positions of the sensor values that its estimate depends on, as indices into the image.
 struct BorderNodeLayout {
@@ -30,8 +30,8 @@ constexpr auto border_node_layout() {
   });
   return places;
 }
-constexpr auto kBorderOf8Rows = border_node_layout<8, 6>();
-constexpr auto kBorderOf7Rows = border_node_layout<7, 6>();
+constexpr auto kBorderLayoutFor8Rows = border_node_layout<8, 6>();
+constexpr auto kBorderLayoutFor7Rows = border_node_layout<7, 6>();
 
 struct Border {
   std::span<const BorderNodeLayout> places;
@@ -39,10 +39,11 @@ struct Border {
 };
 Border border_of(const TouchGrid& grid) {
   if (grid.columns != 6) return {};
-  if (grid.rows == 8) return {kBorderOf8Rows, kFilterOf8Rows};
+  if (grid.rows == 8) return {kBorderLayoutFor8Rows, kBorderFilterFor8Rows};
   if (grid.rows == 7 && grid.is_clean)
-    return {kBorderOf7Rows, grid.is_large ? kFilterOfLargeCleanGlass : kFilterOfSmallCleanGlass};
-  if (grid.rows == 7) return {kBorderOf7Rows, kFilterOf7Rows};
+    return {kBorderLayoutFor7Rows,
+            grid.is_large ? kBorderFilterForLargeCleanGlass : kBorderFilterForSmallCleanGlass};
+  if (grid.rows == 7) return {kBorderLayoutFor7Rows, kBorderFilterFor7Rows};
   return {};
 }
 

@@ -15,8 +15,9 @@ struct BorderWeights {
   double straight, along_ends;
   double beside_top_corner, beside_bottom_corner, corner;
 };
-constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
-    kWeightsOfSmallCleanGlass{17, 17, 17, 17, 17}, kWeightsOfLargeCleanGlass{20, 20, 20, 20, 20};
+constexpr BorderWeights kBorderWeightsFor8Rows{20, 20, 16, 12, 12},
+    kBorderWeightsFor7Rows{20, 25, 15, 15, 14}, kBorderWeightsForSmallCleanGlass{17, 17, 17, 17, 17},
+    kBorderWeightsForLargeCleanGlass{20, 20, 20, 20, 20};
 
 constexpr u32 kFilterRadius = 4;  // number of nodes on either side that influence a node
 using BorderFilterRow = std::array<float, 2 * kFilterRadius + 1>;

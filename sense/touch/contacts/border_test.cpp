@@ -8,8 +8,8 @@ namespace {
 // The value of an imaginary node beyond the sensor's border is a weighted sum of the nine nearest responses. The table
 // contains the expected weights, in millionths.
 TEST(BorderFilterTest, HasTheExpectedWeightsAtEdgesAndCorners) {
-  constexpr auto kOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
-  constexpr auto kOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
+  constexpr auto kOf8Rows = border_filter<8, 6>(kBorderWeightsFor8Rows);
+  constexpr auto kOf7Rows = border_filter<7, 6>(kBorderWeightsFor7Rows);
   const struct {
     const char* node;
     const BorderFilterRow& row;

@@ -6,13 +6,13 @@ namespace {
 constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
 using PaddedPlane = float[kRows + 2][8];
 
-void pad(const FramePlane& plane, PaddedPlane& padded) {
+void pad_plane(const FramePlane& plane, PaddedPlane& padded) {
   for (s32 row = 0; row < kRows; ++row) std::copy_n(plane[row], kColumns, &padded[row + 1][1]);
 }
 
 void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& result) {
   PaddedPlane padded = {};
-  pad(plane, padded);
+  pad_plane(plane, padded);
   for (s32 row = 0; row < kRows; ++row)
     for (s32 column = 0; column < kColumns; ++column) {
       float sum = 0;

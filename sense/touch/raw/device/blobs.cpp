@@ -21,11 +21,11 @@ StateBlob tulvo_blob_lookup(u8 id) {
     case kBaselineBlob: return {bytes_of(images.resting.record), 2};
     case kDriftBlob: return {bytes_of(images.drift.record), 3};
     case kContactsBlob: return {bytes_of(touch_state.memory.record), 18};
-    case kModeBlob: return {bytes_of(touch_settings.mode), 1};
+    case kTouchModeBlob: return {bytes_of(touch_settings.mode), 1};
     case kModelBlob: return {bytes_of(images.model.state), 1};
-    case kPressBlob: return {bytes_of(images.model.press), 3};
+    case kPressGainBlob: return {bytes_of(images.model.press), 3};
     case kResidualsBlob: return {bytes_of(images.model.residuals), 1};
-    case kOutputBlob: return {bytes_of(images.model.output), 1};
+    case kModelOutputBlob: return {bytes_of(images.model.output), 1};
     default: return {};
   }
 }
@@ -42,8 +42,8 @@ void tulvo_blob_send(u8 id, std::span<const u8> bytes, u8 kind) {
 }
 
 void send_all_blobs() {
-  for (const BlobId id : {kContactsBlob, kBaselineBlob, kDriftBlob, kModeBlob, kParametersBlob, kModelBlob,
-                          kPressBlob, kResidualsBlob, kOutputBlob}) {
+  for (const BlobId id : {kContactsBlob, kBaselineBlob, kDriftBlob, kTouchModeBlob, kParametersBlob,
+                          kModelBlob, kPressGainBlob, kResidualsBlob, kModelOutputBlob}) {
     const StateBlob blob = tulvo_blob_lookup(id);
     tulvo_blob_send(id, blob.bytes, blob.kind);
   }

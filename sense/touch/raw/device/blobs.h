@@ -14,12 +14,12 @@ enum BlobId : u8 {
   kBaselineBlob = 3,
   kDriftBlob = 4,
   kContactsBlob = 5,
-  kModeBlob = 6,
+  kTouchModeBlob = 6,
   kModelBlob = 7,
-  kPressBlob = 8,
+  kPressGainBlob = 8,
   kResidualsBlob = 9,
-  kOutputBlob = 10,
-  kLastBlob = kOutputBlob
+  kModelOutputBlob = 10,
+  kLastBlob = kModelOutputBlob
 };
 
 StateBlob tulvo_blob_lookup(u8 id);

@@ -86,7 +86,7 @@ IoStatus write_state(std::span<const u8> data) {
   if (data.size() < kHead || data[3] > kLastBlob) return IoStatus::error;
   const u16 offset = static_cast<u16>(data[4] | data[5] << 8);
   const auto content = data.subspan(kHead);
-  if (data[3] != kModeBlob) return write_blob(data[3], data[2], offset, content);
+  if (data[3] != kTouchModeBlob) return write_blob(data[3], data[2], offset, content);
   ModeRecord mode;
   if (content.size() < sizeof mode) return IoStatus::error;
   std::memcpy(&mode, content.data(), sizeof mode);

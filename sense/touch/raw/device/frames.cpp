@@ -38,9 +38,9 @@ constexpr ContactRules kContactRules{
 enum TouchFlags : u8 {
   kTouchedFlag = 1,
   kActiveFlag = 2,
-  kPossibleFlag = 4,
+  kPossibleTouchFlag = 4,
   kEnteredOverEdgeFlag = 8,
-  kPresentFlag = 16
+  kContactPresentFlag = 16
 };
 
 u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
@@ -49,11 +49,11 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
   u32 flags = contacts.screening.activity_level > kActive ? u32{kActiveFlag} : 0u;
   for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
     using enum ContactPhase;
-    if (is_present(track)) flags |= kPresentFlag;
+    if (is_present(track)) flags |= kContactPresentFlag;
     if (!tulvo_track_is_reported(track)) continue;
     if (track.phase == just_accepted || track.phase == accepted || track.largest_density >= kDense)
       flags |= kTouchedFlag;
-    if (track.phase == touching) flags |= kPossibleFlag;
+    if (track.phase == touching) flags |= kPossibleTouchFlag;
     if (track.flags & kEnteredOverEdge) flags |= kEnteredOverEdgeFlag;
   }
   return static_cast<u8>(flags);
@@ -65,7 +65,7 @@ GlassImages::Context current_context() {
   return {.options = touch_settings.processing,
           .has_all_nodes = allows_whole_hand(touch_settings.rate),
           .is_covered = touch_state.cover.state == CoverDetector::permanent,
-          .may_be_touched = (flags & (kPossibleFlag | kEnteredOverEdgeFlag)) != 0,
+          .may_be_touched = (flags & (kPossibleTouchFlag | kEnteredOverEdgeFlag)) != 0,
           .touch = {.is_touched = (flags & kTouchedFlag) != 0,
                     .is_active = (flags & kActiveFlag) != 0,
                     .has_large_object = (contacts.flags & kLargeObject) != 0}};
@@ -140,7 +140,7 @@ void answer_touch_state_request(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;
   const bool is_at_rest = !images.must_discard_baseline() && touch_state.cover.state == CoverDetector::none &&
-                          images.has_baseline() && !(contacts.screening.touch_flags & kPresentFlag) &&
+                          images.has_baseline() && !(contacts.screening.touch_flags & kContactPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
   if (is_at_rest || !(raw.flags & RawImageHeader::kRequestsTouchState)) return;
   ++_tulvo_log.answers;

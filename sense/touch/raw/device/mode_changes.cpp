@@ -16,8 +16,8 @@ void trace_mode(TouchMode mode) {
   static std::optional<ModeRecord> last;  // the last record sent
   if (capture_state < kStreaming || touch_settings.mode == last) return;
   last = touch_settings.mode;
-  const StateBlob blob = tulvo_blob_lookup(kModeBlob);
-  tulvo_blob_send(kModeBlob, blob.bytes, blob.kind);
+  const StateBlob blob = tulvo_blob_lookup(kTouchModeBlob);
+  tulvo_blob_send(kTouchModeBlob, blob.bytes, blob.kind);
 }
 }  // namespace
 

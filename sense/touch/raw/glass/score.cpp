@@ -39,18 +39,18 @@ constexpr float kScoreBias = -54.61345f;
 constexpr FeatureWeight kAreaWeight{0.043728f, 0.683148f, -0.286968f};
 // Weights for the signal image and for the reference image. They apply to the touch's extent, its largest value, the
 // sum of its values, and three sums that favour nodes near its centre.
-constexpr FeatureWeight kWeights[2][6] = {{{-0.136272f, 1.781091f, 0.168852f},
-                                           {-0.001054f, -6.587514f, 0.642557f},
-                                           {0.001765f, 36.702057f, -1.876751f},
-                                           {0.009681f, 16.96806f, -2.001558f},
-                                           {-0.027817f, -39.695847f, 3.019998f},
-                                           {-0.007987f, -2.598699f, 0.824507f}},
-                                          {{-0.032873f, -0.529724f, 0.326894f},
-                                           {-0.002013f, -0.425657f, 0.087025f},
-                                           {-0.000485f, -2.211956f, 0.246837f},
-                                           {-0.000124f, -2.869337f, 0.211815f},
-                                           {0.009162f, 3.868904f, -0.680247f},
-                                           {-0.002371f, -4.559458f, 0.532462f}}};
+constexpr FeatureWeight kFeatureWeights[2][6] = {{{-0.136272f, 1.781091f, 0.168852f},
+                                                  {-0.001054f, -6.587514f, 0.642557f},
+                                                  {0.001765f, 36.702057f, -1.876751f},
+                                                  {0.009681f, 16.96806f, -2.001558f},
+                                                  {-0.027817f, -39.695847f, 3.019998f},
+                                                  {-0.007987f, -2.598699f, 0.824507f}},
+                                                 {{-0.032873f, -0.529724f, 0.326894f},
+                                                  {-0.002013f, -0.425657f, 0.087025f},
+                                                  {-0.000485f, -2.211956f, 0.246837f},
+                                                  {-0.000124f, -2.869337f, 0.211815f},
+                                                  {0.009162f, 3.868904f, -0.680247f},
+                                                  {-0.002371f, -4.559458f, 0.532462f}}};
 
 float weigh_feature(const FeatureWeight& weight, float feature) {
   if (feature <= 0) return 0;
@@ -81,6 +81,6 @@ float score_image(const TouchImage& image, const TouchBlob& blob, const FeatureW
 float touch_score(const TouchFrame& frame, const TouchBlob& blob) {
   float area = 0;
   blob.nodes.for_each([&](Node node) { area += frame.signal[node] > 0 || frame.reference[node] > 0; });
-  return kScoreBias + weigh_feature(kAreaWeight, area) + score_image(frame.signal, blob, kWeights[0]) +
-         score_image(frame.reference, blob, kWeights[1]);
+  return kScoreBias + weigh_feature(kAreaWeight, area) + score_image(frame.signal, blob, kFeatureWeights[0]) +
+         score_image(frame.reference, blob, kFeatureWeights[1]);
 }

@@ -81,7 +81,7 @@ void finish_acknowledgement() {
     ignore(KSQ_semaphore_wait_timeout(&acknowledgement_sent, kTimeout));
 }
 
-void acknowledge(const ZemblaPacket& packet) {
+void acknowledge_packet(const ZemblaPacket& packet) {
   enum : u8 { kSequenceContinuation, kSequenceStart };
   count(kPacketAcknowledged);
   switch (packet.status) {
@@ -124,7 +124,7 @@ void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
     case kUnacknowledged:
     case kSecondUnacknowledged: return hooks.on_packet(payload, false);
     case kAcknowledged:
-      acknowledge(packet);
+      acknowledge_packet(packet);
       check_sequence(packet, last_acknowledged, kAcknowledgedSequenceGap);
       return hooks.on_packet(payload, true);
     case kNumbered:

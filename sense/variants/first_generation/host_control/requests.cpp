@@ -30,7 +30,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x95, {}, writes<transfer_from_host>()},
     {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kWrongLengthKeepsLength},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kRequestLengthForWrongLength},
 };
 }  // namespace
 

@@ -24,7 +24,8 @@ bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalGroupCount];
 
-constexpr u32 kModeStartFlags[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+constexpr u32 kModeStartFlags[] = {kFrameStartsHeartRateMode, kFrameStartsFerraneMode,
+                                   kFrameStartsVandrelMode};
 
 void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
   const auto common = common_sections(*frame);

@@ -119,9 +119,9 @@ bool front_end_may_be_programmed() {
          front_end_state() == FrontEndState::unresponsive;
 }
 
-u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_of(requests)); }
+u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_for(requests)); }
 const OpticalConfiguration& hw_arbiter_config_of(u64 requests) {
-  return scan_configuration(scan_pattern_of(requests));
+  return scan_configuration(scan_pattern_for(requests));
 }
 const OpticalConfiguration* hw_arbiter_config_current() {
   const u32 pattern = hw_arbiter_in_force.pattern;
@@ -160,7 +160,7 @@ void hw_arbiter_apply() {
   ScanState wanted{};
   hw_arbiter_combined_key(&wanted.requests);
   if (wanted.requests == hw_arbiter_programmed.requests) return;
-  wanted.pattern = scan_pattern_of(wanted.requests);
+  wanted.pattern = scan_pattern_for(wanted.requests);
   const bool is_idle = wanted.pattern == kNoPattern;
   if (!is_idle && needs_new_configuration(wanted.requests) && !program(scan_configuration(wanted.pattern)))
     KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");

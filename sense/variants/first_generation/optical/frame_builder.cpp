@@ -168,7 +168,7 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
   fill_section_header(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
-  frame.temperature = temperature_of(measured.temperature);
+  frame.temperature = temperature_from_voltage(measured.temperature);
   fill_section_header(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
   estimate_light_power(frame);
   fill_section_header(frame.motion_section, kMotionSection, first, 0, 0);

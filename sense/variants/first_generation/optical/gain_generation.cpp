@@ -63,7 +63,7 @@ constexpr u8 kWristKeys[] = {92, 94}, kGreenKeys[] = {4, 5, 9, 10, 14, 15, 16, 1
                                       40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
              kLightCheckKeys[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
-constexpr AgcClientInfo kClients[] = {
+constexpr AgcClientInfo kAgcClients[] = {
     {kAgcContinuousClient, 1, kWristKeys, kPulseSettingsAt8Hz},
     {kAgcBandPassClient, 2, kGreenKeys, kPulseSettingsAt256Hz},
     {kAgcTachogramClient, 1, kGreenKeys, kPulseSettingsAt256Hz},
@@ -78,7 +78,7 @@ constexpr AgcClientInfo kClients[] = {
     {kAgcThirdPimboClient, 240, kPulseAndColourKeys, kPulseSettingsAtAnyRate}};
 }  // namespace
 
-constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kClients, quolla_get_hw_cal_led_idx};
+constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kAgcClients, quolla_get_hw_cal_led_idx};
 
 void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored) {
   constexpr u32 kFirst = 28, kNone = 15;

@@ -56,7 +56,7 @@ u32 lamp_number(const OpticalSample& sample) {
 }  // namespace
 
 // Converts the thermistor's voltage. The last result is cached, since the voltage hardly changes.
-s32 temperature_of(u32 voltage) {
+s32 temperature_from_voltage(u32 voltage) {
   static struct {
     u32 voltage;
     Thermistor thermistor;

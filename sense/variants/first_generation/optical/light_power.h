@@ -17,5 +17,5 @@ struct PowerCalibration {
 static_assert(sizeof(PowerCalibration) == 272);
 
 // Converts the thermistor's voltage (in 1/4096 of the range) to degrees (in 1/128).
-s32 temperature_of(u32 voltage);
+s32 temperature_from_voltage(u32 voltage);
 void estimate_light_power(OpticalFrame& frame);

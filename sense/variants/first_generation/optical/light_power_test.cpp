@@ -37,8 +37,8 @@ TEST(LightPower, TemperatureUsesTheLatestCalibration) {
   constexpr u32 kVoltage = 2048;
   auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);
   calibration = {};
-  EXPECT_EQ(temperature_of(kVoltage) / 128, 30);
+  EXPECT_EQ(temperature_from_voltage(kVoltage) / 128, 30);
   calibration = {.size = sizeof calibration, .thermistor = {0.00062906003f, 0.0003f, 0}};
-  EXPECT_EQ(temperature_of(kVoltage) / 128, 27);
+  EXPECT_EQ(temperature_from_voltage(kVoltage) / 128, 27);
 }
 }  // namespace

@@ -29,7 +29,7 @@ constexpr u32 kRequestKeys[kScanPatternCount] = {
     0x4011,  0x390,   0x4391,  0x350,   0x4351,  0x4,     0x4005,  0x384,   0x4385,  0x344,
     0x4345,  0x20,    0x4021,  0x3A0,   0x43A1,  0x360,   0x4361,  0x8,     0x4009,  0x388,
     0x4389,  0x348,   0x4349,  0x380,   0x4381,  0x340,   0x4341,  0x80000, 0x1F80};
-constexpr u8 kConfigurationOfPattern[kScanPatternCount] = {
+constexpr u8 kPatternConfigurations[kScanPatternCount] = {
     0,  0,  1,  27, 2,  29, 7,  8,  9,  10, 11, 12, 13, 14, 3,  4,  3,  4,  3,  4,  3,  4,  3,
     4,  5,  6,  3,  4,  5,  6,  3,  4,  5,  6,  15, 16, 16, 16, 17, 18, 19, 26, 27, 26, 27, 20,
     21, 26, 27, 28, 29, 22, 23, 26, 27, 26, 27, 24, 25, 26, 27, 28, 29, 26, 27, 28, 29, 30, 31};
@@ -146,7 +146,7 @@ u8 OpticalConfiguration::selection(u32 measurement) const {
 }
 
 bool has_scan_pattern(u64 requests) { return find_scan_pattern(requests) != kScanPatternCount; }
-u32 scan_pattern_of(u64 requests) {
+u32 scan_pattern_for(u64 requests) {
   const u32 index = find_scan_pattern(requests);
   if (index == kScanPatternCount)
     KSQ_abort("[optical_hw_arbiter]: failed to get scan pattern idx (invalid request key 0x%llx)",
@@ -154,8 +154,8 @@ u32 scan_pattern_of(u64 requests) {
   return index;
 }
 
-u32 configuration_index(u32 pattern) { return kConfigurationOfPattern[pattern]; }
-const OpticalConfiguration& configuration_of(u32 pattern) {
+u32 configuration_index(u32 pattern) { return kPatternConfigurations[pattern]; }
+const OpticalConfiguration& configuration_for_pattern(u32 pattern) {
   return kOpticalConfigurations[configuration_index(pattern)];
 }
 

@@ -32,9 +32,9 @@ struct OpticalConfiguration {
 };
 
 bool has_scan_pattern(u64 requests);
-u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no pattern
+u32 scan_pattern_for(u64 requests);  // stops the image if the requests have no pattern
 u32 configuration_index(u32 pattern);
-const OpticalConfiguration& configuration_of(u32 pattern);
+const OpticalConfiguration& configuration_for_pattern(u32 pattern);
 
 // Return how often per second a group of algorithms requests measurements (hw_arbiter_rate()) or motion samples
 // (hw_arbiter_rate2()); 0: never. `requests` has a bit for each possible rate. The bit for 256 per second only counts

@@ -23,17 +23,17 @@ TEST(ScanPatterns, MatchTheRequestedMeasurements) {
                         {0x10'0350, 43, 26},
                         {0x8'0000, kHostPattern, 30}}) {
     SCOPED_TRACE(c.requests);
-    EXPECT_EQ(scan_pattern_of(c.requests), c.pattern);
+    EXPECT_EQ(scan_pattern_for(c.requests), c.pattern);
     EXPECT_EQ(configuration_index(c.pattern), c.configuration);
   }
-  EXPECT_THROW(scan_pattern_of(0x3), Stopped);
+  EXPECT_THROW(scan_pattern_for(0x3), Stopped);
 }
 
 // Each frame fits into the chip's FIFO, and sequences contain only existing patterns.
 TEST(ScanPatterns, FitTheChipsLimits) {
   for (u32 pattern = 0; pattern < kScanPatternCount; ++pattern) {
     SCOPED_TRACE(pattern);
-    const OpticalConfiguration& configuration = configuration_of(pattern);
+    const OpticalConfiguration& configuration = configuration_for_pattern(pattern);
     EXPECT_LE(configuration.sequence.size(), 32u);
     for (u32 position = 0; position < configuration.sequence.size(); ++position) {
       const auto& measurements = configuration.patterns[configuration.pattern_at(position)];

@@ -225,7 +225,7 @@ IoStatus set_run_bit(const u8& on) {
   return IoStatus::ok;
 }
 
-IoStatus read_reference(Writer& answer) {
+IoStatus read_reference_field(Writer& answer) {
   constexpr u8 kNone = 2;
   u16 word;
   const IoStatus status = read_register_word(kAuxReference, word);
@@ -297,10 +297,10 @@ void clear_errors() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kRefusalsKeepLength},
+    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kFullLengthForRefusedGet},
     {0x02, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
-    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kRefusalsKeepLength},
+    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kFullLengthForRefusedGet},
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
@@ -316,7 +316,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
      require_direct_and_idle},
-    {0x54, reads<read_reference>(), writes<set_reference>(), require_direct_and_idle},
+    {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_and_idle},
     {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), require_direct_and_idle},
     {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_and_idle},
     {0x57, reads<second_measurement_settings>(), writes<set_second_measurement>(), require_direct_and_idle},

@@ -31,7 +31,7 @@ IoStatus set_mode(const u8& key) {
   return status;
 }
 
-u8 is_open() { return quolla_state == kQuollaEditing; }
+u8 editing_state() { return quolla_state == kQuollaEditing; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
@@ -148,7 +148,7 @@ bool set_light(QuollaSlot& slot, u8 light) {
   for (Photodiode& each : slot.photodiode) each.light = light;
   return true;
 }
-u8 is_monitored(const QuollaSlot& slot) { return slot.photodiode[0].is_monitored; }
+u8 monitored_flag(const QuollaSlot& slot) { return slot.photodiode[0].is_monitored; }
 bool set_monitored(QuollaSlot& slot, u8 on) {
   if (on > 1) return false;
   for (Photodiode& each : slot.photodiode) each.is_monitored = on;
@@ -181,7 +181,7 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
-    {0x30, reads<is_open>(), writes<open>()},
+    {0x30, reads<editing_state>(), writes<open>()},
     {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_editing},
     {0x32, reads<sequence>(), writes<set_sequence>(), require_editing},
     {0x33, reads(set_up.pattern_count),
@@ -191,7 +191,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
      require_editing},
     slot_settings_request<u8, light, set_light>(0x37),
-    slot_settings_request<u8, is_monitored, set_monitored>(0x38),
+    slot_settings_request<u8, monitored_flag, set_monitored>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),
     slot_settings_request<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
 };

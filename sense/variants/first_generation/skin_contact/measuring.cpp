@@ -69,7 +69,8 @@ struct PhotodiodeMeasurement {
 
 // Saturated samples are marked as doubtful, but they are evaluated nevertheless: the detector tolerates them for two
 // seconds, and gain control may adapt to the light.
-PhotodiodeMeasurement measure(const AlgorithmInput& input, u32 photodiode, const FailureMessages& failures) {
+PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photodiode,
+                                         const FailureMessages& failures) {
   PhotodiodeMeasurement result;
   if (const OpticalSample* const blank =
           optical_slot_find(input, sample_code(kBlankMeasurement, photodiode))) {
@@ -114,15 +115,15 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .no_motion = {0x7FFF'0000, {0x7FFF, 0x7FFF'0000, 0x7FFF}}};
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
-  if (input.status() & kFrameBeginsFerrane) {
+  if (input.status() & kFrameStartsFerraneMode) {
     choose_photodiodes();
     light_check.fr_druv_light_minmax_reset();
   }
   const auto [first, second] = photodiodes;
-  PhotodiodeMeasurement a = measure(input, first, kFirstFailureMessages);
+  PhotodiodeMeasurement a = measure_photodiode(input, first, kFirstFailureMessages);
   if (input.status() & kFrameRestarted) a.content = ContactFrame::kSettingsChanged;
   const PhotodiodeMeasurement b =
-      uses_second ? measure(input, second, kSecondFailureMessages) : PhotodiodeMeasurement();
+      uses_second ? measure_photodiode(input, second, kSecondFailureMessages) : PhotodiodeMeasurement();
   return {.content = a.content,
           .light = a.light,
           .drive = a.drive,

@@ -39,7 +39,7 @@ TEST(SkinMeasuring, NewPhotodiodeSelectionAppliesWhenSkinDetectionRestarts) {
   OpticalSample sample{.type = 2, .second_type = 4};
   ferrane_settings.contact.first_photodiode = 1;
   EXPECT_EQ(measure(sample).content, ContactFrame::kMeasured);
-  sample.status = kFrameBeginsFerrane;
+  sample.status = kFrameStartsFerraneMode;
   EXPECT_EQ(measure(sample).content, ContactFrame::kNothing);
   ferrane_settings.contact.first_photodiode = 0;
   EXPECT_EQ(measure(sample).content, ContactFrame::kMeasured);

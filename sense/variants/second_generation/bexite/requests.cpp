@@ -267,7 +267,7 @@ IoStatus set_output(const u8& mode) {
 struct TrimSettings {
   u8 a, b, checks;
 };
-TrimSettings trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
+TrimSettings trim_settings() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
 IoStatus set_trims(const TrimSettings& settings) {
   const BexiteTrims trims{settings.a, settings.b};
   if (!trims.are_valid() || settings.checks > 1) return IoStatus::bad_argument;
@@ -320,7 +320,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x4B, reads<read_pin_levels<102>>(), writes<set_strobe_line>(), require_manual_mode},
     {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},
-    {0x4E, reads<trims>(), writes<set_trims>(), require_manual_mode},
+    {0x4E, reads<trim_settings>(), writes<set_trims>(), require_manual_mode},
     {0x4F, reads<read_field<kRegister00Bit4>>(), writes<write_field<kRegister00Bit4, 1>>(),
      require_manual_mode},
 };

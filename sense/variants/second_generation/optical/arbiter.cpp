@@ -15,7 +15,7 @@ ResourceState hw_arbiter_in_force[kBexiteResourceCount];
 bool hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kDone = 0, kFrontEndBusy = 1;
+constexpr u32 kApplied = 0, kFrontEndBusy = 1;
 constexpr u8 kMeasuringGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
@@ -87,11 +87,11 @@ void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8
 
 u32 hw_arbiter_apply(u32 resource) {
   constexpr u32 kUnitsPerSecond = 32768;
-  if (hw_arbiter_is_suspended) return kDone;
+  if (hw_arbiter_is_suspended) return kApplied;
   ResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
   ProgrammedResource& now = programmed[resource];
-  if (wanted.key == now.request.key) return kDone;
+  if (wanted.key == now.request.key) return kApplied;
   if (!front_end_may_be_programmed()) return kFrontEndBusy;
   for (const u8 group : kMeasuringGroups)
     for (u8 list = 0; list < kOpticalListCount; ++list)
@@ -106,7 +106,7 @@ u32 hw_arbiter_apply(u32 resource) {
   const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
   // An idle chip sends no frame that would confirm these settings.
   if (is_idle) hw_arbiter_in_force[resource] = {wanted.key, pattern};
-  return kDone;
+  return kApplied;
 }
 
 void hw_arbiter_apply_all() {
@@ -176,9 +176,9 @@ void hw_arbiter_reset(u32 mode_key) {
 // Functions with which gain control changes the chip's settings
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   hal_set_level(measurement, current);
-  return kDone;
+  return kApplied;
 }
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   hal_set_gain(measurement, sub, agc_gain_from_code(code));
-  return kDone;
+  return kApplied;
 }

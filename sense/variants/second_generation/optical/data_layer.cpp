@@ -16,8 +16,8 @@ namespace {
 struct ModeFlags {
   u16 begins, ends;  // FrameStatus
 };
-constexpr ModeFlags kModeFlags[] = {{kFrameBeginsHeartRate, kFrameEndsHeartRate},
-                                    {kFrameBeginsFerrane, kFrameEndsFerrane}};
+constexpr ModeFlags kModeFlags[] = {{kFrameStartsHeartRateMode, kFrameEndsHeartRateMode},
+                                    {kFrameStartsFerraneMode, kFrameEndsFerraneMode}};
 
 void optical_hal_report_send(u32 wake, const SecondGenerationFrame* frame) {
   optical_send_container(wake, common_sections(*frame));
@@ -26,9 +26,9 @@ void optical_hal_report_send(u32 wake, const SecondGenerationFrame* frame) {
 constexpr bool is_skin_sample(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
 
 u32 requested_frequency(u8 group, const optical_alg_desc& algorithm, u64 key) {
-  u32 owners = kHeartRateKeys;
-  if (algorithm.alg_id == kPimbo) owners |= kPimboKeys;
-  if (group == kFerraneGroup) owners = kSkinKeys;
+  u32 owners = kHeartRateFrequencyBits;
+  if (algorithm.alg_id == kPimbo) owners |= kPimboFrequencyBits;
+  if (group == kFerraneGroup) owners = kSkinFrequencyBits;
   return max_frequency(key, owners);
 }
 

@@ -36,20 +36,21 @@ constexpr u8 kContinuousKeys[] = {8, 9}, kBandPassKeys[] = {16, 17, 52, 53},
              kPimboGainKeys[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
                                  60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
-constexpr AgcClientInfo kClients[] = {{kAgcContinuousClient, 1, kContinuousKeys, kPulseSettingsAt8Hz},
-                                      {kAgcBandPassClient, 2, kBandPassKeys, kPulseSettingsAt256Hz},
-                                      {kAgcTachogramClient, 1, kTachogramKeys, kPulseSettingsAt256Hz},
-                                      {kAgcDrosselClient, 1, kSpotKeys, kPulseSettingsAt256Hz},
-                                      {kAgcQuickCheckClient, 1, kQuickCheckKeys, kSkinContactSettings},
-                                      {kAgcContactClient, 1, kSkinContactKeys, kSkinContactSettings},
-                                      {kAgcFastLightClient, 10, kBandPassKeys, kPulseSettingsAt256Hz},
-                                      {kAgcSlowLightClient, 250, kBandPassKeys, kPulseSettingsAt64Hz},
-                                      {kAgcSecondPimboClient, 240, kPimboGainKeys, kPulseSettingsAtAnyRate}};
+constexpr AgcClientInfo kAgcClients[] = {
+    {kAgcContinuousClient, 1, kContinuousKeys, kPulseSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kBandPassKeys, kPulseSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kTachogramKeys, kPulseSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kSpotKeys, kPulseSettingsAt256Hz},
+    {kAgcQuickCheckClient, 1, kQuickCheckKeys, kSkinContactSettings},
+    {kAgcContactClient, 1, kSkinContactKeys, kSkinContactSettings},
+    {kAgcFastLightClient, 10, kBandPassKeys, kPulseSettingsAt256Hz},
+    {kAgcSlowLightClient, 250, kBandPassKeys, kPulseSettingsAt64Hz},
+    {kAgcSecondPimboClient, 240, kPimboGainKeys, kPulseSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{
     .measurements = kGainMeasurements,
-    .clients = kClients,
+    .clients = kAgcClients,
     .brightness = hal_led_power,
     .follower = kAgcSecondPimboClient,
     .followed = 1 << kAgcContinuousClient | 1 << kAgcBandPassClient | 1 << kAgcTachogramClient |

@@ -18,5 +18,9 @@ u32 skin_pattern_of(u64 key);        // returns the pattern of the second resour
 
 // The bits of a request key that select the frequency. Each group of algorithms (owner) has its own bits. Owners that
 // share frames get them at the highest frequency that any of them requests.
-enum RequestKeyBits : u32 { kHeartRateKeys = 0xF, kSkinKeys = 0x10, kPimboKeys = 0x1C0 };
+enum RequestFrequencyBits : u32 {
+  kHeartRateFrequencyBits = 0xF,
+  kSkinFrequencyBits = 0x10,
+  kPimboFrequencyBits = 0x1C0
+};
 u32 max_frequency(u64 key, u32 owners);  // returns 0 if the owners request no frames

@@ -38,10 +38,10 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
 
 TEST(RequestKeys, HighestFrameRateConsidersOnlyTheSelectedAlgorithms) {
   constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // continuous heart rate and gain control
-  EXPECT_EQ(max_frequency(kBoth, kHeartRateKeys), 8u);
-  EXPECT_EQ(max_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);
-  EXPECT_EQ(max_frequency(1 | 8, kHeartRateKeys), 256u);
-  EXPECT_EQ(max_frequency(kBoth, kSkinKeys), 0u);
+  EXPECT_EQ(max_frequency(kBoth, kHeartRateFrequencyBits), 8u);
+  EXPECT_EQ(max_frequency(kBoth, kHeartRateFrequencyBits | kPimboFrequencyBits), 256u);
+  EXPECT_EQ(max_frequency(1 | 8, kHeartRateFrequencyBits), 256u);
+  EXPECT_EQ(max_frequency(kBoth, kSkinFrequencyBits), 0u);
 }
 
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
