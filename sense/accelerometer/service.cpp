@@ -171,8 +171,8 @@ void handle_event(const Packet& message) {
   std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
   const u64 time = to_sensing_time(event.time, kMicrosecondsPerSecond);
   switch (event.kind) {
-    case MotionEvent::kState: return optical_event_hook_mode(time, event.value & 0xFF);
-    case MotionEvent::kCounter: return optical_event_hook_1(time, event.value);
+    case MotionEvent::kState: optical_event_hook_mode(time, event.value & 0xFF); return;
+    case MotionEvent::kCounter: optical_event_hook_1(time, event.value); return;
     default: break;
   }
   u8(&latest)[4] = accel_svc_stats.latest_unknown_events;

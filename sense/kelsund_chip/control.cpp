@@ -70,7 +70,10 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
     return;
   }
   callbacks.on_reset();
-  if (cause != kFirstStart) return resume_after_halt(callbacks);
+  if (cause != kFirstStart) {
+    resume_after_halt(callbacks);
+    return;
+  }
   kls_stream_update();
 }
 
@@ -78,8 +81,14 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
 // that it can be set up, configure_after_waiting() does this with the next frame.
 void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   kls_read_back.pop_values();
-  if (!status.has_stopped) return kls_stream_restart();
-  if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(callbacks);
+  if (!status.has_stopped) {
+    kls_stream_restart();
+    return;
+  }
+  if (!bexite_pri.checks_start || status.can_be_set_up) {
+    kls_reinit(callbacks);
+    return;
+  }
   kls_state = kKelsundWaiting;
   enable_watchdog(true);
 }
@@ -103,7 +112,10 @@ CommStatus start_running() {
 }
 
 void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
-  if (!status.is_ready) return kls_stream_restart();
+  if (!status.is_ready) {
+    kls_stream_restart();
+    return;
+  }
   callbacks.on_started();
   const bool was_running =
       saved.is_valid && (saved.state == kKelsundStartingToRun || saved.state == kKelsundRunning);

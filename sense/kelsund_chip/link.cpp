@@ -54,7 +54,10 @@ void kls_sample_received(const void* payload, u32 length) {
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
-  if (opcode == kKelsundFrameFetched) return kls_sample_received(payload, length);
+  if (opcode == kKelsundFrameFetched) {
+    kls_sample_received(payload, length);
+    return;
+  }
   if (opcode > kKelsundFrameFetched) return;
   if (opcode == kKelsundCommandList)
     std::memcpy(results, payload, std::min<std::size_t>(length, sizeof results));

@@ -203,15 +203,25 @@ void restart_stream() {
 void kls_frame_process() {
   const bool has_frame = kls_wait_for_frame(&frame);
   const LockGuard guard(kls_lock);
-  if (kls_test_and_clear_overflow()) return restart_stream();
-  if (!has_frame) return kls_handle_wake();
+  if (kls_test_and_clear_overflow()) {
+    restart_stream();
+    return;
+  }
+  if (!has_frame) {
+    kls_handle_wake();
+    return;
+  }
   if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairs}, frame.words())) {
     kelsund_count_error(kKelsundBadChecksums);
-    return restart_stream();
+    restart_stream();
+    return;
   }
   if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw_frame();
   const KelsundStatus status = status_of(frame);
-  if (!check_status(status) && std::exchange(has_seen_frame, true)) return restart_stream();
+  if (!check_status(status) && std::exchange(has_seen_frame, true)) {
+    restart_stream();
+    return;
+  }
   has_seen_frame = true;
   if (!status.has_stopped) count_out_of_range();
   is_second_run_line_high = kls_line_get(kKelsundSecondRunLine);

@@ -38,8 +38,8 @@ void cpu_power_state_changed(void*, const KSQ_power_change& change) {
 void KSQ_platform_set_minimum_power_state(u32 state) {
   constexpr bool kForced = true;
   switch (state) {
-    case KSQ_MINIMUM_IDLE: return power_domains[kCoprocessorDomain].release(kForced);
-    case KSQ_MINIMUM_RUNNING: return power_domains[kCoprocessorDomain].enable(kForced);
+    case KSQ_MINIMUM_IDLE: power_domains[kCoprocessorDomain].release(kForced); return;
+    case KSQ_MINIMUM_RUNNING: power_domains[kCoprocessorDomain].enable(kForced); return;
     default: KSQ_abort("unsupported %#x", state);
   }
 }

@@ -65,12 +65,12 @@ void insert_firmware_counters(u32 opcode) {
 
 void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
   switch (opcode) {
-    case kStateQuery: return copy(bytes_of(state), payload, length);
+    case kStateQuery: copy(bytes_of(state), payload, length); return;
     case kReadCalibration:
-    case kWriteCalibration: return copy(bytes_of(latest_calibration), payload, length);
-    case kPeerStatistics: return copy(peer_statistics, payload, length);
-    case kBridgeStatistics: return copy(bridge_statistics, payload, length);
-    default: copy(reply, payload, length); return insert_firmware_counters(opcode);
+    case kWriteCalibration: copy(bytes_of(latest_calibration), payload, length); return;
+    case kPeerStatistics: copy(peer_statistics, payload, length); return;
+    case kBridgeStatistics: copy(bridge_statistics, payload, length); return;
+    default: copy(reply, payload, length); insert_firmware_counters(opcode);
   }
 }
 

@@ -101,10 +101,15 @@ void wqn_comm_rx_check(std::span<const std::byte> packet) {
   if (packet.size() < sizeof header) KSQ_abort("invalid pkt_size[%zu]", packet.size());
   std::memcpy(&header, packet.data(), sizeof header);
   wqn_comm_ep* const endpoint = find(header.endpoint);
-  if (!endpoint) return ++totals.unknown_endpoints;
+  if (!endpoint) {
+    ++totals.unknown_endpoints;
+    return;
+  }
   const auto payload = packet.subspan(sizeof header);
-  if (header.version != 1 || header.size != sizeof header || header.length > payload.size())
-    return ++totals.wrong_headers;
+  if (header.version != 1 || header.size != sizeof header || header.length > payload.size()) {
+    ++totals.wrong_headers;
+    return;
+  }
   if (endpoint->status != wqn_comm_ep::is_ready) KSQ_abort("invalid ep_status[%d]", endpoint->status);
   if (header.sequence != endpoint->expected) {
     ++endpoint->counters.sequence_errors;
@@ -151,12 +156,16 @@ void register_endpoint(u32 number) {
 
 void handle_word(CoprocessorWord word) {
   switch (word.command) {
-    case kStartLink: return start_route();
-    case kRingsReady: link_state = ready; return wqn_comm_send_msg(kRingsReady);
-    case kRegisterEndpoint: return register_endpoint(word.endpoint);
+    case kStartLink: start_route(); return;
+    case kRingsReady:
+      link_state = ready;
+      wqn_comm_send_msg(kRingsReady);
+      return;
+    case kRegisterEndpoint: register_endpoint(word.endpoint); return;
     case kMessageReady:
       if (link_state != ready) KSQ_abort("msg_ready with invalid state[%d]", link_state);
-      return read_messages();
+      read_messages();
+      return;
     default: KSQ_abort("wqn_comm: unknown opcode[%d]", +word.command);
   }
 }

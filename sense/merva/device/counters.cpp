@@ -9,11 +9,11 @@ MervaDetectionCounts merva_detection_counts;
 void merva_increment_counter(MervaCounter counter) {
   ++merva_counters[counter];
   switch (counter) {
-    case kMervaDroppedFrames: return ++merva_statistics.dropped_frames;
-    case kMervaFailedReports: return ++merva_statistics.failed_reports;
-    case kMervaWatchdogExpiries: return ++merva_statistics.expiries;
-    case kMervaSentDetents: return ++merva_statistics.sent_detents;
-    case kMervaFailedDetents: return ++merva_statistics.failed_detents;
+    case kMervaDroppedFrames: ++merva_statistics.dropped_frames; return;
+    case kMervaFailedReports: ++merva_statistics.failed_reports; return;
+    case kMervaWatchdogExpiries: ++merva_statistics.expiries; return;
+    case kMervaSentDetents: ++merva_statistics.sent_detents; return;
+    case kMervaFailedDetents: ++merva_statistics.failed_detents; return;
     default: return;
   }
 }

@@ -59,7 +59,10 @@ void merva_exposure_refresh() {
 void merva_exposure_send_with_frame() {
   in_force = pending;
   const u16 code = merva_exposure_code(merva_exposure.target());
-  if (code == merva_exposure_word) return merva_exposure_cancel_change();
+  if (code == merva_exposure_word) {
+    merva_exposure_cancel_change();
+    return;
+  }
   merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposureRegister), code);
   is_sent_with_frame = true;
   pending = merva_exposure.target();

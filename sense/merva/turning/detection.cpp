@@ -46,7 +46,10 @@ void detect_turn() {
   const s32 sum = counter.sum(filters);
   const s32 forward = is_inverted ? -sum : sum;
   const s32 compared = counts_both_ways ? std::abs(sum) : forward;
-  if (compared >= threshold) return report_turn(counter.result(filters, counts_both_ways), now);
+  if (compared >= threshold) {
+    report_turn(counter.result(filters, counts_both_ways), now);
+    return;
+  }
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
   if (idle >= kTimeout) merva_set_detect_mode(kMervaWaiting);
 }

@@ -41,9 +41,13 @@ void merva_step_output(s16 steps) {
   if (std::abs(detent.sum) < settings.threshold) {
     if (now - detent.start < kTimeout) return;
     detent.sum = 0;
-    return merva_increment_counter(kMervaTimedOutDetents);
+    merva_increment_counter(kMervaTimedOutDetents);
+    return;
   }
-  if (now - last_detent < settings.min_pause) return merva_increment_counter(kMervaSuppressedDetents);
+  if (now - last_detent < settings.min_pause) {
+    merva_increment_counter(kMervaSuppressedDetents);
+    return;
+  }
   const auto [sum, start] = std::exchange(detent, {});
   const u32 duration = static_cast<u32>(now - start);
   merva_detent_send(sum, duration);

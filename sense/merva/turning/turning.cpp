@@ -21,7 +21,10 @@ void merva_rate_request(u32 index) { merva_chip_set_rate(index); }
 
 void output_step(s16 step, bool is_turning, bool is_held) {
   const auto& settings = merva_settings.dead_band;
-  if (is_held) return dead_band.reset();
+  if (is_held) {
+    dead_band.reset();
+    return;
+  }
   if (settings.is_on)
     step = dead_band.filter_step(step, is_turning, microseconds_now(), {settings.limit, settings.decay});
   merva_step_output(step);

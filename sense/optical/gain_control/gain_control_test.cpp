@@ -213,7 +213,7 @@ TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
 TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
   const auto measured = [](u64 requests) {
     std::set<char> measurements;
-    for (const auto& pattern : configuration_of(scan_pattern_for(requests)).patterns)
+    for (const auto& pattern : configuration_for_pattern(scan_pattern_for(requests)).patterns)
       measurements.insert(pattern.begin(), pattern.end());
     return measurements;
   };

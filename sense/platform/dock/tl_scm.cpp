@@ -196,9 +196,15 @@ void count_dropped_packet(SaturatingCounter& reason) {
 
 void answer(Request& request) {
   const DockHeader& header = request.header;
-  if (header.type != kDockRequest) return count_dropped_packet(stats.unknown_types);
+  if (header.type != kDockRequest) {
+    count_dropped_packet(stats.unknown_types);
+    return;
+  }
   const tl_scm_endpoint* const endpoint = tl_scm_ep_lookup(header.interface);
-  if (!endpoint) return count_dropped_packet(stats.unknown_interfaces);
+  if (!endpoint) {
+    count_dropped_packet(stats.unknown_interfaces);
+    return;
+  }
   const u32 length = dock_padded_size(
       hid_req_dispatch(request.payload, header.length, endpoint->requests, header.interface));
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);

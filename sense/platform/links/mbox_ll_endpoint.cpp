@@ -53,7 +53,10 @@ void SharedPool::map_memory(u64 physical, u64 size) {
 // otherwise the image stops.
 void mbox_ll_endpoint::on_ring_corrupted(const SharedRing& ring, const char* source, u32 line) {
   const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
-  if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) return mbox_ll_restart();
+  if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) {
+    mbox_ll_restart();
+    return;
+  }
   KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", static_cast<const void*>(&ring), source, line);
 }
 

@@ -59,11 +59,12 @@ void deliver(InterfaceState& interface, const Packet& packet) {
     case PacketCategory::response:
       check_sequence(interface.next_answer, packet.sequence, log.answer_gaps, totals.answer_gaps);
       break;
-    default: return count_dropped_message(log.wrong_classes);
+    default: count_dropped_message(log.wrong_classes); return;
   }
   if (interface.client.receive) {
     ++log.delivered;
-    return interface.client.receive(packet);
+    interface.client.receive(packet);
+    return;
   }
   ++log.undelivered;
   ++totals.undelivered;
@@ -81,14 +82,21 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   const auto message = std::span(copy).first(record.size());
 
   PacketReader packets(message);
-  if (packets.transport_version() != TransportHeader::kVersion)
-    return count_dropped_message(interface->log.wrong_versions);
+  if (packets.transport_version() != TransportHeader::kVersion) {
+    count_dropped_message(interface->log.wrong_versions);
+    return;
+  }
   TransportHeader header;
   std::memcpy(&header, copy, sizeof header);
   check_sequence(interface->next_message, header.sequence, interface->log.gaps, totals.gaps);
-  if (!packets.has_headers()) return count_dropped_message(interface->log.short_ones);
-  if (packets.version() != static_cast<u8>(PacketVersion::hub))
-    return count_dropped_message(interface->log.wrong_kinds);
+  if (!packets.has_headers()) {
+    count_dropped_message(interface->log.short_ones);
+    return;
+  }
+  if (packets.version() != static_cast<u8>(PacketVersion::hub)) {
+    count_dropped_message(interface->log.wrong_kinds);
+    return;
+  }
   const auto packet = packets.next();
   if (packet)
     deliver(*interface, *packet);

@@ -90,12 +90,18 @@ void hid_report_blob(hid_msg* message, const hid_blob* blob) {
     finish_answer(bytes_of(message), request, status, 1 + data);
   };
   const bool is_get = request.type == kHidGet;
-  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClearConfirmation)
-    return finish(IoStatus::bad_argument);
-  if (!blob || (!is_get && !blob->action)) return finish(IoStatus::error);
+  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClearConfirmation) {
+    finish(IoStatus::bad_argument);
+    return;
+  }
+  if (!blob || (!is_get && !blob->action)) {
+    finish(IoStatus::error);
+    return;
+  }
   if (!is_get) {
     blob->action(message, blob);
-    return finish(IoStatus::ok);
+    finish(IoStatus::ok);
+    return;
   }
   const u32 size = std::min<u32>(blob->length, sizeof message->data);
   std::memcpy(message->data, blob->bytes, size);

@@ -105,7 +105,10 @@ void process(std::span<const u8> packet, u32 flags) {
   find_touches(frame);
   send_traces();
   update_latch(frame);
-  if (!(touch_settings.forwarding & kContacts)) return report_image();
+  if (!(touch_settings.forwarding & kContacts)) {
+    report_image();
+    return;
+  }
   constexpr u8 kEveryFrame = 1 << 4;
   const bool is_unwanted =
       touch_mode_of(touch_settings.mode) == TouchMode::gestures && !(touch_settings.changes & kEveryFrame);
@@ -119,9 +122,9 @@ void process(std::span<const u8> packet, u32 flags) {
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   switch (packet[0]) {
     case CleanFrame::kFirstType:
-    case CleanFrame::kLastType: return process(packet, flags);
+    case CleanFrame::kLastType: process(packet, flags); return;
     case kImageReport:
-    case kFrameReport: return handle_controller_report(packet, flags);
+    case kFrameReport: handle_controller_report(packet, flags); return;
     default: tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
   }
 }

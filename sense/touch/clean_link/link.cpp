@@ -163,7 +163,10 @@ void count_bad_event(LinkEvent fault) {
 }
 
 void handle_event(const CleanPacket& event) {
-  if (event.checksum != event.expected_checksum()) return count_bad_event(kBadEvent);
+  if (event.checksum != event.expected_checksum()) {
+    count_bad_event(kBadEvent);
+    return;
+  }
   bad_events = 0;
   const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
   if (is_to_acknowledge) {
@@ -173,7 +176,10 @@ void handle_event(const CleanPacket& event) {
     count(kUnacknowledgedEvent);
     check_sequence(event, last_unacknowledged, kUnacknowledgedSequenceGap);
   }
-  if (event.length > CleanPacket::kMaxPayloadSize) return count_bad_event(kEventTooLong);
+  if (event.length > CleanPacket::kMaxPayloadSize) {
+    count_bad_event(kEventTooLong);
+    return;
+  }
   hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kSequenceStart ||
                                                          event.status == CleanPacket::kGesture));
 }

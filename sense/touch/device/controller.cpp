@@ -62,7 +62,8 @@ static void send_reset_request(void* = nullptr) {
   if (tulvo_sensor_up) return;  // the controller has announced itself since, so it has already restarted
   if (comm_iface_send(kComm, kRequest, sizeof kRequest, kSendNotification)) {
     ++_tulvo_log.failed_reset_requests;
-    return KSQ_timer_call_after(&again, kPause);
+    KSQ_timer_call_after(&again, kPause);
+    return;
   }
   if (!_comm_dock_ch_override) comm_iface_send(kComm, kNothing, sizeof kNothing, kSendPlain);
 }

@@ -122,17 +122,20 @@ void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
   const auto payload = bytes.subspan(sizeof packet, packet.length);
   switch (packet.type) {
     case kUnacknowledged:
-    case kSecondUnacknowledged: return hooks.on_packet(payload, false);
+    case kSecondUnacknowledged: hooks.on_packet(payload, false); return;
     case kAcknowledged:
       acknowledge_packet(packet);
       check_sequence(packet, last_acknowledged, kAcknowledgedSequenceGap);
-      return hooks.on_packet(payload, true);
+      hooks.on_packet(payload, true);
+      return;
     case kNumbered:
       check_sequence(packet, last_unacknowledged, kUnacknowledgedSequenceGap);
-      return hooks.on_packet(payload, false);
+      hooks.on_packet(payload, false);
+      return;
     case kTrace:
       bytes[sizeof packet - 1] = kTraceReport;
-      return hooks.on_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
+      hooks.on_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
+      return;
     default: return;
   }
 }
@@ -142,12 +145,18 @@ void drain_fifo() {
   const u32 size = pop_announced_size();
   if (!size) return;
   std::span block = fetch_block(size);
-  if (block.empty()) return count(kBadBlock);
+  if (block.empty()) {
+    count(kBadBlock);
+    return;
+  }
   while (block.size() >= zembla_packet_size(0)) {
     ZemblaPacket packet;
     std::memcpy(&packet, block.data(), sizeof packet);
     const u32 step = zembla_packet_size(packet.length);
-    if (step > block.size()) return count(kBlockOverrun);
+    if (step > block.size()) {
+      count(kBlockOverrun);
+      return;
+    }
     handle_packet(packet, block);
     block = block.subspan(step);
   }
