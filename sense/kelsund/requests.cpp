@@ -5,7 +5,7 @@
 
 namespace {
 #pragma pack(push, 1)
-struct Identity {
+struct DeviceIdentity {
   u16 zero;
   KelsundBoardInfo board;
 };
@@ -18,8 +18,8 @@ struct ClockStatisticsAnswer {
   KelsundClockStatistics groups[2];
 };
 #pragma pack(pop)
-static_assert(sizeof(Identity) == 14);
-Identity identity() { return {0, kelsund_board}; }
+static_assert(sizeof(DeviceIdentity) == 14);
+DeviceIdentity identity() { return {0, kelsund_board}; }
 ConstantAnswer constant_answer() { return {}; }
 ClockStatisticsAnswer clock_statistics() {
   return {.groups = {kelsund_clock_statistics[0], kelsund_clock_statistics[1]}};

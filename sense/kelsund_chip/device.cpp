@@ -180,7 +180,9 @@ IoStatus override_line(const LineOverride& request) {
   return holds ? ok_or_error(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
 }
 constexpr u32 kResetPin = 44;
-IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : ok_or_error(kls_gpio44_set(on)); }
+IoStatus hold_in_reset(const u8& on) {
+  return on > 1 ? IoStatus::bad_argument : ok_or_error(kls_gpio44_set(on));
+}
 
 IoStatus share_clock(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -292,7 +294,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x35, reads<channels>(), writes<set_channel>(), require_manual_mode},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
     {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
-    {0x49, reads<read_pin_levels<kResetPin>>(), writes<set_reset>()},
+    {0x49, reads<read_pin_levels<kResetPin>>(), writes<hold_in_reset>()},
     {0x4A, {}, writes<override_line>()},
     {0x4D, reads(kelsund_errors), clears_if_confirmed<kelsund_clear_errors>()},
     {0xA0, reads(property_status)},

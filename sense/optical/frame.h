@@ -9,8 +9,8 @@ enum FrameSectionKind : u8 {
   kMotionSection = 1,
   kTemperatureSection = 4,
   kLightPowerSection = 6,
-  kSecondKeySection = 7,  // second generation only
-  kKeySection = 8,
+  kSecondSampleCodeSection = 7,  // second generation only
+  kSampleCodeSection = 8,
   kContextSection = 9,
 };
 
@@ -137,7 +137,7 @@ struct OpticalFrameData {
   MotionSample motion[motions];
   FrameSection context_section;
   FrameContext context;
-  FrameSection key_section;
+  FrameSection sample_code_section;
   FrameSampleCodes<samples> keys;
 };
 

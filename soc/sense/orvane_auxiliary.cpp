@@ -38,7 +38,7 @@ bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 Time OrvaneAuxiliary::period() const {
   constexpr u32 kUnits = 32768;     // in a second
   constexpr u32 kMinPeriod = 0x51;  // the time that the fastest measurement takes
-  const bool is_single = measured_mode_ == kAuxSingle || mode() == kAuxSingle;
+  const bool is_single = measured_mode_ == kAuxSingleMeasurement || mode() == kAuxSingleMeasurement;
   return is_single ? kSecond * std::max<u32>(get(0, kPeriodRegister), kMinPeriod) / kUnits : kSecond / 32;
 }
 
@@ -46,18 +46,18 @@ void OrvaneAuxiliary::on_frame_measured() {
   AuxStatus status{registers_[kStatusRegister]};
   const u32 mode = this->mode();
   is_last_ = mode == kAuxStopped;
-  if (mode == kAuxStream) {
-    status.begins_stream = measured_mode_ != kAuxStream;
+  if (mode == kAuxStreaming) {
+    status.begins_stream = measured_mode_ != kAuxStreaming;
     status.is_streaming = 1;
   }
-  status.is_single = mode == kAuxSingle;
+  status.is_single = mode == kAuxSingleMeasurement;
   if (!is_last_) measured_mode_ = mode;
   registers_[kStatusRegister] = static_cast<u16>(status.word);
 }
 
 std::vector<u16> OrvaneAuxiliary::measure(bool) {
   AuxSample samples[kAuxSampleCount] = {};
-  if (measured_mode_ != kAuxStream) return words_of(bytes_of(samples));
+  if (measured_mode_ != kAuxStreaming) return words_of(bytes_of(samples));
   const Light light = this->light(1);
   const bool is_empty = empty_frames && empty_frames--;
   for (AuxSample& sample : samples) {
@@ -74,7 +74,7 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
   if (number != kTailPortNumber) return FrontEndChip::port(number);
   AuxTailTag tag;
-  tag.is_valid = measured_mode_ == kAuxSingle && !empty_frames;
+  tag.is_valid = measured_mode_ == kAuxSingleMeasurement && !empty_frames;
   tag.is_last = is_last_;
   return words_of(bytes_of(AuxTail{sample_word(0.5, 0.25), tag.word}));
 }

@@ -51,7 +51,7 @@ Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
   }
 }
 std::size_t position_of_key_count(const Bytes& frame) {
-  return find_section(frame, {kKeySection, kSecondKeySection}).records +
+  return find_section(frame, {kSampleCodeSection, kSecondSampleCodeSection}).records +
          offsetof(decltype(OpticalFrame::keys), count);
 }
 

@@ -3,14 +3,14 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kHalfPeriodFrames = VarianceTracker::kFramesPerSecond / 2,
+constexpr u32 kHalfSecondFrames = VarianceTracker::kFramesPerSecond / 2,
               kWindowFrames = 5 * VarianceTracker::kFramesPerSecond,
               kLongWindowFrames = 300 * VarianceTracker::kFramesPerSecond,
               kSuppressionFrames = 62 * VarianceTracker::kFramesPerSecond;
 }  // namespace
 
-u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
-  half_period_ = 0;
+u32 VarianceTracker::finish_half_second(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
+  half_second_ = 0;
   std::copy_backward(history_.begin(), history_.end() - 1, history_.end());
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
@@ -20,7 +20,7 @@ u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& e
     window_.best = estimate;
     window_.frame = frame_;
   }
-  return kHalfPeriodEnded;
+  return kHalfSecondEnded;
 }
 
 u32 VarianceTracker::close_window() {
@@ -30,7 +30,7 @@ u32 VarianceTracker::close_window() {
     long_window_.best = window_.best;
     long_window_.frame = window_.frame;
   }
-  return kWindowClosed | kWindowHasBest | age(window_) / kHalfPeriodFrames << 12;
+  return kWindowClosed | kWindowHasBest | age(window_) / kHalfSecondFrames << 12;
 }
 
 u32 VarianceTracker::close_long_window() {
@@ -38,21 +38,21 @@ u32 VarianceTracker::close_long_window() {
   if (long_window_.best.confidence < 1) return kLongWindowClosed;
   const u32 frames = age(long_window_);
   suppressed_ = kSuppressionFrames > frames ? kSuppressionFrames - frames : 0;
-  return kLongWindowClosed | kLongWindowHasBest | frames / kHalfPeriodFrames << 16;
+  return kLongWindowClosed | kLongWindowHasBest | frames / kHalfSecondFrames << 16;
 }
 
 u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate& estimate) {
   ++frame_;
-  ++half_period_;
+  ++half_second_;
   const bool is_suppressed = suppressed_ > 0;
   suppressed_ -= is_suppressed;
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
-  if (half_period_ == kHalfPeriodFrames - 1) flags |= kBeforeHalfPeriod;
+  if (half_second_ == kHalfSecondFrames - 1) flags |= kHalfSecondEndsNext;
   const bool may_select = !is_suppressed || (config_.includes_last_suppressed && !suppressed_);
-  if (half_period_ == kHalfPeriodFrames) flags |= finish_half_period(motion, estimate, !may_select);
+  if (half_second_ == kHalfSecondFrames) flags |= finish_half_second(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
-    flags |= kPeriodEnded;
+    flags |= kSecondEnded;
   }
   if (++window_.frames == 1) {
     window_.best.confidence = -1;

@@ -19,13 +19,13 @@ class VarianceTracker {
   enum Flags : u32 {
     // No estimates are selected in the first 62 seconds after the best estimate of the previous five-minute window.
     kSuppressed = 0x02,
-    kBeforeHalfPeriod = 0x04,
+    kHalfSecondEndsNext = 0x04,
     kWindowClosed = 0x08,
     kWindowHasBest = 0x10,
     kLongWindowClosed = 0x20,
     kLongWindowHasBest = 0x40,
-    kHalfPeriodEnded = 0x80,
-    kPeriodEnded = 0x100,
+    kHalfSecondEnded = 0x80,
+    kSecondEnded = 0x100,
   };
   // Returns the age of the best estimate of the last five seconds, in half seconds.
   static constexpr u32 best_age_from_flags(u32 flags) { return flags >> 12 & 15; }
@@ -52,7 +52,7 @@ class VarianceTracker {
     u32 frame = 0;  // number of the frame with the best estimate
     u32 frames = 0;
   };
-  u32 finish_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed);
+  u32 finish_half_second(float motion, const HeartRateEstimate& estimate, bool is_suppressed);
   u32 close_window();
   u32 close_long_window();
   u32 age(const Window& window) const { return frame_ - window.frame; }
@@ -60,6 +60,6 @@ class VarianceTracker {
   Config config_;
   std::array<float, 31> history_{};
   float motion_ = 0, longer_motion_ = 0;
-  u32 frame_ = 0, half_period_ = 0, marked_ = 0, suppressed_ = 0;
+  u32 frame_ = 0, half_second_ = 0, marked_ = 0, suppressed_ = 0;
   Window window_, long_window_;
 };

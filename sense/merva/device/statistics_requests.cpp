@@ -36,12 +36,12 @@ void clear_usage() {
   std::fill_n(merva_counters + kMervaSentDetents, 3, SaturatingCounter{});
 }
 
-struct [[gnu::packed]] Identity {
+struct [[gnu::packed]] DeviceIdentity {
   u16 zero;
   u32 device_name, board_revision;
   u16 sensor;
 };
-Identity identity() { return {0, merva_board.device_name, merva_board.board_revision, merva_identity}; }
+DeviceIdentity identity() { return {0, merva_board.device_name, merva_board.board_revision, merva_identity}; }
 
 IoStatus read_calibration(Writer& answer) {
   constexpr std::size_t kHeader = 4;

@@ -139,11 +139,11 @@ IoStatus status(Writer& answer) {
 }
 void optical_status_clear() { optical_status = {}; }
 
-struct [[gnu::packed]] Identity {
+struct [[gnu::packed]] DeviceIdentity {
   u16 zero = 0;
   u32 device_name, board_revision, five = 5, another_five = 5;
 };
-Identity identity() {
+DeviceIdentity identity() {
   return {.device_name = optical_board.device_name, .board_revision = optical_board.board_revision};
 }
 

@@ -22,7 +22,7 @@ std::array<SectionView, 4> common_sections(const OpticalFrameData<samples, motio
   return {{{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
            {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
            {frame.context_section, &frame.context, sizeof frame.context},
-           {frame.key_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
+           {frame.sample_code_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
 }
 
 // Calls read(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
@@ -71,8 +71,8 @@ bool read_common_section(const FrameSection& head, Reader records,
       frame.context_section = head;
       frame.context = records.read<FrameContext>();
       return head.count == 1 && !records.failed();
-    case kKeySection:
-    case kSecondKeySection: frame.key_section = head; return read_keys(records, frame.keys);
+    case kSampleCodeSection:
+    case kSecondSampleCodeSection: frame.sample_code_section = head; return read_keys(records, frame.keys);
     default: return false;
   }
 }

@@ -5,7 +5,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
-OpticalAcquisition optical_acquisition{.state = kLampsIdle};
+OpticalAcquisitionState optical_acquisition{.state = kLampsIdle};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
@@ -40,7 +40,7 @@ void optical_mode_request(u8 mode) {
 }
 
 void optical_mode_apply() {
-  OpticalAcquisition& wanted = optical_acquisition;
+  OpticalAcquisitionState& wanted = optical_acquisition;
   u8 mode = wanted.forced;
   if (mode == kNoAcquisitionMode) {
     wanted.applied_default = wanted.default_mode;

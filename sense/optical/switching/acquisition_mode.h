@@ -18,7 +18,7 @@ enum LampState : u8 {
   kLampsIdle = 2
 };  // the host uses the same numbers
 
-struct OpticalAcquisition {
+struct OpticalAcquisitionState {
   u8 state;                           // a LampState
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
@@ -27,7 +27,7 @@ struct OpticalAcquisition {
   bool off_while_idle;  // the value in force; `requested_off_while_idle` replaces it with the next frame
   bool requested_off_while_idle;  // setting of the host
 };
-extern OpticalAcquisition optical_acquisition;
+extern OpticalAcquisitionState optical_acquisition;
 
 // Records the start and the end of algorithms that need exclusive use of the lamps.
 void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id);

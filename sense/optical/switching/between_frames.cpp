@@ -14,7 +14,7 @@ void optical_begin_switches(u32* flags) {
 }
 
 void optical_apply_settings() {
-  OpticalAcquisition& wanted = optical_acquisition;
+  OpticalAcquisitionState& wanted = optical_acquisition;
   // While the host forces a mode, a new default mode is not applied yet.
   const bool is_forced = wanted.forced != kNoAcquisitionMode;
   if (!is_forced && wanted.applied_default != wanted.default_mode) optical_mode_apply();

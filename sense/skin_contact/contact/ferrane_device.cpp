@@ -56,11 +56,11 @@ IoStatus set_forced_result(const u8& result) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] Identity {
+struct [[gnu::packed]] DeviceIdentity {
   u16 zero;
   u32 device_name, board_revision;
 };
-Identity identity() { return {0, device_name, board_revision}; }
+DeviceIdentity identity() { return {0, device_name, board_revision}; }
 u8 unused_setting;
 
 constexpr HidRequest kFerraneRequestTable[] = {

@@ -52,7 +52,7 @@ struct PreviousEpisode {
 struct MotionLimits {
   s32 still, moving;
 };
-struct Identity {
+struct DeviceIdentity {
   u16 zero;
   u32 device_name, board_revision;
 };
@@ -77,7 +77,7 @@ IoStatus set_motion_limits(const MotionLimits& limits) {
   vandrel_settings.limits = {real(limits.still), real(limits.moving)};
   return IoStatus::ok;
 }
-Identity identity() { return {0, device_name, board_revision}; }
+DeviceIdentity identity() { return {0, device_name, board_revision}; }
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<vandrel_mode>(), writes<set_mode>()},

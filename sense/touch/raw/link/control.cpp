@@ -28,7 +28,7 @@ struct Reply {
 
 // Returns the event to count for a status that ends a request. Returns nothing for other statuses, after which the
 // request is repeated.
-std::optional<LinkEvent> event_of(u8 status) {
+std::optional<LinkEvent> event_for_status(u8 status) {
   // The controller only sends the lowest byte of an IoStatus.
   constexpr auto low_byte = [](IoStatus status) { return static_cast<u8>(status); };
   switch (status) {
@@ -79,7 +79,7 @@ std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
     count(*fault);
     return std::nullopt;
   }
-  if (const auto event = event_of(reply.status)) {
+  if (const auto event = event_for_status(reply.status)) {
     count(*event);
     return Reply{reply.status, message.subspan(sizeof reply, reply.length)};
   }

@@ -92,7 +92,7 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
-  set(kOutcomeUpdatesAxisVariances, arbiter->is_before_half_period());
+  set(kOutcomeUpdatesAxisVariances, arbiter->half_second_ends_next());
   if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;

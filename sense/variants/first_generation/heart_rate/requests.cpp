@@ -31,11 +31,11 @@ IoStatus set_tracker_parameters(const TrackerParameters& parameters) {
   return a <= b && b <= kMax && c <= kMax ? IoStatus::ok : IoStatus::error;
 }
 
-struct [[gnu::packed]] Identity {
+struct [[gnu::packed]] DeviceIdentity {
   u16 zero = 0;
   u32 device_name, board_revision, five = 5, another_five = 5;
 };
-Identity identity() {
+DeviceIdentity identity() {
   return {.device_name = heart_rate_board.device_name, .board_revision = heart_rate_board.board_revision};
 }
 

@@ -80,7 +80,7 @@ void VarianceArbiter::process_current_frame() {
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
-  has_new_second_ |= (flags_ & VarianceTracker::kPeriodEnded) != 0;
+  has_new_second_ |= (flags_ & VarianceTracker::kSecondEnded) != 0;
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 
@@ -89,7 +89,7 @@ void VarianceArbiter::process_current_frame() {
     add_network_input();
     update_signal_quality();
   }
-  if (flags_ & VarianceTracker::kHalfPeriodEnded && motion() >= VarianceTracker::kMaxRestMotion)
+  if (flags_ & VarianceTracker::kHalfSecondEnded && motion() >= VarianceTracker::kMaxRestMotion)
     ++state_.motion_count;
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }

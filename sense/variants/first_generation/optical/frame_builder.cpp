@@ -164,7 +164,7 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const FrameSection& first = frame.sample_section;
   fill_section_header(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  fill_section_header(frame.key_section, kKeySection, first, sizeof frame.keys, count);
+  fill_section_header(frame.sample_code_section, kSampleCodeSection, first, sizeof frame.keys, count);
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
   fill_section_header(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);

@@ -46,7 +46,7 @@ bool can_change_to_mode(u8 mode) {
   switch (orvane_aux.state()) {
     case AuxiliaryFrontEnd::kIdle: return mode != kUnknownMode;
     case AuxiliaryFrontEnd::kStreaming: return mode == kOff || mode == kStreamMode;
-    case AuxiliaryFrontEnd::kSingle: return mode == kOff || mode == kSingleMode;
+    case AuxiliaryFrontEnd::kSingleMeasurement: return mode == kOff || mode == kSingleMode;
     default: return false;
   }
 }
@@ -136,7 +136,7 @@ u8 measuring_state() {
     case AuxiliaryFrontEnd::kIdle: return 0;
     case AuxiliaryFrontEnd::kStartingStream:
     case AuxiliaryFrontEnd::kStreaming: return 1;
-    case AuxiliaryFrontEnd::kSingle: return 2;
+    case AuxiliaryFrontEnd::kSingleMeasurement: return 2;
     default: return 255;
   }
 }

@@ -30,7 +30,7 @@ enum EntryFlag : u32 {
   kInFirstWindow = 0x200,
   kInSecondWindow = 0x400,
   kBit39 = 0x4000,
-  kSingle = 0x6000,
+  kSingleMeasurement = 0x6000,
   kStepOn = 0x8000
 };
 enum EntryDetail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeSyncLost = 128 };
@@ -83,15 +83,16 @@ void add_tail_entry(const kelsund_record& record, u32 stream_flags) {
   const AuxTailTag tag{record.tail.measured.tag};
   if (!tag.is_valid) return;
   const u64 value = record.tail.measured.value;
-  Entry entry{.head = {.sequence = next_entry++,
-                       .zero = 0,
-                       .flags = stream_flags | kSingle | translate_flags(record.tail.flags, kSources),
-                       .detail = mark_flags(tag) | sync_flag(record)},
-              .a = static_cast<s16>(signed_value<10>(value >> 48)),
-              .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
-              .c = 0,
-              .d = signed_value<24>(value),
-              .e = signed_value<24>(value >> 24)};
+  Entry entry{
+      .head = {.sequence = next_entry++,
+               .zero = 0,
+               .flags = stream_flags | kSingleMeasurement | translate_flags(record.tail.flags, kSources),
+               .detail = mark_flags(tag) | sync_flag(record)},
+      .a = static_cast<s16>(signed_value<10>(value >> 48)),
+      .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
+      .c = 0,
+      .d = signed_value<24>(value),
+      .e = signed_value<24>(value >> 24)};
   if (record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
   report.append(entry, make_info(record), record.tail.time);
 }

@@ -5,7 +5,7 @@
 #include "common/fields.h"
 #include "sense/front_ends/command_words.h"
 
-enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
+enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingleMeasurement = 2, kAuxStreaming = 3 };
 
 constexpr u32 kAuxFrameWordPairs = 65;  // length of a frame, in pairs of 16-bit words
 constexpr u32 kAuxSampleCount = 16;

@@ -44,8 +44,9 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode mode) {
   if (mode == kAuxStopped) {
     if (state == kStartingStream) return CommStatus::not_now;
   } else {
-    if (state == kStoppingStream || state == kStoppingSingle) return CommStatus::not_now;
-    if (state != kIdle && (mode == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
+    if (state == kStoppingStream || state == kStoppingSingleMeasurement) return CommStatus::not_now;
+    if (state != kIdle && (mode == kAuxSingleMeasurement) != (state == kSingleMeasurement))
+      return CommStatus::failed;
   }
   requested_mode_ = mode;
   wake();
@@ -131,7 +132,7 @@ CommStatus AuxiliaryFrontEnd::upload_coefficients() {
 // Only bring_up() clears `was_stopping_`, when it sends the clients the last record of the stream. The chip may fail
 // again before that.
 void AuxiliaryFrontEnd::on_state_lost() {
-  if (next_state() == kStoppingStream || next_state() == kStoppingSingle) was_stopping_ = true;
+  if (next_state() == kStoppingStream || next_state() == kStoppingSingleMeasurement) was_stopping_ = true;
   state_ = kOff;
 }
 
@@ -169,10 +170,11 @@ void AuxiliaryFrontEnd::bring_up() {
 AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
   switch (state_) {
     case kIdle:
-      if (requested_mode_ == kAuxStream) return kStartingStream;
-      return requested_mode_ == kAuxSingle ? kSingle : kIdle;
+      if (requested_mode_ == kAuxStreaming) return kStartingStream;
+      return requested_mode_ == kAuxSingleMeasurement ? kSingleMeasurement : kIdle;
     case kStreaming: return requested_mode_ == kAuxStopped ? kStoppingStream : kStreaming;
-    case kSingle: return requested_mode_ == kAuxStopped ? kStoppingSingle : kSingle;
+    case kSingleMeasurement:
+      return requested_mode_ == kAuxStopped ? kStoppingSingleMeasurement : kSingleMeasurement;
     default: return state_;
   }
 }
@@ -185,8 +187,8 @@ void AuxiliaryFrontEnd::write_pending_mode() {
 
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {
   const auto is_last = [this] {
-    return is_single() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
-                       : record_.samples[kAuxSampleCount - 1].measured.full_tag().is_last != 0;
+    return is_measuring_once() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
+                               : record_.samples[kAuxSampleCount - 1].measured.full_tag().is_last != 0;
   };
   switch (state_) {
     case kStartingStream:
@@ -203,14 +205,14 @@ void AuxiliaryFrontEnd::update_state(AuxStatus status) {
       else
         restart();
       return;
-    case kSingle:
+    case kSingleMeasurement:
       if (status.is_single)
         kelsund_clients_call();
       else
         restart();
       return;
     case kStoppingStream:
-    case kStoppingSingle:
+    case kStoppingSingleMeasurement:
       if (is_last()) state_ = kIdle;
       kelsund_clients_call();
       return;
@@ -226,7 +228,7 @@ void AuxiliaryFrontEnd::kelsund_clients_call() {
 // Functions that process the received frames.
 
 bool AuxiliaryFrontEnd::check(AuxStatus status) {
-  const bool runs = state_ == kStreaming || state_ == kSingle;
+  const bool runs = state_ == kStreaming || state_ == kSingleMeasurement;
   const struct {
     bool happened;
     AuxError error;
@@ -265,7 +267,7 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
     sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromThisSource);
   }
   record_.tail = {};
-  if (!is_single()) return true;
+  if (!is_measuring_once()) return true;
   record_.tail = {.time = frame.ticks(), .flags = source | kSampleFromThisSource, .measured = {}};
   std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTailIndex], sizeof record_.tail.measured);
   if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
@@ -282,7 +284,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   if (is_streaming()) {
     record_.first_scale = kStreamScale;
     record_.second_scale = kSecond / settings.step;
-  } else if (is_single()) {
+  } else if (is_measuring_once()) {
     record_.first_scale = record_.second_scale = kSecond / settings.period;
   }
   record_.range = static_cast<u8>(registers.get(kAuxRange));

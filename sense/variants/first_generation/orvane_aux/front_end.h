@@ -37,8 +37,8 @@ class AuxiliaryFrontEnd final : public FrontEnd {
     kStreaming,
     kStoppingStream,
     kUnused,
-    kSingle,
-    kStoppingSingle
+    kSingleMeasurement,
+    kStoppingSingleMeasurement
   };
 
   constexpr AuxiliaryFrontEnd(Sequencer& sequencer, PinController& pins, const AuxClient& client)
@@ -102,7 +102,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   CommStatus restart_if_failed(bool is_answered);
   State next_state() const;  // returns the state that follows, with the change requested by `requested_mode_`
   bool is_streaming() const { return state_ >= kStreaming && state_ <= kUnused; }
-  bool is_single() const { return state_ >= kSingle; }
+  bool is_measuring_once() const { return state_ >= kSingleMeasurement; }
 
   ChipLink link_;
   PinController& pins_;

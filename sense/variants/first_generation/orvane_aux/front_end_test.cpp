@@ -37,7 +37,7 @@ struct AuxiliaryTest : testing::Test {
     EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kIdle);
   }
   void stream() {
-    EXPECT_EQ(front_end.request(kAuxStream), CommStatus::ok);
+    EXPECT_EQ(front_end.request(kAuxStreaming), CommStatus::ok);
     board.run_for(soc::kSecond);
     EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
   }
@@ -63,7 +63,7 @@ TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   for (const Told& record : received) EXPECT_EQ(record.samples, kAuxSampleCount);
   for (std::size_t i = 1; i < times.size(); ++i)
     EXPECT_NEAR(static_cast<double>(times[i] - times[i - 1]), 24e6 / 512, 1000) << i;
-  EXPECT_EQ(front_end.request(kAuxSingle), CommStatus::failed);
+  EXPECT_EQ(front_end.request(kAuxSingleMeasurement), CommStatus::failed);
   EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
   board.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kIdle);

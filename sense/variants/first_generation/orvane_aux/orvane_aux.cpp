@@ -24,7 +24,7 @@ constinit AuxiliaryFrontEnd orvane_aux(sequencer, always_on_pins,
                                        {kelsund_record_client, kelsund_client_restart, is_time_sync_lost});
 
 CommStatus orvane_aux_request(u32 kind) {
-  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStream, kAuxSingle};
+  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStreaming, kAuxSingleMeasurement};
   return kind < std::size(kModes) ? orvane_aux.request(kModes[kind]) : CommStatus::failed;
 }
 CommStatus orvane_aux_mode_set(u32 mode, u32 value) { return orvane_aux.mode_set(mode, value); }

@@ -117,7 +117,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kBeforeHalfPeriod);
+  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kHalfSecondEndsNext);
   if (input.status() & kFrameHasMotionVariance)
     set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);

@@ -34,11 +34,11 @@ IoStatus set_tables(const DrosselFilterTables& tables) {
                                                                               : IoStatus::error;
 }
 
-struct [[gnu::packed]] Identity {
+struct [[gnu::packed]] DeviceIdentity {
   u16 zero;
   u32 device_name, board_revision, five, four;
 };
-Identity identity() { return {0, heart_rate_board.device_name, heart_rate_board.board_revision, 5, 4}; }
+DeviceIdentity identity() { return {0, heart_rate_board.device_name, heart_rate_board.board_revision, 5, 4}; }
 constexpr u8 kZero = 0;
 
 constexpr HidRequest kRequestTable[] = {

@@ -129,7 +129,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
   frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMaxMotionSamples);
   frame.context_section = head(kContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
-  frame.key_section = head(kSecondKeySection, sizeof frame.keys, 1);
+  frame.sample_code_section = head(kSecondSampleCodeSection, sizeof frame.keys, 1);
   frame.keys.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;
   frame.keys.count = count;
   ++number;

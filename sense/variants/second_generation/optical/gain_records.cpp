@@ -11,7 +11,7 @@
 
 namespace {
 #pragma pack(push, 1)
-struct StepRecord {
+struct GainStepRecord {
   u8 measurement, state;
   u32 ticks;  // ticks since the measurement's search began
   u16 frames;
@@ -19,7 +19,7 @@ struct StepRecord {
   AgcChannel::Averages averages[AgcChannel::kPhotodiodeCount];
   u8 zeros[17];
 };
-static_assert(sizeof(StepRecord) == 63);
+static_assert(sizeof(GainStepRecord) == 63);
 
 struct GainMonitorRecord {
   u8 watch[sizeof(GainMonitor)];
@@ -41,12 +41,12 @@ void record_gain_steps(std::span<const u16> keys, u64 time) {
     if (std::exchange(last, measurement) == measurement) continue;  // another sample of the same measurement
     const AgcChannel& channel = agc_channels()[measurement];
     if (!channel.uses || channel.state == kAgcSettled) continue;
-    StepRecord record{.measurement = channel.measurement,
-                      .state = channel.state,
-                      .ticks = channel.settling_ticks,
-                      .frames = channel.frames,
-                      .current = channel.current,
-                      .rate_class = channel.rate_class};
+    GainStepRecord record{.measurement = channel.measurement,
+                          .state = channel.state,
+                          .ticks = channel.settling_ticks,
+                          .frames = channel.frames,
+                          .current = channel.current,
+                          .rate_class = channel.rate_class};
     std::ranges::copy(channel.gains, record.gains);
     std::memcpy(record.averages, channel.averages, sizeof record.averages);
     telurix_bulk_send(kGainStepRecord, time, record);

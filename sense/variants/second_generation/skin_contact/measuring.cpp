@@ -74,7 +74,7 @@ QuickCheckLight read_quick_check_light(const AlgorithmInput& input) {
           .drive = light_settings_of(*sample)};
 }
 
-void report_quick_check(u64 time, bool moves) {
+void report_quick_check(u64 time, bool is_moving) {
   struct [[gnu::packed]] {
     u8 id = 0x91, five = 5;
     u16 sequence, length = 184;
@@ -88,7 +88,7 @@ void report_quick_check(u64 time, bool moves) {
   report.sequence = sequence++;
   report.time = time;
   report.tag = ferrane_settings.report_tag;
-  report.record = quick_check.record(time, last_light, moves, contact_ratio);
+  report.record = quick_check.record(time, last_light, is_moving, contact_ratio);
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
 }
 }  // namespace
@@ -134,12 +134,12 @@ void contact_enable_modulation(bool on) { ignore(bexite_pri_set_mode_preset(kSki
 u8 contact_check_frame(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
-  const bool moves = input.context.running & kMoves;
+  const bool is_moving = input.context.running & kMoves;
   last_light = read_quick_check_light(input);
-  const u8 reason = quick_check.step(last_light, moves, contact_ratio);
+  const u8 reason = quick_check.step(last_light, is_moving, contact_ratio);
   const u8 mode = ferrane_settings.contact.light_debug_mode;
   const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickCheck::kNothing);
-  if (quick_check.has_record() && is_wanted) report_quick_check(input.head.time, moves);
+  if (quick_check.has_record() && is_wanted) report_quick_check(input.head.time, is_moving);
   return reason;
 }
 

@@ -41,7 +41,7 @@ void QuickCheck::discard_light() {
   low_averages_ = 0;
 }
 
-u8 QuickCheck::step(const QuickCheckLight& light, bool moves, u8 ratio) {
+u8 QuickCheck::step(const QuickCheckLight& light, bool is_moving, u8 ratio) {
   reason_ = kNothing;
   has_record_ = false;
   if (std::exchange(is_tuning_requested, false)) {
@@ -50,7 +50,7 @@ u8 QuickCheck::step(const QuickCheckLight& light, bool moves, u8 ratio) {
     has_record_ = true;
     return reason_;
   }
-  if (moves) settling_frames_ = 0;
+  if (is_moving) settling_frames_ = 0;
   // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
   if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
@@ -102,9 +102,10 @@ u8 QuickCheck::add_difference(u32 difference, u8 ratio) {
   return low_averages_ >= 2 ? kLowLight : kNothing;
 }
 
-QuickCheck::Record QuickCheck::record(u64 time, const QuickCheckLight& light, bool moves, u8 ratio) const {
+QuickCheck::Record QuickCheck::record(u64 time, const QuickCheckLight& light, bool is_moving,
+                                      u8 ratio) const {
   const u8 source = light.source == QuickCheckLight::kUsable ? 0x81 : 0x83;
-  Record record{.kind = static_cast<u8>(source + 4 * moves + 8 * (settling_frames_ != 0)),
+  Record record{.kind = static_cast<u8>(source + 4 * is_moving + 8 * (settling_frames_ != 0)),
                 .reason = static_cast<u8>(reason_ == kLowLight ? 4 : reason_ == kSaturatedAtOnce),
                 .ratio = ratio,
                 .time = time,

@@ -24,7 +24,7 @@ class QuickCheck {
   void begin();  // call when the detector of the skin contact starts
   // Returns the Reason to assume that the contact has ended, or kNothing. The reason is kLowLight if the average light
   // falls below `ratio` / 256 of its long-term average.
-  u8 step(const QuickCheckLight& light, bool moves, u8 ratio);
+  u8 step(const QuickCheckLight& light, bool is_moving, u8 ratio);
 
   bool is_tuning_requested = false;    // set by the host: tune the light with the next frame
   bool tunes_on_request_only = false;  // set by the host: do not tune the light when it is out of range
@@ -44,7 +44,7 @@ class QuickCheck {
     u8 reserved2[12];
   };
   static_assert(sizeof(Record) == 98);
-  Record record(u64 time, const QuickCheckLight& light, bool moves, u8 ratio) const;
+  Record record(u64 time, const QuickCheckLight& light, bool is_moving, u8 ratio) const;
 
  private:
   static constexpr u32 kSettlingFrames =

@@ -24,10 +24,10 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
     }
   // The light of a watch that was taken off may show no beats at all.
   if (!beats_.has_recent_beat()) estimate_.confidence = 0;
-  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodEnded};
+  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kSecondEnded};
   if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
   if (flags & VarianceTracker::kLongWindowHasBest) choose_filter_table();
-  if (flags & (VarianceTracker::kHalfPeriodEnded | VarianceTracker::kLongWindowClosed))
+  if (flags & (VarianceTracker::kHalfSecondEnded | VarianceTracker::kLongWindowClosed))
     flags |= beats_.table() << 8;
   return flags;
 }

@@ -13,7 +13,7 @@ struct DrosselFilterTables {
 
 class DrosselDetector {
  public:
-  // drossel_detect() returns these flags together with VarianceTracker::Flags. If kHalfPeriodEnded or kLongWindowClosed
+  // drossel_detect() returns these flags together with VarianceTracker::Flags. If kHalfSecondEnded or kLongWindowClosed
   // is among them, it also returns the number of the current filter table, see filter_table_from_flags().
   enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 filter_table_from_flags(u32 flags) { return flags >> 8 & 15; }

@@ -81,7 +81,7 @@ void DrosselHeartRate::process_current_frame() {
   if (has_used_wear_sample_) wear_.push(motion[1]);
 
   state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
-  if (flags_ & VarianceTracker::kHalfPeriodEnded) {
+  if (flags_ & VarianceTracker::kHalfSecondEnded) {
     if (!(half_second_flags_ & VarianceTracker::kLongWindowClosed)) half_second_flags_ = flags_;
     update_motion();
   }
