@@ -4,8 +4,8 @@
 #include "sense/accelerometer/motion.h"
 
 namespace {
-s32 interpolate(s32 before, s32 after, s64 passed, s64 distance) {
-  return before + static_cast<s32>((s64{after} - before) * passed / distance);
+s32 interpolate(s32 before, s32 after, s64 elapsed, s64 interval) {
+  return before + static_cast<s32>((s64{after} - before) * elapsed / interval);
 }
 
 void copy_axes(MotionSample* motion, const accel_sample& sample) {

@@ -25,13 +25,13 @@ LightLimits light_limits(const AgcSettings& settings) {
 }
 
 // Returns the highest gain up to `from` at which the value stays within the limit.
-u8 highest_gain_within_limit(const AgcSettings& settings, u8 from, float value, float present_gain,
+u8 highest_gain_within_limit(const AgcSettings& settings, u8 from, float value, float current_gain,
                              float limit) {
   constexpr u32 kTries = 8;
   u8 code = from;
   for (u32 i = 0; i < kTries; ++i) {
     if (code == settings.min_gain ||
-        std::round(value * static_cast<float>(agc_gain_from_code(code)) / present_gain) <= limit)
+        std::round(value * static_cast<float>(agc_gain_from_code(code)) / current_gain) <= limit)
       return code;
     code = code ? static_cast<u8>(code - 1) : u8{7};
   }

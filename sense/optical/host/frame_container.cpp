@@ -42,7 +42,7 @@ bool optical_is_container_size(std::size_t bytes) {
   return std::ranges::find(kContainerSizes, bytes, &ContainerSize::bytes) != std::end(kContainerSizes);
 }
 
-void optical_send_container(u32 wake, std::span<const SectionView> sections) {
+void optical_send_container(u32 wakes_host, std::span<const SectionView> sections) {
   static u32 number;
   Writer writer(container);
   writer.skip(sizeof(ContainerHeader));
@@ -60,5 +60,5 @@ void optical_send_container(u32 wake, std::span<const SectionView> sections) {
                              .sections = static_cast<u8>(sections.size())};
   std::memcpy(container, &head, sizeof head);
   optical_iface_send_wake(container, bytes);
-  if (wake) comm_wake_host(kOptical);
+  if (wakes_host) comm_wake_host(kOptical);
 }

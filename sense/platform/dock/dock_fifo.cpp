@@ -94,11 +94,11 @@ KSQ_status DockFifo::set_notify(Notify notify, void* context) {
   return KSQ_ST_OK;
 }
 
-void DockFifo::handle_events(u32 events, bool notice) {
+void DockFifo::handle_events(u32 events, bool is_notification) {
   if (events) block_->enable_events(channel_, events, false);
   if (events & kHasData) ignore(KSQ_semaphore_signal(&has_data_));
   if (events & kHasSpace) ignore(KSQ_semaphore_signal(&has_space_));
-  if (notice && notify_) notify_(context_, 1);
+  if (is_notification && notify_) notify_(context_, 1);
 }
 
 u32 DockFifo::free_bytes() const { return read<FreeSpace>(*this).bytes; }

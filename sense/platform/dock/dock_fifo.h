@@ -40,7 +40,7 @@ class DockFifo : public KSQ_dev_handle {
   KSQ_status wait_until_ready(u32 flags, u32* length, s64 microseconds);
   void receive(u8* buffer, u32 length);
   void transmit(const u8* buffer, u32 length);
-  void handle_events(u32 events, bool notice);
+  void handle_events(u32 events, bool is_notification);
 
   const u32 channel_, configuration_;
   DockChannel* block_ = nullptr;

@@ -20,8 +20,9 @@ bool is_within_monitoring_limits(u32 signal, const ContactChecks::LightSettings&
 // which is proportional to the front end's gain.
 struct LightVariation {
   s64 level, gain;
-  s64 squared_limit(const ContactLimits::PulseLimit& share) const {
-    const s64 limit = std::min(level < share.floor ? s64{share.low} : level / share.divisor, gain);
+  s64 squared_limit(const ContactLimits::PulseLimit& pulse_limit) const {
+    const s64 limit =
+        std::min(level < pulse_limit.floor ? s64{pulse_limit.low} : level / pulse_limit.divisor, gain);
     return limit * limit;
   }
 };

@@ -37,7 +37,9 @@ LargeObjectLimits limits_for(const ScreeningFrame& frame, bool was_present) {
   return {201, 101, 1400, 1200};
 }
 
-bool covers_fraction(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
+bool covers_fraction(s32 count, double fraction, s32 total) {
+  return count > static_cast<s32>(fraction * total);
+}
 
 bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, bool was_present,
                           LargeObject& object) {

@@ -15,14 +15,14 @@ bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, c
          (track.start.x > left + 3 * width / 4 && record.right_edge.is_on);
 }
 
-void update_palm(const ImageStatistics& figures, bool began_at_palm, PalmRecord& palm) {
+void update_palm(const ImageStatistics& statistics, bool began_at_palm, PalmRecord& palm) {
   const auto keep_largest = [](u8& largest, s32 value) {
     largest = std::max(largest, static_cast<u8>(value));
   };
-  palm.min_border_difference = std::min(palm.min_border_difference, figures.border_difference);
-  keep_largest(palm.max_touched, figures.touched);
-  keep_largest(palm.max_on_border, figures.touched_on_border);
-  palm.largest = std::max(palm.largest, figures.largest);
+  palm.min_border_difference = std::min(palm.min_border_difference, statistics.border_difference);
+  keep_largest(palm.max_touched, statistics.touched);
+  keep_largest(palm.max_on_border, statistics.touched_on_border);
+  palm.largest = std::max(palm.largest, statistics.largest);
   palm.side_hits = static_cast<u8>(std::min(palm.side_hits + began_at_palm, 255));
   ++palm.frames;
 }

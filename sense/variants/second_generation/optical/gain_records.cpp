@@ -53,14 +53,14 @@ void record_gain_steps(std::span<const u16> keys, u64 time) {
   }
 }
 
-void record_gain_monitor(const GainMonitor& watch, const GainComparison& comparison) {
+void record_gain_monitor(const GainMonitor& monitor, const GainComparison& comparison) {
   if (!heart_rate_diagnostics[kGainMonitorRecords]) return;
   GainMonitorRecord record{.watch = {},
                            .power = comparison.power,
                            .light = comparison.light,
                            .differs = comparison.differs,
                            .channels = {}};
-  std::memcpy(record.watch, &watch, sizeof watch);
+  std::memcpy(record.watch, &monitor, sizeof monitor);
   u32 count = 0;
   for (const AgcChannel& channel : agc_channels())
     if (channel.uses && count < std::size(record.channels))

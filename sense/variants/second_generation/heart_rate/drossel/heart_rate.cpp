@@ -9,11 +9,11 @@
 namespace {
 constexpr float kMinScore = -0.22f;
 
-// Returns whether the heartbeat is irregular. `blend` combines all signs of that; its limit is lower for very low and
+// Returns whether the heartbeat is irregular. `score` combines all signs of that; its limit is lower for very low and
 // very high heart rates. Heart rates from 40 to 100 never count as irregular.
-bool is_irregular(u32 heart_rate, float blend) {
-  return (heart_rate < 40 && blend > 0.4f) || (heart_rate >= 101 && blend > 0.7f) ||
-         (heart_rate >= 121 && blend > 0.5f);
+bool is_irregular(u32 heart_rate, float score) {
+  return (heart_rate < 40 && score > 0.4f) || (heart_rate >= 101 && score > 0.7f) ||
+         (heart_rate >= 121 && score > 0.5f);
 }
 }  // namespace
 
