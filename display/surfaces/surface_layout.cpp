@@ -13,7 +13,7 @@ constexpr u32 kRegionAlignment = 128;
 
 constexpr u64 blocks(u32 pixels, u32 of) { return of ? (u64{pixels} + of - 1) / of : 0; }
 
-bool regions_are_aligned(const SurfaceCompression& record, const char* check) {
+bool are_regions_aligned(const SurfaceCompression& record, const char* check) {
   for (const auto& [offset, name] :
        {std::pair{+record.data_offset, "Data"}, {+record.header_offset, "Header"}})
     if (offset % kRegionAlignment) {
@@ -126,7 +126,7 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
     return false;
   }
   if (surface.compression_kind(index) != SurfaceCompression::kGpu) return true;
-  if (!regions_are_aligned(*surface.plane_compression(index), __func__)) return false;
+  if (!are_regions_aligned(*surface.plane_compression(index), __func__)) return false;
   const auto [across, down] = gpu_blocks(plane);
   const u64 headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   if (headers + data <= plane.size) return true;
@@ -165,7 +165,7 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
               static_cast<u32>(data));
     return false;
   }
-  if (record && !regions_are_aligned(*record, __func__)) return false;
+  if (record && !are_regions_aligned(*record, __func__)) return false;
   return !is_lossy || !(tiles.refused_loss >> loss & 1);
 }
 
