@@ -16,19 +16,21 @@ namespace {
 constexpr u32 kTrainingPeople = 200, kTestPeople = 100, kFirstDraftPerson = 1000, kFirstTestPerson = 2000;
 
 std::vector<WakeExample> make_examples(u32 person) {
-  // Successive samples hardly differ, so most are skipped. Looks are rare and must not be missed, so fewer of their
+  // Successive samples hardly differ, so most are skipped. Looks and watches that nobody wears are rare, so fewer of their
   // samples are skipped.
-  constexpr u64 kFrequentInterval = 300'000, kOtherInterval = 600'000;  // in microseconds
+  constexpr u64 kRareInterval = 300'000, kOtherInterval = 600'000;  // in microseconds
   std::vector<WakeExample> examples;
   for (const Scene& scene : make_day(person)) {
+    const Activity& activity = kActivities[scene.activity];
     u64 next_look = 0, next_other = 0;
-    const bool is_worn = kActivities[scene.activity].place == Activity::on_wrist;
     scene.play([&](const Scene::Moment& moment) {
       const auto [end, gaze, wanted] = moment.period;
-      u64& next = gaze == GazeDirection::on_watch ? next_look : next_other;
-      if (moment.time < next || (wanted.min <= 0 && wanted.max >= 1)) return;
-      next = moment.time + (gaze == GazeDirection::on_watch || !is_worn ? kFrequentInterval : kOtherInterval);
-      examples.push_back({moment.features, wanted});
+      const bool looks = gaze == GazeDirection::on_watch, is_any = wanted.min <= 0 && wanted.max >= 1;
+      u64& next = looks ? next_look : next_other;
+      if (is_any || moment.time < next) return;
+      const bool is_rare = looks || activity.place != Activity::on_wrist;
+      next = moment.time + (is_rare ? kRareInterval : kOtherInterval);
+      examples.push_back({moment.features, wanted, is_rare ? activity.weight : 1});
     });
   }
   return examples;

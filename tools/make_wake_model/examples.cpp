@@ -8,23 +8,32 @@
 
 using soc::Quaternion, soc::Vector, soc::Wrist;
 
+// The weights are results of experiments. Without them, watches that nobody wears wake the host more often. Before changing
+// them, note that too much weight for these watches makes the model ignore looks with a perfectly still arm.
 const std::vector<Activity> kActivities = {
-    {"not worn, flat", 0.02, 2, Activity::flat, Wrist::still, Wrist::still, 0, 0},
-    {"not worn, tilted", 0.03, 6, Activity::tilted, Wrist::still, Wrist::still, 0, 0},
-    {"on a charger", 0.04, 2, Activity::on_charger, Wrist::still, Wrist::still, 0, 0},
-    {"in a bag", 0.01, 6, Activity::in_bag, Wrist::still, Wrist::walking, 0.3, 1},
-    {"arm rests, display up", 0.15, 6, Activity::on_wrist, Wrist::still, Wrist::fidgeting, 0, 0.8},
-    {"arm hangs", 0.2, 6, Activity::on_wrist, Wrist::lowered, Wrist::fidgeting, 0, 1},
-    {"typing", 0.25, 6, Activity::on_wrist, Wrist::forward, Wrist::fidgeting, 0.3, 1.5},
-    {"walking", 0.18, 6, Activity::on_wrist, Wrist::lowered, Wrist::walking, 0.65, 1.35},
-    {"upstairs", 0.02, 2, Activity::on_wrist, Wrist::lowered, Wrist::climbing, 0.65, 1.35},
-    {"downstairs", 0.02, 2, Activity::on_wrist, Wrist::lowered, Wrist::descending, 0.65, 1.35},
-    {"running", 0.01, 2, Activity::on_wrist, Wrist::lowered, Wrist::running, 0.65, 1.35},
-    {"running, arms bent", 0.02, 2, Activity::on_wrist, Wrist::forward, Wrist::running, 0.65, 1.35},
-    {"cycling", 0.03, 2, Activity::on_wrist, Wrist::forward, Wrist::cycling, 0.65, 1.35},
-    {"exercise", 0.01, 2, Activity::on_wrist, Wrist::forward, Wrist::exercising, 0.65, 1.35},
-    {"exercise, arm raised", 0.01, 2, Activity::on_wrist, Wrist::raised, Wrist::exercising, 0.65, 1.35},
+    {"not worn, flat", 0.02, 2, 2, Activity::flat, Wrist::still, Wrist::still, 0, 0},
+    {"not worn, tilted", 0.03, 6, 3, Activity::tilted, Wrist::still, Wrist::still, 0, 0},
+    {"on a charger", 0.04, 2, 2, Activity::on_charger, Wrist::still, Wrist::still, 0, 0},
+    {"in a bag", 0.01, 6, 4, Activity::in_bag, Wrist::still, Wrist::walking, 0.3, 1},
+    {"arm rests, display up", 0.15, 6, 1, Activity::on_wrist, Wrist::still, Wrist::fidgeting, 0, 0.8},
+    {"arm hangs", 0.2, 6, 1, Activity::on_wrist, Wrist::lowered, Wrist::fidgeting, 0, 1},
+    {"typing", 0.25, 6, 1, Activity::on_wrist, Wrist::forward, Wrist::fidgeting, 0.3, 1.5},
+    {"walking", 0.18, 6, 2.5f, Activity::on_wrist, Wrist::lowered, Wrist::walking, 0.65, 1.35},
+    {"upstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::climbing, 0.65, 1.35},
+    {"downstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::descending, 0.65, 1.35},
+    {"running", 0.01, 2, 1, Activity::on_wrist, Wrist::lowered, Wrist::running, 0.65, 1.35},
+    {"running, arms bent", 0.02, 2, 1, Activity::on_wrist, Wrist::forward, Wrist::running, 0.65, 1.35},
+    {"cycling", 0.03, 2, 1, Activity::on_wrist, Wrist::forward, Wrist::cycling, 0.65, 1.35},
+    {"exercise", 0.01, 2, 1, Activity::on_wrist, Wrist::forward, Wrist::exercising, 0.65, 1.35},
+    {"exercise, arm raised", 0.01, 2, 2, Activity::on_wrist, Wrist::raised, Wrist::exercising, 0.65, 1.35},
 };
+
+namespace {
+// Returns a rotation between two others. `part` rises from 0 to 1.
+Quaternion interpolate(const Quaternion& from, const Quaternion& to, double part) {
+  return from * soc::to_quaternion(part * part * (3 - 2 * part) * rotation_vector(inverse(from) * to));
+}
+}  // namespace
 
 void Scene::play(const std::function<void(const Moment&)>& take) const {
   std::vector<Wrist::Phase> movements;
@@ -47,10 +56,8 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
       phase_start += phase->movement.seconds;
       turn = phase++->turn;
     }
-    const double done = (now - phase_start) / phase->movement.seconds;
-    const Quaternion turned = turn * soc::to_quaternion(done * done * (3 - 2 * done) *
-                                                        rotation_vector(inverse(turn) * phase->turn));
-    const Vector felt = rotate(turned, wrist.readings_at(now).acceleration) +
+    const double part = (now - phase_start) / phase->movement.seconds;
+    const Vector felt = rotate(interpolate(turn, phase->turn, part), wrist.readings_at(now).acceleration) +
                         Vector{error(random), error(random), error(random)};
     // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model
     // receives the same values from both wrists and with the crown on either side.
@@ -100,11 +107,13 @@ class Person {
     return soc::to_quaternion({angle(random_), angle(random_), angle(random_)});
   }
 
+  // Adds a period after the previous one.
   void expect(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
     scene_.periods.push_back({end_ += seconds, gaze, wanted});
   }
   void add(const Wrist::Phase& phase, const Quaternion& turn) { scene_.phases.push_back({phase, turn}); }
 
+  // The wearer interrupts the activity once.
   void wear(const Activity& activity) {
     constexpr double kMaxTilt = 0.9;
     take_posture(activity, kInstant, between(0, kMaxTilt));
@@ -165,6 +174,7 @@ class Person {
     expect(hold - kMemory, GazeDirection::away, kStayIdle);
   }
 
+  // In two thirds of the scenes, the watch is taken off first. In the others, it has always been there.
   void put_down(const Activity& activity) {
     const Quaternion lies = inverse(orientation(activity.place)) * ahead();
     double change = kInstant;
@@ -173,7 +183,7 @@ class Person {
       add({random_() % 2 ? Wrist::forward : Wrist::lowered, kInstant}, worn_);
       add({Wrist::fidgeting, worn, pace_, between(0, 1)}, worn_);
       expect(worn + kInstant, GazeDirection::away, kStayIdle);
-      change = between(0.5, 3);
+      change = between(1, 3);
       expect(change + kMemory, GazeDirection::away, kBecomeIdle);
     }
     add({Wrist::forward, change}, lies);

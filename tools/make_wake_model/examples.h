@@ -8,7 +8,7 @@
 
 enum class GazeDirection {
   away,
-  moving,    // the arm begins to rise, or is lowered: either result of the model is right
+  moving,    // the arm begins to rise, or has just been lowered: the host may be woken or not
   on_watch,  // or about to be: includes the second half of the movement that raises the arm
 };
 
@@ -21,8 +21,7 @@ struct ProbabilityRange {
 struct Scene {
   struct Phase {
     soc::Wrist::Phase movement;
-    soc::Quaternion
-        turn;  // orientation of the simulated wrist in the watch's frame, at the end of this phase
+    soc::Quaternion turn;  // rotates from the wrist's frame to that of the watch, at the end of this phase
   };
   struct Period {
     double end;  // in seconds
@@ -52,6 +51,7 @@ struct Activity {
   const char* name;
   double share;  // of the day; an estimate
   u32 scenes;    // for each person
+  float weight;  // of looks during the activity, or of a watch that nobody wears, in the training
   Place place;
   soc::Wrist::Movement posture, movement;
   double min_strength, max_strength;

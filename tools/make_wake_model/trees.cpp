@@ -23,10 +23,11 @@ double logit(double probability) { return std::log(probability / (1 - probabilit
 
 // The loss is zero far inside the wanted range, and grows steadily outside.
 constexpr double kSteepness = 6;
-Gain gain_of(double sum, const ProbabilityRange& wanted) {
+Gain gain_of(double sum, const WakeExample& example) {
+  const auto [min, max] = example.wanted;
   Gain gain;
-  if (wanted.min > 0) gain.add(Gain::of_sample(kSteepness * (sum - logit(wanted.min)), true));
-  if (wanted.max < 1) gain.add(Gain::of_sample(kSteepness * (sum - logit(wanted.max)), false));
+  if (min > 0) gain.add(Gain::of_sample(kSteepness * (sum - logit(min)), true), example.weight);
+  if (max < 1) gain.add(Gain::of_sample(kSteepness * (sum - logit(max)), false), example.weight);
   return gain;
 }
 
@@ -45,7 +46,7 @@ class Learner {
       if (i < std::size(kFirst)) {
         tree = kFirst[i];
       } else {
-        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = gain_of(sums_[e], examples_[e].wanted);
+        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = gain_of(sums_[e], examples_[e]);
         std::vector<u32> all(examples_.size());
         std::iota(all.begin(), all.end(), 0);
         grow(tree, all, 0, 0, tree.leaves.size() / 2);

@@ -8,5 +8,6 @@
 struct WakeExample {
   MotionStatistics150::Features features;
   ProbabilityRange wanted;
+  float weight;
 };
 WakeModel learn(const std::vector<WakeExample>& examples);
