@@ -10,8 +10,10 @@
 
 #include "common/reader.h"
 #include "host/describe.h"
+#include "host/hub/haptics.h"
 #include "hub/application/protocol.h"
 #include "hub/audio/exposure/protocol.h"
+#include "hub/haptics/protocol.h"
 #include "hub/motion/core/commands.h"
 #include "sense/platform/links/mbox_tl.h"
 
@@ -132,6 +134,26 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   watch.run_for(50 * soc::kMillisecond);
   EXPECT_GE(watch.detent_count(), 4u);
   EXPECT_EQ(watch.detent_count(), reported_detents() - detents_before);
+}
+
+// The always-on image plays a click for each detent of the crown. It needs no help from its host for this.
+TEST_F(WatchTest, WearerFeelsTheCrownsDetentsAlsoWhileTheHostSleeps) {
+  constexpr HapticChannelSettings kClick{.gains = {80 << 16, 0}, .assets = {0, kNoAsset}};
+  host::HubHaptics haptics(watch.hub.driver);
+  ASSERT_EQ(watch.hub.controller.connect(), IoStatus::ok);
+  watch.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  ASSERT_EQ(watch.hub.driver.service("bev-haptics-manager").set(kChannelSettings, std::array{kClick, kClick}),
+            IoStatus::ok);
+  for (const bool is_host_asleep : {false, true}) {
+    if (is_host_asleep) watch.put_host_to_sleep(watch.hub);
+    watch.run_for(soc::kSecond / 5);
+    watch.hub.board.motor.pulses.clear();
+    watch.turn_crown(is_host_asleep ? 180 : -180, 0.5);
+    watch.run_for(soc::kSecond / 10);
+    EXPECT_NEAR(static_cast<double>(watch.hub.board.motor.pulses.size()), 9, 1) << is_host_asleep;
+  }
 }
 
 // The day has three equal parts; in the last two the memory use must no longer change.
