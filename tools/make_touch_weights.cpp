@@ -16,18 +16,19 @@ namespace {
 // tested
 constexpr u32 kTrainingSeed = 1, kTestSeed = 2, kChoiceSeed = 3;
 
-// Trains several times, since the result depends on the random weights at the beginning. Returns the best result.
+// Small changes of these settings lead to very different results. Of about 40 trainings, these were the best ones for
+// each glass. Try other settings if the simulated glass changes.
+constexpr TrainingSettings kTrials[] = {{6, 20}, {6, 30}, {6, 40}};
+
+// Trains with all settings, and returns the best result.
 FrameKernelWeights train_weights(double pitch) {
-  constexpr u32 kThreads = 3, kTrialsOfEach = 4;
   const std::vector<Example> examples = make_examples(pitch, kTrainingSeed);
-  std::vector<FrameKernelWeights> trials(kThreads * kTrialsOfEach);
-  std::vector<std::future<void>> threads;
-  for (u32 thread = 0; thread < kThreads; ++thread)
-    threads.push_back(std::async(std::launch::async, [&, thread] {
-      for (u32 seed = thread; seed < trials.size(); seed += kThreads) trials[seed] = train(examples, seed);
-    }));
-  for (const auto& thread : threads) thread.wait();
-  return best_of(trials, pitch, kChoiceSeed);
+  std::vector<std::future<FrameKernelWeights>> trainings;
+  for (const TrainingSettings& settings : kTrials)
+    trainings.push_back(std::async(std::launch::async, [&] { return train(examples, settings); }));
+  std::vector<FrameKernelWeights> trained;
+  for (auto& training : trainings) trained.push_back(training.get());
+  return best_of(trained, pitch, kChoiceSeed);
 }
 
 template <std::size_t kSize>

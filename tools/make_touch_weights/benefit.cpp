@@ -12,8 +12,8 @@
 namespace {
 // Returns the contacts of a single frame, without any knowledge of earlier ones.
 std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes]) {
-  constexpr ContactRules kRules{.min_peak = 84,
-                                .min_edge_peak = 60,
+  constexpr ContactRules kRules{.min_peak = kMinPeak,
+                                .min_edge_peak = kMinEdgePeak,
                                 .score = nullptr,
                                 .is_settled = [](const TouchTrack&) { return true; },
                                 .is_fading = [](const TouchTrack&) { return false; },
@@ -80,7 +80,7 @@ struct Comparison {
   std::vector<Errors> with;  // for each of the compared weights
 };
 Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
-  constexpr u32 kFrames = 100'000;
+  constexpr u32 kFrames = 200'000;
   const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
       grid_from_geometry({.row = length, .column = length, .bottom = length, .top = length, .side = length});
@@ -99,11 +99,23 @@ Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 se
   }
   return errors;
 }
+
+// Returns weights with which the network subtracts only this share of the noise that it detects. The smaller the share,
+// the fewer contacts are lost, and the more false contacts remain.
+FrameKernelWeights scaled(FrameKernelWeights weights, float share) {
+  for (float& value : weights.mixing4) value *= share;
+  weights.bias4 *= share;
+  return weights;
+}
 }  // namespace
 
 // Leaves a reserve, since the number of lost contacts also depends on the compared frames.
-const FrameKernelWeights& best_of(std::span<const FrameKernelWeights> candidates, double pitch, u32 seed) {
-  constexpr double kAllowed = 0.95;
+FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double pitch, u32 seed) {
+  constexpr double kAllowed = 0.97;
+  std::vector<FrameKernelWeights> candidates;
+  for (const FrameKernelWeights& weights : trained)
+    for (s32 percent = 75; percent <= 105; percent += 5)
+      candidates.push_back(scaled(weights, static_cast<float>(percent) / 100));
   const Comparison errors = compare(candidates, pitch, seed);
   const auto rank = [&](const Errors& each) {
     return std::pair(std::max(each.lost(), kAllowed * errors.without.lost()), each.false_contacts());

@@ -4,7 +4,8 @@
 
 #include "sense/touch/frame_kernel/frame_kernel.h"
 
-// Returns the weights that cause the fewest false contacts, without losing more contacts than without the network.
-const FrameKernelWeights& best_of(std::span<const FrameKernelWeights> candidates, double pitch, u32 seed);
+// Returns the weights that cause the fewest false contacts, without losing more contacts than without the network. Also
+// tries to subtract more or less noise than each of the trained networks.
+FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double pitch, u32 seed);
 
 void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed);

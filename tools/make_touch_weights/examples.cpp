@@ -14,14 +14,22 @@ struct Limits {
 // Returns the value above which a peak becomes a contact. The firmware smooths the outermost nodes before it searches
 // for peaks, so their values must be higher.
 s32 peak_threshold(s32 row, s32 column) {
-  constexpr s32 kInside = 84, kOnEdge = 118, kInCorner = 168;
+  constexpr s32 kOnEdge = 118, kInCorner = 168;
   const bool is_on_edge = row == 0 || row == kCleanRows - 1,
              is_on_side = column == 0 || column == kCleanColumns - 1;
-  return is_on_edge && is_on_side ? kInCorner : is_on_edge || is_on_side ? kOnEdge : kInside;
+  return is_on_edge && is_on_side ? kInCorner : is_on_edge || is_on_side ? kOnEdge : kMinPeak;
+}
+
+// Returns the highest value that a node without a finger should have. The firmware also searches the upper and the
+// lower edge for a lone contact, which may have a lower peak.
+s16 highest_without_contact(s32 row, s32 column) {
+  constexpr s32 kReserve = 20, kReserveOnEdge = 5;
+  return static_cast<s16>(row == 0 || row == kCleanRows - 1 ? kMinEdgePeak - kReserveOnEdge
+                                                            : peak_threshold(row, column) - kReserve);
 }
 
 Limits limits_of(const s16 (&clean)[kCleanNodes]) {
-  constexpr s32 kReserve = 40, kFaintest = 50;
+  constexpr s32 kFaintest = 50, kReserveOfContact = 60;
   constexpr double kEmpty = 0.7, kHighestSaddle = 1.2;
   constexpr Node kAround[] = {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}};
   const auto value_at = [&](Node node) {
@@ -44,9 +52,9 @@ Limits limits_of(const s16 (&clean)[kCleanNodes]) {
       slopes += std::exchange(was_higher, next > value) != (next > value);
     }
     if (value == highest && value > threshold)
-      limits.lowest[i] = static_cast<s16>(threshold + kReserve);
+      limits.lowest[i] = static_cast<s16>(threshold + kReserveOfContact);
     else if (highest <= kEmpty * threshold)
-      limits.highest[i] = static_cast<s16>(threshold - kReserve);
+      limits.highest[i] = highest_without_contact(node.row, node.column);
     else if (slopes > 2 &&
              value > kFaintest)  // a saddle; a higher one would merge the contacts on both sides
       limits.highest[i] = static_cast<s16>(kHighestSaddle * value);

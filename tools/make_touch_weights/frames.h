@@ -6,6 +6,10 @@
 #include "sense/touch/clean/glass.h"
 #include "soc/sense/touch_glass.h"
 
+// The peak above which the firmware finds a contact inside the glass, and the one for a lone contact at the upper or
+// lower edge
+constexpr s16 kMinPeak = 84, kMinEdgePeak = 60;
+
 struct FramePair {
   s16 noisy[kCleanNodes], clean[kCleanNodes];
   bool is_touched;

@@ -9,7 +9,7 @@
 
 namespace {
 // Each node has the values of several examples, which are calculated together.
-constexpr u32 kLanes = 4;
+constexpr u32 kLanes = 8;
 using Lanes [[gnu::vector_size(kLanes * sizeof(float))]] = float;
 
 // A frame that is surrounded by zeros.
@@ -30,7 +30,11 @@ std::array<float, kSize> copied(const float* values) {
   std::copy_n(values, kSize, copy.begin());
   return copy;
 }
-float total(const Lanes& lanes) { return lanes[0] + lanes[1] + lanes[2] + lanes[3]; }
+float total(const Lanes& lanes) {
+  float sum = 0;
+  for (u32 i = 0; i < kLanes; ++i) sum += lanes[i];
+  return sum;
+}
 
 // The weights of a layer, or the gradients of the error with respect to them.
 struct LayerWeights {
@@ -107,6 +111,8 @@ struct Layer {
 
 class Network {
  public:
+  explicit Network(float importance_of_touched) : importance_of_touched_(importance_of_touched) {}
+
   // Adds the gradients of some examples' error with respect to the weights.
   void add_gradients(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
                      FrameKernelWeights& gradients) {
@@ -127,19 +133,24 @@ class Network {
     third_.calculate(layers[2], second, features_.data());
     last_.calculate(layers[3], features_.data(), &noise_);
 
-    // The error contains the squares of all differences, which count more where a finger is, and each count beyond the
-    // example's limits. A lost contact is worse than a false one.
-    constexpr float kTouched = 0.03f, kImportance = 6, kLost = 0.4f, kFalse = 0.02f;
+    // The error contains the squares of all differences, which count more where a finger is, and the distances beyond
+    // the example's limits. A lost contact is worse than a false one. Values far beyond a limit hardly influence the
+    // weights, because the network cannot correct them without damaging other frames.
+    constexpr float kTouched = 0.03f, kLost = 0.4f, kFalse = 0.1f, kFar = 150;
     Lanes count;
     for (u32 i = 0; i < kLanes; ++i) count[i] = examples[i]->count;
-    const Lanes lost = kLost / count, found = kFalse / count;
+    // Returns the gradient of the error of a value that is beyond a limit by `distance`.
+    const auto gradient_beyond = [&](const Lanes& distance, float importance) {
+      const Lanes far = distance / count / kFar;
+      return distance > 0 ? importance / count / (1 + far * far) : Lanes{};
+    };
     Plane noise_gradients = {};
     for_each_node([&](u32 node) {
       const Lanes result = input_[node] - noise_[node], difference = result - wanted_[node];
       const Lanes missing = lowest_[node] - result, excess = result - highest_[node];
-      const Lanes weight = wanted_[node] > kTouched ? Lanes{} + kImportance : Lanes{} + 1;
+      const Lanes weight = wanted_[node] > kTouched ? Lanes{} + importance_of_touched_ : Lanes{} + 1;
       noise_gradients[node] =
-          -2 * weight * difference + (missing > 0 ? lost : Lanes{}) - (excess > 0 ? found : Lanes{});
+          -2 * weight * difference + gradient_beyond(missing, kLost) - gradient_beyond(excess, kFalse);
     });
     std::array<Plane, 8> feature_gradients = {};
     std::array<Plane, 4> expanded_gradients = {};
@@ -154,6 +165,7 @@ class Network {
   }
 
  private:
+  const float importance_of_touched_;
   Plane input_ = {}, wanted_ = {}, lowest_ = {}, highest_ = {}, noise_ = {};
   std::array<Plane, 4> expanded_ = {};
   std::array<Plane, 8> features_ = {};
@@ -181,14 +193,14 @@ FrameKernelWeights random_weights(std::mt19937& random) {
 }  // namespace
 
 // Uses the method Adam: the step size of each weight depends on its previous gradients.
-FrameKernelWeights train(const std::vector<Example>& examples, u32 seed) {
+FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSettings& settings) {
   constexpr u32 kSteps = 400'000, kBatch = 32;
-  constexpr double kFastest = 0.005, kKeptMean = 0.9, kKeptSquare = 0.999;
-  std::mt19937 random(seed);
+  constexpr double kFastest = 0.002, kKeptMean = 0.9, kKeptSquare = 0.999;
+  std::mt19937 random(settings.seed);
   FrameKernelWeights weights = random_weights(random);
   std::array<double, kWeights> means = {}, squares = {};
   std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
-  Network network;
+  Network network(settings.importance_of_touched);
   for (u32 step = 1; step <= kSteps; ++step) {
     FrameKernelWeights gradients = {};
     for (u32 i = 0; i < kBatch; i += kLanes) {

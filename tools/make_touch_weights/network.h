@@ -4,5 +4,8 @@
 
 #include "tools/make_touch_weights/examples.h"
 
-// `seed` determines the random weights at the beginning, and thereby the result.
-FrameKernelWeights train(const std::vector<Example>& examples, u32 seed);
+struct TrainingSettings {
+  u32 seed;                     // determines the random weights at the beginning, and thereby the result
+  float importance_of_touched;  // of errors where a finger is, as a multiple of other errors
+};
+FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSettings& settings);
