@@ -11,7 +11,7 @@ struct NameRange {
   NameKind kind;
   u8 first_device;
 };
-constexpr NameRange kNames[] = {
+constexpr NameRange kNameRanges[] = {
     {0, 0, "Control", kSingle},
     {3, 3, "Perf", kSingle},
     {6, 13, "BEV_MCA", kBothDirections, 0},
@@ -26,7 +26,7 @@ constexpr NameRange kNames[] = {
 };
 
 const NameRange* find(u32 index) {
-  for (const NameRange& range : kNames)
+  for (const NameRange& range : kNameRanges)
     if (index >= range.first && index <= range.last)
       return range.kind == kTransmitOnly && index % 2 ? nullptr : &range;
   return nullptr;

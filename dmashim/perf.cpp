@@ -14,7 +14,7 @@ namespace {
 constinit ShimStatistics statistics{};
 constinit HostMemory buffer;
 
-struct ActivityStarts {  // start time of each activity; 0: it is not running
+struct ActivityStartTimes {  // start time of each activity; 0: it is not running
   u64 busy, idle, interrupt;
   u64 channels[std::size(ShimStatistics{}.channels)];
 } starts;
@@ -34,10 +34,10 @@ void write_statistics() {
   KSQ_cache_clean(to.data(), size);
 }
 
-bool set_buffer(u32 parameter, u32 value) {
+bool set_statistics_buffer(u32 parameter, u32 value) {
   switch (parameter) {
     case kStatisticsPage: return buffer.set_page(value);
-    case kStatisticsSize: return buffer.set_count(value);
+    case kStatisticsSize: return buffer.set_unit_count(value);
     default: return false;
   }
 }
@@ -51,7 +51,7 @@ struct PerfEndpoint final : HostEndpoint {
       case kWriteStatistics: write_statistics(); break;
       case kResetStatistics: perf_reset(); break;
       case kSetParameter:
-        if (set_buffer(request.parameter, request.data)) break;
+        if (set_statistics_buffer(request.parameter, request.data)) break;
         ep_reply_error(this, request, kBadParameter);
         return;
       default: ep_reply_error(this, request, kUnsupported); return;

@@ -192,12 +192,12 @@ struct ShimSetup {
 };
 static_assert(sizeof(ShimSetup) == 32);
 
-// Location of a register window. The host's MMIO map contains one for each MmioMapEntry.
+// Location of a register window. The host's MMIO map contains one for each MmioMapIndex.
 struct MmioWindow {
   u64 address;
   u64 size;
 };
-enum MmioMapEntry : u32 {
+enum MmioMapIndex : u32 {
   kPowerManagerWindow,
   kShim4Window,
   kShim3Window,

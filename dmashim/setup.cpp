@@ -13,7 +13,7 @@
 namespace {
 // Sets the window to the host's address and size, unless it is already mapped or the size is too small for the
 // registers used. Only maps the start of a large window, since mapping all of it might exceed the page tables.
-void set_window(RegisterWindow& window, u64 address, u64 size, u64 min_size) {
+void set_register_window(RegisterWindow& window, u64 address, u64 size, u64 min_size) {
   constexpr u64 kMaxMapped = 16 << 20;
   if (window.rdi_mapped || !address || address % 8 || size < min_size) return;
   window = {address, std::min(size, kMaxMapped)};
@@ -37,7 +37,7 @@ void shim_setup_apply(const HostMemory& record) {
     const ShimSetup& setup = setups[i];
     if (!has_valid_interrupt_lines(setup)) continue;
     Shim& shim = shims[i];
-    set_window(shim.window, setup.address, setup.size, kShimRegistersEnd);
+    set_register_window(shim.window, setup.address, setup.size, kShimRegistersEnd);
     if (!is_always_on(i)) map(shim.window);
     shim.service_line = setup.service_line;
     shim.timeout_line = setup.timeout_line;
@@ -50,8 +50,8 @@ void shim_setup_apply(const HostMemory& record) {
 void mmio_map_apply(const HostMemory& record) {
   MmioWindow entries[kMmioMapEntryCount];
   if (!record.read(entries)) return;
-  const auto place_entry = [&](RegisterWindow& window, MmioMapEntry entry, u64 min_size) {
-    set_window(window, entries[entry].address, entries[entry].size, min_size);
+  const auto place_entry = [&](RegisterWindow& window, MmioMapIndex entry, u64 min_size) {
+    set_register_window(window, entries[entry].address, entries[entry].size, min_size);
   };
   place_entry(power_manager, kPowerManagerWindow, sizeof(u32));
   place_entry(shims[4].window, kShim4Window, kShimRegistersEnd);

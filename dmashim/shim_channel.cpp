@@ -34,10 +34,10 @@ void ShimChannel::program() {
     FifoAllocation placement;
     placement.start = fifo_start / 4;
     placement.size = fifo_size / 4;
-    write(window, PeripheralLow{static_cast<u32>(peripheral)}, registers);
+    write(window, PeripheralAddressLow{static_cast<u32>(peripheral)}, registers);
     write(window, placement, registers);
     write(window, Threshold{threshold}, registers);
-    write(window, PeripheralHigh{static_cast<u32>(peripheral >> 32)}, registers);
+    write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers);
     armed_threshold = threshold;
   }
   write(window, ChannelEnable{1}, registers);

@@ -64,7 +64,7 @@ struct ShimChannel {
   // Both functions return the number of bytes transferred.
   u32 service_m2d();
   u32 service_d2m();
-  void record_level(u32 level);
+  void record_fifo_level(u32 level);
   void wait_for_space(u32 needed_bytes);
   bool start_next_page();
   void finish_page();

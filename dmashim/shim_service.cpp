@@ -26,7 +26,7 @@ void ShimChannel::service() {
 
 u32 ShimChannel::level() const { return read<FifoLevel>(shim.window, registers).bytes; }
 
-void ShimChannel::record_level(u32 level) {
+void ShimChannel::record_fifo_level(u32 level) {
   max_level = std::max(max_level, level);
   xrun_count += level == fifo_size;
 }
@@ -60,7 +60,7 @@ void ShimChannel::wait_for_space(u32 wanted) {
 
 u32 ShimChannel::service_m2d() {
   const u32 free = level();
-  record_level(free);
+  record_fifo_level(free);
   u32 usable = free - std::min(free, reserve);
   for (u32 moved = 0;;) {
     if (!current) {
@@ -89,7 +89,7 @@ u32 ShimChannel::service_m2d() {
 
 u32 ShimChannel::service_d2m() {
   u32 waiting = level(), moved = 0;
-  record_level(waiting);
+  record_fifo_level(waiting);
   while (current || start_next_page()) {
     if (waiting == 0) {
       arm_for_current_page();

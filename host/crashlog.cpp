@@ -67,13 +67,13 @@ void read_mailbox(CrashLog& log, Reader data) {
 }
 
 void read_memory_map(CrashLog& log, Reader data) { log.memory_map = read_records<CrashMapping>(data); }
-void read_power(CrashLog& log, Reader data) { log.power = data.read<CrashPowerCounters>(); }
+void read_power_counters(CrashLog& log, Reader data) { log.power = data.read<CrashPowerCounters>(); }
 
 constexpr struct {
   u32 tag;
   std::size_t smallest;
   void (*read)(CrashLog&, Reader);
-} kSections[] = {
+} kSectionReaders[] = {
     {kCrashMessage, sizeof(u32), read_message},
     {kCrashVersion, 16, read_version},
     {kCrashTime, sizeof(u64), read_time},
@@ -82,12 +82,13 @@ constexpr struct {
     {kCrashThreads, 0, read_threads},
     {kCrashMailbox, sizeof(CrashMailbox), read_mailbox},
     {kCrashMemoryMap, 0, read_memory_map},
-    {kCrashPowerCounters, sizeof(CrashPowerCounters), read_power},
+    {kCrashPowerCounters, sizeof(CrashPowerCounters), read_power_counters},
 };
 
 void read_section(CrashLog& log, const CrashLogSection& head, std::span<const std::byte> data) {
-  const auto* known = std::ranges::find(kSections, head.tag, [](const auto& section) { return section.tag; });
-  if (known == std::end(kSections))
+  const auto* known =
+      std::ranges::find(kSectionReaders, head.tag, [](const auto& section) { return section.tag; });
+  if (known == std::end(kSectionReaders))
     log.other_sections.push_back({head.tag, head.flags, {data.begin(), data.end()}});
   else if (data.size() < known->smallest)
     log.damage.push_back("section " + unpack_characters(head.tag, 4) + " is too short");

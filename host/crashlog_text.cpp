@@ -99,7 +99,7 @@ std::string describe_registers(const _ksq_thread_context& frame, const AddressTr
 
 std::string describe_thread_state(const CrashLog::Thread& thread) {
   switch (thread.state) {
-    case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashThread::kCurrent ? "running" : "ready";
+    case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashThread::kCurrentThreadFlag ? "running" : "ready";
     case KSQ_THRSTATE_SUSPENDED: return "suspended";
     case KSQ_THRSTATE_BLOCKED: return "waits for " + hex(thread.wait_object);
     case KSQ_THRSTATE_SEMAPHORE_WAIT: return "waits for semaphore " + hex(thread.wait_object);
@@ -112,9 +112,9 @@ std::string describe_thread_state(const CrashLog::Thread& thread) {
 std::string describe_thread(const CrashLog::Thread& thread) {
   std::string priority = "priority " + std::to_string(thread.priority);
   if (thread.priority != thread.base_priority) priority += print(" (from %u)", thread.base_priority);
-  return print("  %u \"%s\", %s, %s, %lu of %lu bytes of stack used\n", thread.id & ~CrashThread::kCurrent,
-               text_of(thread.name).c_str(), priority.c_str(), describe_thread_state(thread).c_str(),
-               thread.stack_used, thread.stack_size);
+  return print("  %u \"%s\", %s, %s, %lu of %lu bytes of stack used\n",
+               thread.id & ~CrashThread::kCurrentThreadFlag, text_of(thread.name).c_str(), priority.c_str(),
+               describe_thread_state(thread).c_str(), thread.stack_used, thread.stack_size);
 }
 
 std::string describe_route(const CrashLog::Route& route, const ProtocolDescriptions& protocols) {

@@ -21,7 +21,8 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
       format_(format),
       own_(own) {
   mailbox[number].on_message([this](u64 word) { handle_word({word}); });
-  if (config.opening == LinkOpening::wait_for_ready || config.opening == LinkOpening::wait_for_go) begin();
+  if (config.handshake == LinkHandshake::wait_for_ready || config.handshake == LinkHandshake::wait_for_go)
+    begin();
 }
 
 void LinkEndpoint::handle_word(LinkWord word) {

@@ -2,7 +2,7 @@
 // processor, or another coprocessor in a test. It handles the link protocol; the content of the records is up to the
 // caller.
 //
-//   host::LinkEndpoint misc(session, 32, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
+//   host::LinkEndpoint misc(session, 32, {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client});
 //   misc.on_record = [&](const RingRecord& record) { ... };
 //   misc.send(parts, interface);
 #pragma once

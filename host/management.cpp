@@ -15,7 +15,7 @@ void ManagementProtocol::send_supported_versions(u32 lowest, u32 highest) {
   send(word);
 }
 
-void ManagementProtocol::send_map(u32 map, u32 index, bool last) {
+void ManagementProtocol::send_endpoint_map(u32 map, u32 index, bool last) {
   ManagementWord word;
   word.type = kEndpointMap;
   word.map = map;
@@ -41,7 +41,7 @@ void ManagementProtocol::run(u32 endpoint, u32 command) {
 
 void ManagementProtocol::request_power(u32 state) { send(kLocalPower, power_state_to_wire(state)); }
 
-void ManagementProtocol::set_host_power(u32 state) {
+void ManagementProtocol::set_host_power_state(u32 state) {
   announced_host_power_ = state;
   send(kHostPower, power_state_to_wire(state));
 }
@@ -52,7 +52,7 @@ void ManagementProtocol::echo(u32 value) { send(kEchoRequest, value); }
 
 void ManagementProtocol::reset() {
   endpoints_.clear();
-  power_ = host_power_ = announced_host_power_ = KSQ_POWER_OFF;
+  power_ = host_power_state_ = announced_host_power_ = KSQ_POWER_OFF;
   echoed_.reset();
 }
 
@@ -62,7 +62,7 @@ void ManagementProtocol::receive(const ManagementWord& word) {
     case kEndpointMap: return handle_endpoint_map(word);
     case kLocalPowerAck: return handle_power_state(power_state_from_wire(word.power));
     case kHostPower:
-      host_power_ = power_state_from_wire(word.power);
+      host_power_state_ = power_state_from_wire(word.power);
       if (is_up() && on_up) on_up();
       return;
     case kEchoReply: echoed_ = word.value; return;
@@ -92,7 +92,7 @@ void ManagementProtocol::handle_endpoint_map(const ManagementWord& offered_map) 
 void ManagementProtocol::handle_power_state(u32 state) {
   power_ = state;
   if (state == KSQ_POWER_ON && switches_on && announced_host_power_ != KSQ_POWER_ON)
-    set_host_power(KSQ_POWER_ON);
+    set_host_power_state(KSQ_POWER_ON);
 }
 
 }  // namespace host

@@ -23,13 +23,14 @@ class ManagementProtocol {
   std::function<void()> on_up;               // called when host and coprocessor are on, also after each sleep
 
   void send_supported_versions(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
-  void send_map(u32 map, u32 index, bool last);  // starts each endpoint 32 * index + n whose bit n is set
+  void send_endpoint_map(u32 map, u32 index,
+                         bool last);  // starts each endpoint 32 * index + n whose bit n is set
   void start(u32 endpoint) { run(endpoint, kStartEndpoint); }
   void stop(u32 endpoint) { run(endpoint, kStopEndpoint); }
   void request_power(u32 state);  // requests a power state of the coprocessor
   // Announces the host's own power state. Only announce changes: the coprocessor aborts if it receives the same state
   // twice in a row.
-  void set_host_power(u32 state);
+  void set_host_power_state(u32 state);
   void hold_power();  // prevents the coprocessor from idling
   void release_power();
   void echo(u32 value);
@@ -38,10 +39,10 @@ class ManagementProtocol {
 
   // The coprocessor's latest reports.
   const std::set<u32>& endpoints() const { return endpoints_; }
-  u32 power() const { return power_; }            // its last power state, or KSQ_POWER_OFF
-  u32 host_power() const { return host_power_; }  // the last host state that it acknowledged
+  u32 power() const { return power_; }                        // its last power state, or KSQ_POWER_OFF
+  u32 host_power_state() const { return host_power_state_; }  // the last host state that it acknowledged
   std::optional<u32> last_echo() const { return echoed_; }
-  bool is_up() const { return power_ == KSQ_POWER_ON && host_power_ == KSQ_POWER_ON; }
+  bool is_up() const { return power_ == KSQ_POWER_ON && host_power_state_ == KSQ_POWER_ON; }
 
  private:
   void send(const ManagementWord& word) { endpoint_.send(word.word); }
@@ -55,7 +56,7 @@ class ManagementProtocol {
   Endpoint& endpoint_;
   std::set<u32> endpoints_;
   u32 power_ = KSQ_POWER_OFF;
-  u32 host_power_ = KSQ_POWER_OFF, announced_host_power_ = KSQ_POWER_OFF;
+  u32 host_power_state_ = KSQ_POWER_OFF, announced_host_power_ = KSQ_POWER_OFF;
   std::optional<u32> echoed_;
 };
 

@@ -31,7 +31,7 @@ TEST_F(Management, AnnouncesEachHostStateOnce) {
   EXPECT_EQ(send_word(0x0070'0000'0000'0001), Words{});
   EXPECT_EQ(management.power(), KSQ_POWER_SLEEP_UNREACHABLE);
   EXPECT_EQ(send_word(0x0070'0000'0000'0020), Words{});
-  management.set_host_power(KSQ_POWER_SLEEP);
+  management.set_host_power_state(KSQ_POWER_SLEEP);
   EXPECT_EQ(coprocessor.received_words(0), Words{0x00B0'0000'0000'0201});
   EXPECT_EQ(send_word(0x0070'0000'0000'0020), Words{0x00B0'0000'0000'0020});
 }
@@ -49,7 +49,7 @@ TEST_F(Management, SendsNothingByItselfIfAutomaticAnswersAreOff) {
   EXPECT_EQ(send_word(0x0070'0000'0000'0020), Words{});
   management.options = 0;
   management.send_supported_versions(12, 13);
-  management.send_map(0x1F, 0, true);
+  management.send_endpoint_map(0x1F, 0, true);
   management.start(55);
   management.stop(55);
   management.request_power(KSQ_POWER_DEEP_SLEEP_UNREACHABLE);

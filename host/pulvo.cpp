@@ -53,15 +53,15 @@ class TraceDecoder {
   void add(const Record& record) {
     const PulvoWord& head = record.head;
     if (!head.starts_record) return;  // a continuation of a record whose start is lost
-    if (head.sync_mark == PulvoWord::kSync)
+    if (head.sync_mark == PulvoWord::kSyncMark)
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
-    else if (head.switch_mark == PulvoWord::kSwitch)
+    else if (head.switch_mark == PulvoWord::kSwitchMark)
       add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
-    else if (head.mask_mark == PulvoWord::kMasked || head.mask_mark == PulvoWord::kUnmasked)
-      records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::interrupts_masked
-                                                              : TraceRecord::interrupts_unmasked,
+    else if (head.mask_mark == PulvoWord::kMaskedMark || head.mask_mark == PulvoWord::kUnmaskedMark)
+      records.push_back({head.mask_mark == PulvoWord::kMaskedMark ? TraceRecord::interrupts_masked
+                                                                  : TraceRecord::interrupts_unmasked,
                          switch_time_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits)});
-    else if (head.data_mark == PulvoWord::kData)
+    else if (head.data_mark == PulvoWord::kDataMark)
       records.push_back({.kind = TraceRecord::application_data,
                          .time = switch_time_ + record.data_time(),
                          .data = record.data()});

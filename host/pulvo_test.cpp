@@ -77,8 +77,8 @@ TEST(Pulvo, ReadsTheKernelsTrace) {
     for (u32 i = 0; i < ring.count(); ++i) words.push_back(ring[i]);
     const auto read = host::read_trace(words);
     ASSERT_GE(read.size(), std::min<std::size_t>(written.size(), 10));
-    const bool is_absolute =
-        std::ranges::any_of(words, [](u32 word) { return PulvoWord{word}.sync_mark == PulvoWord::kSync; });
+    const bool is_absolute = std::ranges::any_of(
+        words, [](u32 word) { return PulvoWord{word}.sync_mark == PulvoWord::kSyncMark; });
     const u64 start = is_absolute ? 0 : written.back().time - read.back().time;
     for (std::size_t i = 1; i <= read.size(); ++i) {
       ASSERT_EQ(start + read.end()[-i].time, written.end()[-i].time) << i;

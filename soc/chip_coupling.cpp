@@ -77,13 +77,13 @@ Time ChipCoupling::synchronize(int leader) {
   Core& other = *cores_[1 - leader];
   if (other.now() + kLatency <= core.now()) {
     if (other.next_activity_time() <= core.now()) copy_shared_memory_to(1 - leader);
-    run_other_until(other, core.now());
+    run_other_core_until(other, core.now());
   }
   copy_shared_memory_to(leader);
   return other.next_activity_time() + kLatency;
 }
 
-void ChipCoupling::run_other_until(Core& core, Time until) {
+void ChipCoupling::run_other_core_until(Core& core, Time until) {
   const struct Guard {
     explicit Guard(bool& flag) : flag(flag) { flag = true; }
     ~Guard() { flag = false; }

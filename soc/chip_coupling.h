@@ -41,7 +41,7 @@ class ChipCoupling {
 
   void attach_core(int core);
   Time synchronize(int leader);
-  void run_other_until(Core& core, Time until);
+  void run_other_core_until(Core& core, Time until);
   void copy_shared_memory_to(int core);
 
   Core* const cores_[2];

@@ -8,11 +8,11 @@ namespace soc {
 namespace {
 enum Register : u64 {
   kCommand = 0x00,
-  kByte = 0x04,
+  kReceivedByte = 0x04,
   kFillLevels = 0x08,
   kEnable = 0x10,
   kEvents = 0x14,
-  kMask = 0x18,
+  kInterruptMask = 0x18,
   kControl = 0x1C,
   kConfiguration = 0x2C,
 };
@@ -42,7 +42,7 @@ u32 CommandBus::status() const { return events_ | kBusy * is_busy_ | kClockHeld 
 
 u64 CommandBus::read(u64 offset, int width) {
   switch (offset) {
-    case kByte: {
+    case kReceivedByte: {
       if (received_.empty())
         throw std::runtime_error("more is read from the command bus than it has received");
       const u8 byte = received_.front();
@@ -106,12 +106,12 @@ SequencerLink::Result CommandBus::execute(u32 word, const SerialSettings&, std::
 
 bool CommandBus::on_no_answer() {
   raise_events(sequencer_error_);
-  return get(kMask) & sequencer_error_;
+  return get(kInterruptMask) & sequencer_error_;
 }
 
 void CommandBus::raise_events(u32 events) {
   events_ |= events;
-  chip_.set_line(line_, status() & get(kMask));
+  chip_.set_line(line_, status() & get(kInterruptMask));
 }
 
 void CommandBus::hold_clock(bool on) {
@@ -119,7 +119,7 @@ void CommandBus::hold_clock(bool on) {
   if (!on && std::exchange(is_waiting_, false)) finish_word();
 }
 
-void CommandBus::fail(u32 events) {
+void CommandBus::fail_transfer(u32 events) {
   word_done_.cancel();
   is_busy_ = false;
   has_failed_ = true;
@@ -144,7 +144,7 @@ void CommandBus::finish_word() {
   is_waiting_ = clock_held_;
   if (is_waiting_) return;
   if (!acknowledged_) {
-    fail(kNoAcknowledge);
+    fail_transfer(kNoAcknowledge);
     return;
   }
   const TwoWireWord word{commands_.front()};

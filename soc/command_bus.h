@@ -29,8 +29,8 @@ class CommandBus : public Storage, public SequencerLink {
   bool on_no_answer() override;
 
   // Simulate faults on the bus.
-  void hold_clock(bool on);  // stops the master until the clock is released
-  void fail(u32 events);     // ends the current transfer with these events
+  void hold_clock(bool on);        // stops the master until the clock is released
+  void fail_transfer(u32 events);  // ends the current transfer with these events
 
  private:
   void continue_transfer();

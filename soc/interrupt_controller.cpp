@@ -16,7 +16,7 @@ enum RegisterId {
   kMaskSet,
   kMaskClear,
   kConfiguration,
-  kFastPending,
+  kPendingFiqs,
   kGroupMaskSet,
   kGroupMaskClear
 };
@@ -29,7 +29,7 @@ struct Register {
 constexpr Register kRegisters[] = {
     {kReset, 0x808, 1},          {kEvent, 0x81C, 1},       {kRaise, 0x900, 4},
     {kClearRaised, 0x980, 4},    {kMaskSet, 0xA00, 4},     {kMaskClear, 0xA80, 4},
-    {kConfiguration, 0xC00, 2},  {kFastPending, 0xC0C, 1}, {kGroupMaskSet, 0xC10, 2},
+    {kConfiguration, 0xC00, 2},  {kPendingFiqs, 0xC0C, 1}, {kGroupMaskSet, 0xC10, 2},
     {kGroupMaskClear, 0xC18, 2},
 };
 
@@ -40,7 +40,7 @@ Register find(u64 offset) {
 }
 
 constexpr u32 kGroupMask = 2;
-constexpr u32 kMailboxLines = 12, kGroupLines = 16;
+constexpr u32 kMailboxLineCount = 12, kGroupLineCount = 16;
 
 struct Line {
   InterruptController::LineType kind;
@@ -50,8 +50,9 @@ struct Line {
 Line parse(u32 specifier) {
   const Line line{static_cast<InterruptController::LineType>(specifier >> 16 & 7), specifier & 0x3FF};
   using enum InterruptController::LineType;
-  if ((line.kind == external && line.number < 128) || (line.kind == mailbox && line.number < kMailboxLines) ||
-      (line.kind == group && line.number < kGroupLines))
+  if ((line.kind == external && line.number < 128) ||
+      (line.kind == mailbox && line.number < kMailboxLineCount) ||
+      (line.kind == group && line.number < kGroupLineCount))
     return line;
   throw std::runtime_error("no such interrupt line: " + std::to_string(specifier));
 }
@@ -77,9 +78,9 @@ void InterruptController::raise(u32 specifier) {
   update();
 }
 
-void InterruptController::set_fast_pending(u32 reason) {
-  fast_ = reason;
-  if (fiq) fiq(fast_ != 0);
+void InterruptController::set_pending_fiqs(u32 reason) {
+  pending_fiqs_ = reason;
+  if (fiq) fiq(pending_fiqs_ != 0);
 }
 
 bool InterruptController::is_masked(u32 specifier) const {
@@ -146,7 +147,7 @@ u64 InterruptController::read(u64 offset, int) {
     case kMaskSet:
     case kMaskClear: return mask_[i];
     case kConfiguration: return configuration_[i];
-    case kFastPending: return fast_;
+    case kPendingFiqs: return pending_fiqs_;
     case kGroupMaskSet:
     case kGroupMaskClear: return group_masked_[i] ? kGroupMask : 0;
     case kNone: break;
@@ -168,7 +169,7 @@ void InterruptController::write(u64 offset, int, u64 value) {
     case kGroupMaskSet: group_masked_[i] |= bits == kGroupMask; break;
     case kGroupMaskClear: group_masked_[i] &= bits != kGroupMask; break;
     case kEvent:
-    case kFastPending:
+    case kPendingFiqs:
     case kNone: return;
   }
   update();

@@ -18,7 +18,7 @@ class InterruptController : public Device {
   void set_line(u32 specifier, bool level);
   void raise(u32 specifier);  // sets an external line by software; it stays set until the firmware clears it
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
-  void set_fast_pending(u32 reason);
+  void set_pending_fiqs(u32 reason);
   bool is_masked(u32 specifier) const;
   void power_off();
 
@@ -38,7 +38,7 @@ class InterruptController : public Device {
   std::array<u32, 2> groups_{};  // levels of the group lines 0 to 7 and 8 to 15, one bit for each line
   std::array<bool, 2> group_masked_{true, true};
   std::array<u32, 2> configuration_{};
-  u32 fast_ = 0, reset_ = 0;
+  u32 pending_fiqs_ = 0, reset_ = 0;
   bool irq_level_ = false;
 };
 

@@ -16,7 +16,7 @@ enum Register : u64 {
   kError = 0x10,
   kThresholdEvents = 0x1C,
   kDoneEvents = 0x20,
-  kActive = 0x30,
+  kActiveChannel = 0x30,
   kChannelRegisters = 0x100,
 };
 enum ChannelRegister : u64 {
@@ -26,14 +26,14 @@ enum ChannelRegister : u64 {
   kMode = 0x0C,
   kErrorTime = 0x18,
   kTimer = 0x20,
-  kSettings = 0x24,
-  kProgram = 0x2C,
-  kLength = 0x34,
-  kRing = 0x40,
-  kLoad = 0x48,
-  kPosition = 0x4C,
-  kConsumer = 0x54,
-  kCapacity = 0x5C,
+  kSerialSettings = 0x24,
+  kProgramAddress = 0x2C,
+  kProgramLength = 0x34,
+  kRingAddress = 0x40,
+  kRingLoad = 0x48,
+  kRingPosition = 0x4C,
+  kRingConsumer = 0x54,
+  kRingCapacity = 0x5C,
   kChannelSize = 0x80,
 };
 constexpr u64 at(u32 channel, u64 offset) { return kChannelRegisters + channel * kChannelSize + offset; }
@@ -56,7 +56,7 @@ union Control {
   Bit32<11> full;
   Field32<16, 23> threshold;
 };
-union Length {
+union ProgramLength {
   u32 word = 0;
   Field32<0, 19> words;
   Bit32<20> continues;
@@ -107,7 +107,7 @@ u64 Sequencer::read(u64 offset, int width) {
   switch (offset) {
     case kThresholdEvents: return events(false);
     case kDoneEvents: return events(true);
-    case kActive: return stalled_ ? kValidFlag | queue_.front() : 0;
+    case kActiveChannel: return stalled_ ? kValidFlag | queue_.front() : 0;
     default: break;
   }
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
@@ -156,12 +156,12 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
   switch (offset) {
     case kControl: write_control(channel, value); return;
     case kTimer: set_timer(channel); return;
-    case kLoad:
+    case kRingLoad:
       if (!(value & kLoadRing)) return;
-      set(at(channel, kLoad), value & ~kLoadRing);
-      set64(at(channel, kPosition), get64(at(channel, kRing)));
+      set(at(channel, kRingLoad), value & ~kLoadRing);
+      set64(at(channel, kRingPosition), get64(at(channel, kRingAddress)));
       [[fallthrough]];
-    case kConsumer: channels_[channel].is_full = false; return;
+    case kRingConsumer: channels_[channel].is_full = false; return;
     default: return;
   }
 }
@@ -242,9 +242,9 @@ Time Sequencer::execute(u32 channel) {
   if (!link)
     throw std::runtime_error("nothing is connected to channel " + std::to_string(channel) +
                              " of a sequencer");
-  const SerialSettings settings = settings_at(chip_, get64(at(channel, kSettings)));
-  const Length length{static_cast<u32>(get(at(channel, kLength)))};
-  const u64 program = get64(at(channel, kProgram));
+  const SerialSettings settings = settings_at(chip_, get64(at(channel, kSerialSettings)));
+  const ProgramLength length{static_cast<u32>(get(at(channel, kProgramLength)))};
+  const u64 program = get64(at(channel, kProgramAddress));
   const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimitOffset)) : 0;
 
   const u64 edge_time = std::exchange(channels_[channel].edge_time, 0);
@@ -261,14 +261,14 @@ Time Sequencer::execute(u32 channel) {
     if (limit && time > limit) failure_ = Failure::timeout;
   }
   link->end();
-  if (length.continues) set64(at(channel, kProgram), program + 4 * u64{length.words});
+  if (length.continues) set64(at(channel, kProgramAddress), program + 4 * u64{length.words});
   return time;
 }
 
 void Sequencer::finish() {
   const u32 channel = queue_.front();
   if (failure_ != Failure::none) {
-    fail(channel);
+    fail_run(channel);
   } else {
     queue_.pop_front();
     ++statistics[channel].runs;
@@ -279,7 +279,7 @@ void Sequencer::finish() {
   update_interrupt_lines();
 }
 
-void Sequencer::fail(u32 channel) {
+void Sequencer::fail_run(u32 channel) {
   stalled_ = true;
   if (links_[channel]->on_no_answer()) return;
   cancel_run(channel);
@@ -297,9 +297,9 @@ void Sequencer::cancel_run(u32 channel) {
 }
 
 void Sequencer::store_results(u32 channel) {
-  const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
+  const u32 capacity = static_cast<u32>(get(at(channel, kRingCapacity)));
   if (!capacity) return;
-  const u32 unit_words = static_cast<u32>(get(at(channel, kLoad)));
+  const u32 unit_words = static_cast<u32>(get(at(channel, kRingLoad)));
   std::vector<u32> entry;
   if (get(at(channel, kMode)) & kHasTimestamps)
     entry = {static_cast<u32>(time_ >> 32), static_cast<u32>(time_)};
@@ -309,21 +309,21 @@ void Sequencer::store_results(u32 channel) {
     ++statistics[channel].lost_results;
     return;
   }
-  const u64 ring = get64(at(channel, kRing));
-  u64 index = (get64(at(channel, kPosition)) - ring) / sizeof(u32);
+  const u64 ring = get64(at(channel, kRingAddress));
+  u64 index = (get64(at(channel, kRingPosition)) - ring) / sizeof(u32);
   for (const u32 word : entry) {
     chip_.store(ring + sizeof word * index, word);
     index = (index + 1) % capacity;
   }
-  set64(at(channel, kPosition), ring + sizeof(u32) * index);
+  set64(at(channel, kRingPosition), ring + sizeof(u32) * index);
   channels_[channel].is_full = unread_word_count(channel) == 0;
 }
 
 u32 Sequencer::unread_word_count(u32 channel) const {
-  const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
+  const u32 capacity = static_cast<u32>(get(at(channel, kRingCapacity)));
   if (!capacity) return 0;
   if (channels_[channel].is_full) return capacity;
-  const u64 distance = get64(at(channel, kPosition)) - get64(at(channel, kConsumer));
+  const u64 distance = get64(at(channel, kRingPosition)) - get64(at(channel, kRingConsumer));
   return (static_cast<u32>(distance / sizeof(u32)) + capacity - 1) % capacity;
 }
 
@@ -333,7 +333,7 @@ u32 Sequencer::events(bool done) const {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
     const u32 entry_words =
-        static_cast<u32>(get(at(channel, kLoad))) + 2 * (get(at(channel, kMode)) & kHasTimestamps);
+        static_cast<u32>(get(at(channel, kRingLoad))) + 2 * (get(at(channel, kMode)) & kHasTimestamps);
     const bool happened =
         done ? channels_[channel].has_finished
              : entry_words && unread_word_count(channel) >= entry_words * std::max(1u, +control.threshold);

@@ -68,7 +68,7 @@ class Sequencer : public Storage {
   void run_next();
   Time execute(u32 channel);
   void finish();
-  void fail(u32 channel);
+  void fail_run(u32 channel);
   void cancel_run(u32 channel);
 
   void store_results(u32 channel);

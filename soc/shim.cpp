@@ -12,7 +12,7 @@ namespace {
 constexpr u64 kChannelSize = 0x4000;
 constexpr u64 kTransferOffsets[] = {0x800, 0}, kChannelRegisterOffsets[] = {0x1800, 0x1000},
               kDataOffsets[] = {0x3000, 0x2000};  // offsets for each direction
-constexpr u64 kChannelRegistersSize = 0x20, kDataSize = 0x10;
+constexpr u64 kChannelRegistersSize = 0x20, kDataWindowSize = 0x10;
 enum ChannelRegister : u64 {
   kAddressLow = 0x00,
   kAddressHigh = 0x04,
@@ -20,7 +20,7 @@ enum ChannelRegister : u64 {
   kThreshold = 0x0C,
   kEnable = 0x10,
   kInterrupts = 0x14,
-  kLevel = 0x1C
+  kFifoLevel = 0x1C
 };
 
 union FifoAllocation {  // position in the shim's FIFO memory, in words
@@ -37,7 +37,7 @@ enum GroupRegister : u64 {
   kServiceStatus = 0x18,
   kUnavailableStatus = 0x58,
   kTimeoutClear = 0x88,
-  kTimeout = 0x98,
+  kTimeoutStatus = 0x98,
 };
 
 Shim::Direction direction_of(u64 group_offset) { return group_offset & 4 ? Shim::receive : Shim::transmit; }
@@ -66,11 +66,11 @@ Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
   return {word & 3, word >> 4 & 3};
 }
 
-void Shim::raise_timeout(Direction direction, u32 number) {
+void Shim::raise_timeout_interrupt(Direction direction, u32 number) {
   timeouts_[direction] |= 1u << number;
   update_interrupt_lines();
 }
-void Shim::raise_unavailable(Direction direction, u32 number) {
+void Shim::raise_unavailable_interrupt(Direction direction, u32 number) {
   unavailable_[direction] |= 1u << number;
   update_interrupt_lines();
 }
@@ -196,7 +196,7 @@ u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
     case kThreshold: return channel.threshold;
     case kEnable: return channel.enabled;
     case kInterrupts: return channel.interrupts;
-    case kLevel: return level(channel, direction);
+    case kFifoLevel: return level(channel, direction);
     default: return 0;
   }
 }
@@ -234,7 +234,7 @@ Shim::RegisterLocation Shim::find(u64 offset) {
       Channel* const channel = &channels_[direction][number];
       if (const u64 at = inside - kChannelRegisterOffsets[direction]; at < kChannelRegistersSize)
         return {channel, direction, at};
-      if (inside - kDataOffsets[direction] < kDataSize) return {channel, direction, kWindow};
+      if (inside - kDataOffsets[direction] < kDataWindowSize) return {channel, direction, kWindow};
     }
   return {};
 }
@@ -261,7 +261,7 @@ u64 Shim::read(u64 offset, int width) {
       case kMask: return unavailable_[direction];
       case kServiceStatus: update_service_interrupt(); return service_status(direction);
       case kUnavailableStatus: return unavailable_[direction];
-      case kTimeout: return timeouts_[direction];
+      case kTimeoutStatus: return timeouts_[direction];
       default: break;
     }
   }

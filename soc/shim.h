@@ -66,8 +66,8 @@ class Shim : public Device {
     u32 width, burst;
   };
   Transfer transfer(Direction direction, u32 channel) const;
-  void raise_timeout(Direction direction, u32 channel);
-  void raise_unavailable(Direction direction, u32 channel);
+  void raise_timeout_interrupt(Direction direction, u32 channel);
+  void raise_unavailable_interrupt(Direction direction, u32 channel);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

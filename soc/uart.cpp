@@ -197,7 +197,7 @@ void Uart::store_byte(u8 byte) {
 
 void Uart::signal_receive_timeout() {
   if (uses_shim())
-    shim_->raise_timeout(Shim::receive, channel_);
+    shim_->raise_timeout_interrupt(Shim::receive, channel_);
   else if (!received_.empty())
     raise_events(kDataReceived);
 }

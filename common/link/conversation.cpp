@@ -4,7 +4,7 @@
 
 struct LinkConversation::Step {
   // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
-  // while_open_if_client_controls: in the same states, but only in links with LinkFlow::controlled_by_client.
+  // while_open_if_client_controls: in the same states, but only in links with LinkActivation::controlled_by_client.
   enum ValidStates : u8 { single_state, while_open, while_open_if_client_controls };
 
   LinkCommand command;
@@ -42,19 +42,19 @@ constexpr u64 kReadyValue = 8;
 }
 
 LinkConversation::State LinkConversation::initial_state() const {
-  switch (config.opening) {
-    case LinkOpening::wait_for_ready: return waiting_for_ready;
-    case LinkOpening::send_ready:
-    case LinkOpening::wait_for_go: return waiting_for_go;
-    case LinkOpening::send_go: return waiting_for_memory;
+  switch (config.handshake) {
+    case LinkHandshake::wait_for_ready: return waiting_for_ready;
+    case LinkHandshake::send_ready:
+    case LinkHandshake::wait_for_go: return waiting_for_go;
+    case LinkHandshake::send_go: return waiting_for_memory;
   }
   return waiting_for_ready;
 }
 
 void LinkConversation::begin() {
   report_shutdown_and_reset();
-  if (config.opening == LinkOpening::send_ready) send_word(link_word(kLinkReady, kReadyValue));
-  if (config.opening != LinkOpening::send_go) return;
+  if (config.handshake == LinkHandshake::send_ready) send_word(link_word(kLinkReady, kReadyValue));
+  if (config.handshake != LinkHandshake::send_go) return;
   send_word(link_word(kLinkGo));
   if (config.is_owner()) begin_memory_setup({});
 }
@@ -77,11 +77,11 @@ void LinkConversation::reset_state() {
 // the memory's address: an owner that started late answers each "go" that the client has sent so far, so the client may
 // receive the size several times.
 bool LinkConversation::is_opening_word(LinkWord word) const {
-  switch (config.opening) {
-    case LinkOpening::send_ready: return false;
-    case LinkOpening::wait_for_ready: return word.command == kLinkReady;
-    case LinkOpening::wait_for_go: return word.command == kLinkGo;
-    case LinkOpening::send_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
+  switch (config.handshake) {
+    case LinkHandshake::send_ready: return false;
+    case LinkHandshake::wait_for_ready: return word.command == kLinkReady;
+    case LinkHandshake::wait_for_go: return word.command == kLinkGo;
+    case LinkHandshake::send_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
   }
   return false;
 }
@@ -93,7 +93,7 @@ bool LinkConversation::receive(LinkWord word) {
     const bool is_in_place =
         step.state == state_ || (is_open() && (step.valid_states == Step::while_open ||
                                                (step.valid_states == Step::while_open_if_client_controls &&
-                                                config.flow == LinkFlow::controlled_by_client)));
+                                                config.activation == LinkActivation::controlled_by_client)));
     return is_in_place && (this->*step.handle)(word);
   }
   return false;
@@ -140,7 +140,7 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
     memory = memory.subspan(size);
     offset += size;
   }
-  if (config.flow != LinkFlow::always_on) {
+  if (config.activation != LinkActivation::always_on) {
     open(waiting_for_start);
     return;
   }
@@ -189,7 +189,7 @@ bool LinkConversation::handle_ring(LinkWord word) {
   set_up_ring(which, memory_.subspan(offset, size), false);
   if (!reads_ || !writes_) return true;
 
-  if (config.flow == LinkFlow::always_on) {
+  if (config.activation == LinkActivation::always_on) {
     state_ = waiting_for_owner;
     if (is_ready_) send_word(link_word(kLinkClientReady));
   } else {
@@ -259,7 +259,7 @@ void LinkConversation::shut_down() {
   if (state_ == started) send_word(link_word(kLinkShutDown));
 }
 
-bool LinkConversation::confirm_change(LinkActivity during, LinkCommand answer, LinkActivity after) {
+bool LinkConversation::confirm_activity_change(LinkActivity during, LinkCommand answer, LinkActivity after) {
   set_activity(during);
   send_word(link_word(answer));
   set_activity(after);
@@ -285,13 +285,13 @@ bool LinkConversation::handle_started(LinkWord) {
 
 bool LinkConversation::handle_stop(LinkWord) {
   state_ = waiting_for_start;
-  return confirm_change(LinkActivity::stopping, kLinkStopped, LinkActivity::stopped);
+  return confirm_activity_change(LinkActivity::stopping, kLinkStopped, LinkActivity::stopped);
 }
 
 bool LinkConversation::handle_quiesce(LinkWord) {
-  if (config.flow != LinkFlow::controlled_by_client) return false;
+  if (config.activation != LinkActivation::controlled_by_client) return false;
   state_ = waiting_for_start;
-  return confirm_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
+  return confirm_activity_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
 }
 
 bool LinkConversation::handle_stopped(LinkWord) {
@@ -303,7 +303,7 @@ bool LinkConversation::handle_stopped(LinkWord) {
 
 // Records that the other side wrote before its shutdown are still read.
 bool LinkConversation::handle_shut_down(LinkWord) {
-  if (config.flow != LinkFlow::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both) return false;
   read_ring();
   set_activity(LinkActivity::shutting_down);
   reset_state();
@@ -313,7 +313,7 @@ bool LinkConversation::handle_shut_down(LinkWord) {
 }
 
 bool LinkConversation::handle_shut_down_done(LinkWord) {
-  if (config.flow != LinkFlow::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both) return false;
   read_ring();
   reset_state();
   set_activity(LinkActivity::shut_down);
@@ -321,7 +321,7 @@ bool LinkConversation::handle_shut_down_done(LinkWord) {
 }
 
 bool LinkConversation::handle_ring_full(LinkWord word) {
-  if (config.flow != LinkFlow::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both) return false;
   read_ring();
   LinkWord answer = link_word(kLinkSpaceAvailable);
   answer.waits = +word.waits;

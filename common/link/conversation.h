@@ -29,7 +29,7 @@
 
 #include "common/link/link_word.h"
 
-enum class LinkOpening : u8 {
+enum class LinkHandshake : u8 {
   send_ready,
   wait_for_ready,
   wait_for_go,  // waits for "go" without sending "ready"
@@ -37,7 +37,7 @@ enum class LinkOpening : u8 {
 };
 
 // The messages that both sides exchange once the rings exist.
-enum class LinkFlow : u8 {
+enum class LinkActivation : u8 {
   controlled_by_both,    // either side requests start, stop or shutdown, and the other side answers
   controlled_by_client,  // the client requests start, stop or quiesce, in any order
   always_on,             // packets flow as soon as the client is ready
@@ -52,8 +52,8 @@ struct LinkConfig {
     constexpr u32 total() const { return history + reads + writes; }
   };
 
-  LinkOpening opening = LinkOpening::send_ready;
-  LinkFlow flow = LinkFlow::controlled_by_both;
+  LinkHandshake handshake = LinkHandshake::send_ready;
+  LinkActivation activation = LinkActivation::controlled_by_both;
   Rings rings = {};  // used by the owner, which lays out the rings
 
   constexpr bool is_owner() const { return rings.total(); }
@@ -101,10 +101,11 @@ class LinkConversation {
   void begin();  // starts the connection or restarts it; may be called at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void set_client_ready();  // client: completes the setup; with LinkFlow::always_on, packets flow from now on
+  void
+  set_client_ready();  // client: completes the setup; with LinkActivation::always_on, packets flow from now on
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
-  // Stops the packets. With kLinkQuiesce, which needs LinkFlow::controlled_by_client, the other side reports `quiesced`
+  // Stops the packets. With kLinkQuiesce, which needs LinkActivation::controlled_by_client, the other side reports `quiesced`
   // instead of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
   void shut_down();  // makes both sides release the rings; may only be called while the link is started
@@ -156,7 +157,7 @@ class LinkConversation {
   void open(State state);
   void start_packets();
   void set_activity(LinkActivity activity);
-  bool confirm_change(LinkActivity during, LinkCommand answer, LinkActivity after);
+  bool confirm_activity_change(LinkActivity during, LinkCommand answer, LinkActivity after);
   void request_stop(LinkCommand how);
 
   bool handle_ready(LinkWord);

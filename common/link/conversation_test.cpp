@@ -8,8 +8,8 @@
 #include <vector>
 
 namespace {
-using enum LinkOpening;
-using enum LinkFlow;
+using enum LinkHandshake;
+using enum LinkActivation;
 using Rings = std::map<LinkCommand, std::span<std::byte>>;
 
 constexpr LinkConfig::Rings kRings{.history = 64, .reads = 512, .writes = 1024};
@@ -45,12 +45,12 @@ struct Side : LinkConversation {
 };
 
 struct Pair {
-  Pair(LinkOpening opening, LinkFlow flow, bool owner_has_memory)
-      : owner({opening, flow, kRings}, memory), client({opposite(opening), flow}, memory) {
+  Pair(LinkHandshake handshake, LinkActivation activation, bool owner_has_memory)
+      : owner({handshake, activation, kRings}, memory), client({opposite(handshake), activation}, memory) {
     owner.has_memory = owner_has_memory;
   }
-  static LinkOpening opposite(LinkOpening opening) {
-    switch (opening) {
+  static LinkHandshake opposite(LinkHandshake handshake) {
+    switch (handshake) {
       case send_ready: return wait_for_ready;
       case wait_for_ready: return send_ready;
       case wait_for_go: return send_go;
@@ -72,7 +72,7 @@ struct Pair {
   void begin() {
     owner.begin();
     client.begin();
-    if (owner.config.flow == always_on) client.set_client_ready();
+    if (owner.config.activation == always_on) client.set_client_ready();
     exchange_words();
   }
 
@@ -87,11 +87,11 @@ bool are_equal(const Rings& left, const Rings& right) {
 }
 
 TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
-  for (const LinkOpening opening : {send_ready, wait_for_ready, wait_for_go, send_go})
-    for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on})
+  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go, send_go})
+    for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true}) {
-        SCOPED_TRACE(testing::Message() << int(opening) << ' ' << int(flow) << ' ' << has_memory);
-        Pair pair(opening, flow, has_memory);
+        SCOPED_TRACE(testing::Message() << int(handshake) << ' ' << int(activation) << ' ' << has_memory);
+        Pair pair(handshake, activation, has_memory);
         pair.begin();
         for (Side* const side : {&pair.owner, &pair.client}) {
           EXPECT_EQ(side->state(), LinkConversation::started);
@@ -214,19 +214,19 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
 
 // The side that speaks first was restarted and has lost its state. The other side may be in any state.
 TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
-  for (const LinkOpening opening : {send_ready, wait_for_ready, wait_for_go, send_go})
-    for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on})
+  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go, send_go})
+    for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true})
         for (std::size_t words = 0; words < 12; ++words) {
           SCOPED_TRACE(testing::Message()
-                       << int(opening) << ' ' << int(flow) << ' ' << has_memory << ' ' << words);
-          Pair pair(opening, flow, has_memory);
+                       << int(handshake) << ' ' << int(activation) << ' ' << has_memory << ' ' << words);
+          Pair pair(handshake, activation, has_memory);
           pair.owner.begin();
           pair.client.begin();
-          if (flow == always_on) pair.client.set_client_ready();
+          if (activation == always_on) pair.client.set_client_ready();
           for (std::size_t passed = 0; passed < words; ++passed)
             Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
-          Side& first = opening == send_ready || opening == send_go ? pair.owner : pair.client;
+          Side& first = handshake == send_ready || handshake == send_go ? pair.owner : pair.client;
           first.sent.clear();
           (&first == &pair.owner ? pair.client : pair.owner).sent.clear();
           first.begin();
@@ -250,8 +250,8 @@ TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
 }
 
 TEST(Conversation, StartsAgainRightAfterAStop) {
-  for (const LinkFlow flow : {controlled_by_both, controlled_by_client}) {
-    Pair pair(send_ready, flow, false);
+  for (const LinkActivation activation : {controlled_by_both, controlled_by_client}) {
+    Pair pair(send_ready, activation, false);
     pair.begin();
     EXPECT_FALSE(pair.client.stop());
     pair.client.start();
@@ -289,8 +289,8 @@ TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
 }
 
 TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
-  for (const LinkFlow flow : {controlled_by_both, controlled_by_client, always_on}) {
-    Pair pair(send_ready, flow, false);
+  for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on}) {
+    Pair pair(send_ready, activation, false);
     const auto try_all = [&](Side& side) {
       const std::size_t sent = side.sent.size();
       const auto state = side.state();

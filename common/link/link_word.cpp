@@ -7,7 +7,7 @@ namespace {
 constexpr struct {
   u8 command;
   const char* name;
-} kNames[] = {
+} kCommandNames[] = {
     {0x80, "IOPK_IOP_READY"},
     {0x81, "IOPK_IOP_REQUEST_BUFFER"},
     {0x82, "IOPK_IOP_RX_QUEUE_REGISTER"},
@@ -56,6 +56,6 @@ constexpr struct {
 
 const char* link_command_name(u64 command) {
   const auto* const found =
-      std::ranges::find(kNames, command, [](const auto& row) -> u64 { return row.command; });
-  return found == std::end(kNames) ? "Unknown" : found->name;
+      std::ranges::find(kCommandNames, command, [](const auto& row) -> u64 { return row.command; });
+  return found == std::end(kCommandNames) ? "Unknown" : found->name;
 }

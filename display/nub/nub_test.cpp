@@ -14,7 +14,7 @@ struct Nub : PYXAVNub {
 };
 
 TEST(Nub, IdentifiesRegistersHiddenFromDebuggingTools) {
-  native_never_destroy();
+  native_skip_static_destructors();
   soc::Storage storage;
   const NativeWindow window(0x1000, 0x100, storage);
   KSQ_dev_handle handle({0x1000, 0x100, 1});

@@ -24,7 +24,7 @@ constexpr Property record(const char* key, const Record& value) {
 
 struct PanelTest : testing::Test, NativeLink, PanelLines {
   PanelTest() {
-    native_never_destroy();
+    native_skip_static_destructors();
     expert.init(nullptr);
     set({{"target-need-extend-id", true}, {"target-need-dbvvp", true}, {"host-pwrdn-offset", 504}});
     set({record("mcs-unlock-sequence", kOpen), record("mcs-lock-sequence", kClose)});

@@ -8,7 +8,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kLinkMemorySize = 0x8000, kLinkEndpoint = 32, kLightReport = 9;
+constexpr u32 kLinkMemorySize = 0x8000, kLinkEndpoint = 32, kAmbientLightReport = 9;
 }
 
 AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
@@ -57,14 +57,15 @@ void AlwaysOnPeer::publish_service(std::string_view name, u32 interface) {
   send({.category = PacketCategory::report, .type = kOffer, .payload = payload}, interface);
 }
 
-void AlwaysOnPeer::send_light(u16 lux) {
+void AlwaysOnPeer::send_ambient_light(u16 lux) {
   constexpr u16 kSample = 0xC1;
   if (!std::exchange(has_light_, true)) {
-    publish_service("alsxtalk", kLightReport);
+    publish_service("alsxtalk", kAmbientLightReport);
     session_.run_for(soc::kMillisecond);
   }
   const LTQ::LightSample sample{.lux = lux};
-  send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)}, kLightReport);
+  send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)},
+       kAmbientLightReport);
 }
 
 }  // namespace host

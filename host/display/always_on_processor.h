@@ -4,7 +4,7 @@
 //   host::AlwaysOnPeer processor(machine);  // before the image boots
 //   machine.boot();
 //   processor.begin();
-//   processor.send_light(530);
+//   processor.send_ambient_light(530);
 #pragma once
 #include "host/display/machine.h"
 
@@ -16,7 +16,7 @@ class AlwaysOnPeer {
 
   void begin();  // starts or restarts the link
   void publish_service(std::string_view name, u32 interface);
-  void send_light(u16 lux);
+  void send_ambient_light(u16 lux);
 
   std::vector<u16> commands;  // types of all commands received from the display
 

@@ -152,7 +152,7 @@ std::span<u8> DisplayLink::buffer(u32 side, const Stream& stream) const {
   return {reinterpret_cast<u8*>(bytes.data()), bytes.size()};
 }
 
-DisplayLink::Stream& DisplayLink::free_or_serving_stream() {
+DisplayLink::Stream& DisplayLink::find_stream_for_call() {
   if (!serving_.empty()) return *serving_.back();
   for (Stream& stream : streams_[kHostSide])
     if (stream.depth == 0) return stream;
@@ -160,7 +160,7 @@ DisplayLink::Stream& DisplayLink::free_or_serving_stream() {
 }
 
 void DisplayLink::send_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
-  Stream& stream = free_or_serving_stream();
+  Stream& stream = find_stream_for_call();
   const LinkCallHeader header{selector, static_cast<u32>(input.size()), static_cast<u32>(output.size())};
   const u32 length = static_cast<u32>(sizeof header + input.size() + output.size());
   const u32 offset = stream.top;

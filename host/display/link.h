@@ -50,7 +50,7 @@ class DisplayLink {
   void discard_calls();
   void receive(LinkMessage message);
   void handle_call(Stream& stream, LinkMessage message);
-  Stream& free_or_serving_stream();
+  Stream& find_stream_for_call();
   void report_call(bool from_host, u32 selector, std::span<const u8> input,
                    std::optional<std::span<const u8>> output) const;
   std::span<u8> buffer(u32 side, const Stream& stream) const;

@@ -37,7 +37,7 @@ PixelFormat video_format(u32 code, ComponentRange range, u8 bits, u8 container, 
            {1, u8(2 * container), across, down, {{Cb, unused, bits}, {Cr, u8(container + unused), bits}}}}};
 }
 
-const std::vector<PixelFormat> kFormats = {
+const std::vector<PixelFormat> kPixelFormats = {
     {'BGRA', kFullRange, {{0, 32, 1, 1, {{kBlue, 0, 8}, {kGreen, 8, 8}, {kRed, 16, 8}, {kAlpha, 24, 8}}}}},
     {'RGBA', kFullRange, {{0, 32, 1, 1, {{kRed, 0, 8}, {kGreen, 8, 8}, {kBlue, 16, 8}, {kAlpha, 24, 8}}}}},
     {'L565', kFullRange, {{0, 16, 1, 1, {{kBlue, 0, 5}, {kGreen, 5, 6}, {kRed, 11, 5}}}}},
@@ -65,8 +65,8 @@ const std::vector<PixelFormat> kFormats = {
 };
 
 const PixelFormat& find_pixel_format(u32 code) {
-  const auto found = std::ranges::find(kFormats, code, &PixelFormat::code);
-  if (found == kFormats.end())
+  const auto found = std::ranges::find(kPixelFormats, code, &PixelFormat::code);
+  if (found == kPixelFormats.end())
     throw std::runtime_error("the painter does not support the pixel format " + unpack_characters(code, 4));
   return *found;
 }

@@ -21,10 +21,10 @@ struct Canvas {
   u8 tiling = SurfacePlane::kLinear;  // formats with several planes must be linear
   bool is_compressed = false;         // the format is compressed, but every tile is stored uncompressed
   u8 colour_space = kPanelColours;    // 0: sRGB
-  u8 transfer_function = kSrgbSignal;
+  u8 transfer_function = kSrgbTransfer;
   u8 matrix = kRec709;  // conversion between RGB and YCbCr, for video formats
 
-  static constexpr u8 kPanelColours = 12, kSrgbSignal = 13, kQuantizerSignal = 16;
+  static constexpr u8 kPanelColours = 12, kSrgbTransfer = 13, kPqTransfer = 16;
   static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;
 };
 

@@ -105,7 +105,7 @@ ShimDriver::Configuration ShimDriver::create_configuration(
   using Board = soc::ShimBoard;
   Configuration shims{};
   for (u32 i = 0; i < kShimCount; ++i) {
-    const auto lines = Board::lines(i);
+    const auto lines = Board::interrupt_lines(i);
     // The host sends the addresses of always-on shims in `windows` instead (see below).
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
                       soc::Shim::kWindowSize,

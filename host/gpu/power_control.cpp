@@ -3,16 +3,16 @@
 
 namespace host {
 namespace {
-constexpr u32 kStateCount = 6, kMaxPerformance = kStateCount * 100;
+constexpr u32 kPerformanceStateCount = 6, kMaxPerformanceLevel = kPerformanceStateCount * 100;
 constexpr u32 kTicksPerMillisecond = 24'000;
 
 void fill_performance_states(GpuConfiguration& configuration) {
-  configuration.states = kStateCount;
-  for (u32 state = 1; state <= kStateCount; ++state) {
+  configuration.states = kPerformanceStateCount;
+  for (u32 state = 1; state <= kPerformanceStateCount; ++state) {
     configuration.frequencies[state] = soc::GpuPowerController::kFrequencyStepMegahertz * state;
     configuration.voltages[state][0] = configuration.second_voltages[state][0] = 600 + 50 * state;  // in mV
     configuration.leakage[state] = configuration.second_shares[state] = 1;
-    configuration.limits[state] = 100 * state / kStateCount;  // in percent of the highest power
+    configuration.limits[state] = 100 * state / kPerformanceStateCount;  // in percent of the highest power
   }
 }
 
@@ -20,7 +20,7 @@ void fill_performance_states(GpuConfiguration& configuration) {
 void fill_control_parameters(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;
-  record.power_limiter.level = record.power_limiter.base_level = kMaxPerformance;
+  record.power_limiter.level = record.power_limiter.base_level = kMaxPerformanceLevel;
   record.load = {.max_steps = 1,
                  .old_weight = {0.5f, 0.5f},
                  .input_weight = {0.5f, 0.5f},
@@ -28,11 +28,11 @@ void fill_control_parameters(GpuPowerRecord& record) {
                  .upper_bound = 250,
                  .proportional_gain = {1, 1},
                  .scale = 2,
-                 .highest_level = kMaxPerformance,
+                 .highest_level = kMaxPerformanceLevel,
                  .base_level = 100,
                  .target = record.default_load,
                  .level = 100};
-  for (u32 state = 1; state <= kStateCount; ++state)
+  for (u32 state = 1; state <= kPerformanceStateCount; ++state)
     record.power_of_state[state] = static_cast<float>(state * state);
 }
 }  // namespace
@@ -45,7 +45,7 @@ void GpuMachine::enable_power_control() {
   fill_performance_states(*configuration.record);
   fill_control_parameters(*driver.power.record);
   auto& state = state_area.at<GpuStateArea>();
-  state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kMaxPerformance;
+  state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kMaxPerformanceLevel;
   state.idle_passes = 2;
   driver.settings.powers_down_when_idle = 1;
   driver.settings.idle_delay = 2;

@@ -104,8 +104,9 @@ void HubService::receive(const Packet& packet) {
 
 HubDriver::HubDriver(Session& session) : session_(session) {
   for (u32 i = 0; i < kEndpointCount; ++i) {
-    LinkEndpoint& link = links_.emplace_back(
-        session, kFirstEndpoint + i, LinkConfig{LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
+    LinkEndpoint& link =
+        links_.emplace_back(session, kFirstEndpoint + i,
+                            LinkConfig{LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
     link.interface_name = [this, &link](u32 connection) {
       const auto known = services_.find({link.number, connection});

@@ -38,8 +38,9 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
-    links.emplace_back(session, endpoint, LinkConfig{LinkOpening::wait_for_go, LinkFlow::always_on, rings},
-                       RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
+    links.emplace_back(session, endpoint,
+                       LinkConfig{LinkHandshake::wait_for_go, LinkActivation::always_on, rings}, RingFormat{},
+                       LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
     session.protocols[endpoint].endpoint = name;
     offset += rings.total();
   }

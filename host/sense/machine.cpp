@@ -138,8 +138,8 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     dma.set_power(false);
   }
   host.reset_touch_controller = [this] {
-    constexpr soc::Time kStartTime = 100 * soc::kMillisecond;
-    touch->reset(kStartTime);
+    constexpr soc::Time kStartupTime = 100 * soc::kMillisecond;
+    touch->reset(kStartupTime);
   };
   session.is_up = [this] { return always_on.is_up(); };
   session.protocols[KSQ_EP_PEER_CRASHLOG] = kKernelProtocols.at(KSQ_EP_CRASHLOG);

@@ -6,7 +6,7 @@
 
 namespace host {
 namespace {
-constexpr soc::Time kStartTime = 2 * soc::kMillisecond;
+constexpr soc::Time kStartupTime = 2 * soc::kMillisecond;
 
 SecondCoprocessor::Payload bytes_of(const std::string& text) { return std::as_bytes(std::span(text)); }
 }  // namespace
@@ -38,7 +38,7 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
 }
 
 void SecondCoprocessor::restart() {
-  if (runs_) starts_.set(kStartTime);
+  if (runs_) starts_.set(kStartupTime);
 }
 
 void SecondCoprocessor::power_off() {

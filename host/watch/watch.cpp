@@ -44,7 +44,7 @@ Watch::Watch(const std::vector<std::string>& images)
       display(make_machine_with_prefix<DisplayMachine>(images, "dispfw")) {
   if (sensing) connect_sensing();
   if (display) connect_display();
-  set_light(300);
+  set_ambient_light(300);
 }
 
 void Watch::connect_sensing() {
@@ -212,14 +212,14 @@ void Watch::simulate_use() {
 void Watch::put_host_to_sleep(Machine& machine) {
   if (&machine == &hub) hub.driver.stop();
   if (&machine == display.get()) display->driver.link.call(host_calls::quiesce, false);
-  machine.session.management.set_host_power(KSQ_POWER_SLEEP);
+  machine.session.management.set_host_power_state(KSQ_POWER_SLEEP);
 }
 
 // Reports that the host is awake, unless the image was started while the host slept: each image receives this report at
 // its start, and must not receive it twice.
 void Watch::wake_host(Machine& machine) {
-  if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
-    machine.session.management.set_host_power(KSQ_POWER_ON);
+  if (machine.session.management.host_power_state() == KSQ_POWER_SLEEP)
+    machine.session.management.set_host_power_state(KSQ_POWER_ON);
   if (&machine == &hub) hub.driver.start();
 }
 
@@ -247,7 +247,7 @@ double Watch::brightness() {
          65536;
 }
 
-void Watch::set_light(double lux) {
+void Watch::set_ambient_light(double lux) {
   constexpr double kFullLight = 15'000;  // in lux; the full scale of the front end
   hub.board.environment.light.lux = lux;
   if (sensing) sensing->skin.daylight = lux / kFullLight;

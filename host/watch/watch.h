@@ -39,7 +39,7 @@ class Watch {
   void wake_host(Machine& machine);
 
   void set_crown_mode(CrownMode mode);
-  void set_light(double lux);
+  void set_ambient_light(double lux);
   void turn_crown(double degrees, double seconds);  // returns at the end of the turn
   void touch(soc::Finger finger, double seconds);   // returns when the finger is lifted
   void take_off() { sensing->skin.reflectance = 0; }

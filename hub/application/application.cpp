@@ -312,11 +312,11 @@ class FervonApp final : public HMXService {
   }
   void keep_dram_on(bool on) {
     if (on) {
-      dram_power_domain.set_watched(false);
+      dram_power_domain.set_watchdog_enabled(false);
       dram_.request_dram();
     } else {
       HMX_dram_call_finish();
-      dram_power_domain.set_watched(true);
+      dram_power_domain.set_watchdog_enabled(true);
     }
   }
 

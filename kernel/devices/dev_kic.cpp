@@ -38,11 +38,12 @@ using MaskSet = WordRegister<0xA00>;  // a bit for each external line
 using MaskClear = WordRegister<0xA80>;
 using FirstConfiguration = WordRegister<0xC00>;
 using SecondConfiguration = WordRegister<0xC04>;
-using FastPending = WordRegister<0xC0C>;
+using PendingFiqs = WordRegister<0xC0C>;
 using GroupMaskSet = WordRegister<0xC10>;
 using GroupMaskClear = WordRegister<0xC18>;
 
-constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWords = 4, kHandlerBuckets = 19;
+constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWordCount = 4,
+              kHandlerBucketCount = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
 // Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
@@ -84,7 +85,8 @@ LineMask mask_bit_of(InterruptSpecifier line) {
 KSQ_status InterruptController::start(u32 state) {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if (!handlers_.buckets)
-    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kHandlerBuckets, nullptr)) return status;
+    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kHandlerBucketCount, nullptr))
+      return status;
   current_ = nullptr;
   for (u32& mask : saved_masks_) mask = ~0u;
   resume(state);
@@ -102,9 +104,9 @@ KSQ_status InterruptController::reset() {
 
 void InterruptController::suspend(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalMaskWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
+  for (u32 i = 0; i < kExternalMaskWordCount; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
   if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
-  for (u32 i = 0; i < kExternalMaskWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
+  for (u32 i = 0; i < kExternalMaskWordCount; ++i) write(registers, MaskSet{~0u}, 4 * i);
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupMaskBit}, 4 * i);
   // Reads all pending interrupts, so that none of them is left. The loop must end at the mailbox's line, which cannot
   // be masked and stays pending until its message is read.
@@ -114,7 +116,7 @@ void InterruptController::suspend(u32 state) {
 
 void InterruptController::resume(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalMaskWords; ++i) {
+  for (u32 i = 0; i < kExternalMaskWordCount; ++i) {
     write(registers, MaskSet{saved_masks_[i]}, 4 * i);
     write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
   }
@@ -137,7 +139,7 @@ KSQ_status InterruptController::control(u32 selector, u64 argument, void* result
 
 void InterruptController::dispatch(u32 kind) {
   if (kind == kFiq) {
-    if (read<FastPending>(*this).word) _ksq_crashlog_fatal();
+    if (read<PendingFiqs>(*this).word) _ksq_crashlog_fatal();
     return;
   }
   while (_ksq_is_irq_pending()) handle_next();

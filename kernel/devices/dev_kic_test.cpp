@@ -162,7 +162,7 @@ TEST_F(InterruptControllerTest, EntersLowPowerDespiteAPendingMailboxInterrupt) {
 
 TEST_F(InterruptControllerTest, StopsTheImageIfAnFiqIsPending) {
   dispatch(InterruptController::kFiq);
-  model.set_fast_pending(1);
+  model.set_pending_fiqs(1);
   EXPECT_THROW(dispatch(InterruptController::kFiq), Stopped);
   native_interrupts_enabled = true;
 }

@@ -38,7 +38,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 // both the end of the handler and the thread switch.
 [[gnu::noinline]] ThreadFrame* handle_interrupts_with_accounting() {
   CpuTimeAccounts& accounts = cached_accounts();
-  accounts.enter(&accounts.interrupt, read_counter());
+  accounts.enter_context(&accounts.interrupt, read_counter());
   handle_pending_interrupts();
   const _ksq_thread* const next = switch_if_pending();
   const u64 now = read_counter();

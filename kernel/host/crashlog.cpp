@@ -24,7 +24,7 @@ struct SectionHandler {
 };
 
 constexpr u32 kMaxCrashDepth = 5;  // after this many nested crashes, another one stops the image silently
-constexpr u32 kMaxWritingCrashDepth = 3;
+constexpr u32 kMaxLoggedCrashDepth = 3;
 
 struct State {
   u32 depth = 0;  // number of nested crashes
@@ -140,7 +140,7 @@ KSQ_status write_nested_crash(u32 type, _ksq_thread_context* frame, const char* 
   if (!state.buffer) return KSQ_ST_OK;
   call_platform_hook(type);
   if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
-  if (state.depth <= kMaxWritingCrashDepth) continue_log(type, frame);
+  if (state.depth <= kMaxLoggedCrashDepth) continue_log(type, frame);
   _ksq_crashlog_mbi_notify(state.buffer, state.size);  // lets the host read the incomplete log
   return KSQ_ST_OK;
 }

@@ -86,7 +86,7 @@ u32 write_call_stack(void*, u8* output, u32 capacity) {
   Writer writer({output, capacity});
   const bool fits = writer.write(CrashCallStack{
       .thread = is_thread ? thread->id : CrashCallStack::kNoThread,
-      .flags = crashed_in_handler(frame) ? CrashCallStack::kInHandler : CrashCallStack::kPlain});
+      .flags = crashed_in_handler(frame) ? CrashCallStack::kInHandler : CrashCallStack::kOutsideHandler});
   if (!fits) return omit_section();
   u32 count = 0;
   const u32 max_calls = writer.remaining() / sizeof(u64);

@@ -16,7 +16,7 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u32 kBufferFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
+constexpr u32 kBufferMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
 // Describes a channel. Stored separately from the channel's record in the buffer, since the host can overwrite the
 // record and withdraw the buffer.
@@ -229,8 +229,8 @@ void request_buffer() {
   wait_until(&state, [] { return !state.awaits_buffer; });
   void* address = nullptr;
   if (state.offer.size < sizeof(IoReportHeader) ||
-      KSQ_mc_register_remote(state.offer.address, state.offer.size, &address, &state.mapping, kBufferFlags) !=
-          KSQ_ST_OK)
+      KSQ_mc_register_remote(state.offer.address, state.offer.size, &address, &state.mapping,
+                             kBufferMemoryFlags) != KSQ_ST_OK)
     return;  // no reports until the next power-up
   {
     const LockGuard guard(state.lock);

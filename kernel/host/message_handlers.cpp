@@ -24,7 +24,7 @@ void set_state(ManagementRecord& record, ManagementState state) {
 }
 
 // Sends the next nonzero word of the endpoint map, or the last word if all remaining words are 0.
-void send_map(ManagementRecord& record) {
+void send_endpoint_map(ManagementRecord& record) {
   const u32 words = _ksq_mbi_route_map_words(ManagementRecord::kRoute);
   u32 index = record.map_index;
   while (index + 1 < words && _ksq_mbi_route_map_word(ManagementRecord::kRoute, index) == 0) ++index;
@@ -52,7 +52,7 @@ void handle_hello_reply(ManagementRecord& record, const ManagementWord& word) {
   }
   record.map_index = 0;
   set_state(record, kExchangingMaps);
-  send_map(record);
+  send_endpoint_map(record);
 }
 
 void handle_endpoint_map(ManagementRecord& record, const ManagementWord& word) {
@@ -60,7 +60,7 @@ void handle_endpoint_map(ManagementRecord& record, const ManagementWord& word) {
   if (record.state < kExchangingMaps) return;
   const u32 endpoint_0 = word.map_index == 0;  // endpoint 0 is already started
   _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
-  if (!word.last_map) return send_map(record);
+  if (!word.last_map) return send_endpoint_map(record);
   set_state(record, kManagementRunning);
   _ksq_mbi_route_wake_senders(ManagementRecord::kRoute);
 }

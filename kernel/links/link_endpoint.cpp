@@ -66,9 +66,9 @@ bool LinkEndpoint::on_message(void* context, u64 message) {
 // Handles the endpoint's events. deliver() may let the workloop handle other events before it returns; events for this
 // endpoint are then handled after deliver() has returned.
 void LinkEndpoint::serve() {
-  if (std::exchange(serving_, ServeState::running_again) != ServeState::idle) return;
+  if (std::exchange(serving_, ServiceState::running_again) != ServiceState::idle) return;
   send_pending_words();
-  while (std::exchange(serving_, ServeState::running) == ServeState::running_again) {
+  while (std::exchange(serving_, ServiceState::running) == ServiceState::running_again) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
       if (is_doorbell(word)) {  // on_message() consumes all doorbells that arrive after it was attached
         has_records_ = true;
@@ -78,7 +78,7 @@ void LinkEndpoint::serve() {
       }
     read_new_records();
   }
-  serving_ = ServeState::idle;
+  serving_ = ServiceState::idle;
 }
 
 void LinkEndpoint::read_new_records() {

@@ -33,7 +33,7 @@ union CacheSize {
   u64 size() const { return line_size() * (last_way + 1) * (last_set + 1); }
 };
 
-union SmallestLines {
+union SmallestLineSizes {
   u64 word = 0;
   Field64<0, 3> instruction;
   Field64<16, 19> data;
@@ -74,7 +74,7 @@ void _ksq_arch_cache_init() {
   caches = {.largest_line = 1};
   const CacheLevels levels{read_cache_levels()};
   for (u32 level = 0; level < 3; ++level) read_cache_level(level, levels.type(level));
-  const SmallestLines lines{read_cache_lines()};
+  const SmallestLineSizes lines{read_cache_line_sizes()};
   caches.data_line = 4u << +lines.data;
   caches.instruction_line = 4u << +lines.instruction;
 }

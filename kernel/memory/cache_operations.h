@@ -8,7 +8,7 @@ enum class CacheOperation { clean, invalidate, clean_invalidate, clean_for_instr
 #include "kernel/core/context.h"
 
 inline u64 read_cache_levels() { return KSQ_READ_REGISTER(clidr_el1); }
-inline u64 read_cache_lines() { return KSQ_READ_REGISTER(ctr_el0); }
+inline u64 read_cache_line_sizes() { return KSQ_READ_REGISTER(ctr_el0); }
 inline u64 read_cache_size(u32 level, bool instruction) {
   KSQ_WRITE_REGISTER(csselr_el1, level << 1 | u32{instruction});
   asm volatile("isb" ::: "memory");
@@ -28,7 +28,7 @@ inline void finish_cache_operations() { asm volatile("dsb sy" ::: "memory"); }
 inline void invalidate_instruction_cache() { asm volatile("ic ialluis\n dsb sy\n isb" ::: "memory"); }
 #else
 u64 read_cache_levels();
-u64 read_cache_lines();
+u64 read_cache_line_sizes();
 u64 read_cache_size(u32 level, bool instruction);
 void maintain_line(CacheOperation operation, u64 address);
 template <CacheOperation operation>

@@ -29,7 +29,7 @@ bool finished;
 }  // namespace
 
 u64 read_cache_levels() { return has_caches ? kLevels : 0; }
-u64 read_cache_lines() { return kSmallestLines; }
+u64 read_cache_line_sizes() { return kSmallestLines; }
 u64 read_cache_size(u32 level, bool instruction) {
   if (level == 1) return size_of(7, 8, 256);
   return instruction ? size_of(5, 2, 512) : size_of(6, 4, 128);

@@ -11,7 +11,7 @@ namespace {
 constinit _ksq_lock vm_lock;  // protects the regions
 constinit std::array<Region, KSQ_VM_REGIONS> regions{};
 
-constexpr bool is_static(u32 region) { return region == KSQ_VM_STATIC_5 || region == KSQ_VM_STATIC_6; }
+constexpr bool is_static_region(u32 region) { return region == KSQ_VM_STATIC_5 || region == KSQ_VM_STATIC_6; }
 
 Region& region_to_allocate_from(u32 id) {
   Region& region = regions[id];
@@ -84,7 +84,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
   const auto region =
       std::ranges::find_if(regions, [&](const Region& one) { return one.contains(page, count); });
   if (region == regions.end()) return KSQ_ST_INVALID;
-  if (is_static(region - regions.begin())) return KSQ_mmu_unmap(page, count);
+  if (is_static_region(region - regions.begin())) return KSQ_mmu_unmap(page, count);
 
   const LockGuard lock(vm_lock);
   RegionBlock* const block = region->find(page, count);
@@ -108,7 +108,7 @@ void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 addre
                               void* context) {
   for (u32 id = 0; id < KSQ_VM_REGIONS; ++id)
     for (const RegionBlock* block = regions[id].first; block; block = block->next) {
-      if (block->is_free() || is_static(id)) continue;
+      if (block->is_free() || is_static_region(id)) continue;
       for (VirtualPage page = block->base; page < block->end();) {
         const u64 count = mapped_page_count(page, block->end());
         if (count) visit(context, id, address_of(page), count);
@@ -122,5 +122,5 @@ KSQ_status _ksq_vm_setup_region(u32 id, VirtualPage base, u64 pages, bool in_use
   const LockGuard lock(vm_lock);
   for (const Region& other : regions)
     if (other.overlaps(base, pages)) return KSQ_ST_EXISTS;
-  return regions[id].add(base, pages, in_use || is_static(id));
+  return regions[id].add(base, pages, in_use || is_static_region(id));
 }

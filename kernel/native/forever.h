@@ -6,9 +6,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-inline void native_never_destroy() {
-  static const struct End {
-    ~End() {
+inline void native_skip_static_destructors() {
+  static const struct ExitWithoutDestructors {
+    ~ExitWithoutDestructors() {
       std::fflush(nullptr);
       std::_Exit(testing::UnitTest::GetInstance()->Failed());
     }

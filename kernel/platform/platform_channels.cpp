@@ -26,7 +26,7 @@ u64 power_state_time(void*, u32 index, u64* count) {
 // Calls `read` with the stack that the channel's element `index` describes: the stack of the thread with this number
 // or, for the last element, the stack of the interrupt handlers.
 template <typename Read>
-u64 read_stack(u64 channel, u32 index, Read read) {
+u64 read_stack_size(u64 channel, u32 index, Read read) {
   if (index + 1 == thread_element_count()) {
     const u64 base = link_symbol_value(__ksq_irq_stack);
     return read(base, link_symbol_value(__ksq_crt_irq_stack_top) - base);
@@ -38,9 +38,11 @@ u64 read_stack(u64 channel, u32 index, Read read) {
   return read(thread->stack_base, thread->stack_size);
 }
 
-u64 used_stack(void*, u32 index) { return read_stack(kUsedStackId, index, _ksq_stack_unused_bytes); }
-u64 total_stack(void*, u32 index) {
-  return read_stack(kTotalStackId, index, [](u64, u64 size) { return size; });
+u64 used_stack_size(void*, u32 index) {
+  return read_stack_size(kUsedStackId, index, _ksq_stack_unused_bytes);
+}
+u64 total_stack_size(void*, u32 index) {
+  return read_stack_size(kTotalStackId, index, [](u64, u64 size) { return size; });
 }
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
@@ -116,8 +118,8 @@ constexpr KSQ_ioreport_channel kChannels[] = {
      2},
     simple_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
     simple_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
-    stack_channel(kUsedStackId, "Used stack", used_stack),
-    stack_channel(kTotalStackId, "Total stack", total_stack),
+    stack_channel(kUsedStackId, "Used stack", used_stack_size),
+    stack_channel(kTotalStackId, "Total stack", total_stack_size),
     simple_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
     time_channel(kThreadTimeId, "Thread time", thread_time),
     time_channel(kMaskedTimeId, "IRQ disabled time", masked_time),

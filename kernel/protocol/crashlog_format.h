@@ -99,7 +99,7 @@ struct CrashRegisters {
 
 struct CrashCallStack {
   static constexpr u32 kNoThread = ~0u;
-  static constexpr u32 kPlain = 0x8000'0000, kInHandler = 0xC000'0000;
+  static constexpr u32 kOutsideHandler = 0x8000'0000, kInHandler = 0xC000'0000;
 
   u32 thread;
   u32 flags;
@@ -153,7 +153,7 @@ struct CrashSequencer {
 static_assert(sizeof(CrashSequencer) == 40);
 
 struct CrashThread {
-  static constexpr u32 kCurrent = 1u << 31;  // flag in the id
+  static constexpr u32 kCurrentThreadFlag = 1u << 31;  // flag in the id
 
   u32 id;
   u32 base_priority;

@@ -4,29 +4,29 @@
 #include "common/fields.h"
 
 union PulvoWord {
-  static constexpr u32 kSwitch = 1;
-  static constexpr u32 kMasked = 0b1011, kUnmasked = 0b0011;
-  static constexpr u32 kSync = 31;
-  static constexpr u32 kData = 5;
+  static constexpr u32 kSwitchMark = 1;
+  static constexpr u32 kMaskedMark = 0b1011, kUnmaskedMark = 0b0011;
+  static constexpr u32 kSyncMark = 31;
+  static constexpr u32 kDataMark = 5;
   static constexpr u32 kSwitchTimeBits = 21, kMaskTimeBits = 28, kSyncTimeBits = 26, kContinuationBits = 31;
 
   u32 word = 0;
   Bit32<0> starts_record;
   Field32<1, 31> continuation;
 
-  Field32<0, 2> switch_mark;  // always kSwitch
+  Field32<0, 2> switch_mark;  // always kSwitchMark
   Field32<3, 10> context_left;
   Field32<11, 31> switch_time;  // time since the previous switch
 
-  Field32<0, 3> mask_mark;   // kMasked or kUnmasked
+  Field32<0, 3> mask_mark;   // kMaskedMark or kUnmaskedMark
   Field32<4, 31> mask_time;  // time since the previous switch
 
-  Field32<0, 5> sync_mark;   // always kSync
+  Field32<0, 5> sync_mark;   // always kSyncMark
   Field32<6, 31> sync_time;  // absolute time of the previous switch
 
   // First word of a record with data that the application has added. The next words contain the time since the previous
   // context switch; then the data follows, with three bytes per word.
-  Field32<0, 7> data_mark;   // always kData
+  Field32<0, 7> data_mark;   // always kDataMark
   Field32<8, 13> time_bits;  // number of bits of the time
   Field32<14, 31> byte_count;
   Field32<8, 31> bytes;  // the first byte is in the lowest bits

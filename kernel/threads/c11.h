@@ -6,9 +6,9 @@ enum { mtx_plain = 1, mtx_timed = 2, mtx_recursive = 4 };  // a recursive mutex:
 enum { thrd_success = 0, thrd_error = 3 };
 
 struct mtx_t {
-  static constexpr u32 kPlain = 0xFFFFFFFF;
+  static constexpr u32 kNonRecursive = 0xFFFFFFFF;
   _ksq_lock lock;
-  u32 recursion = kPlain;  // how many times the owner has locked a recursive mutex
+  u32 recursion = kNonRecursive;  // how many times the owner has locked a recursive mutex
 };
 struct cnd_t {
   u8 unused;  // threads wait on the address of the object

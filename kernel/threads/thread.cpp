@@ -29,7 +29,7 @@ struct Thread : _ksq_thread {
   Stack stack;
 };
 
-Thread* make_record(const char* name, u8 priority) {
+Thread* allocate_thread(const char* name, u8 priority) {
   Thread* const thread = static_cast<Thread*>(calloc(1, sizeof(Thread)));
   if (!thread) return nullptr;
   thread->name = name;
@@ -133,7 +133,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   if (priority < kLowestPriority || priority > kHighestPriority || !is_valid_stack(stack_base, stack_size))
     return KSQ_THREAD_NONE;
 
-  Thread* const thread = make_record(name, static_cast<u8>(priority));
+  Thread* const thread = allocate_thread(name, static_cast<u8>(priority));
   if (!thread) return KSQ_THREAD_NONE;
   const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
   thread->stack_base = stack.base;

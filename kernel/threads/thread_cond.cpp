@@ -14,7 +14,7 @@ int cnd_wait(cnd_t* condition, mtx_t* mutex) {
   // The wait is announced before the mutex is released, so that no signal is lost.
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(condition)));
   const u32 recursion = mutex->recursion;
-  if (recursion != mtx_t::kPlain) mutex->recursion = 0;
+  if (recursion != mtx_t::kNonRecursive) mutex->recursion = 0;
   ignore(KSQ_lock_unlock(&mutex->lock));
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
   if (KSQ_lock_lock(&mutex->lock) != KSQ_ST_OK) return thrd_error;

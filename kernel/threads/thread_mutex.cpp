@@ -12,7 +12,7 @@ int mtx_init(mtx_t* mutex, int type) {
             "(type == mtx_plain) || (type == (mtx_plain | mtx_recursive)) || (type == (mtx_timed)) || "
             "(type == (mtx_timed | mtx_recursive))");
   KSQ_lock_init(&mutex->lock);
-  mutex->recursion = type & mtx_recursive ? 0 : mtx_t::kPlain;
+  mutex->recursion = type & mtx_recursive ? 0 : mtx_t::kNonRecursive;
   return thrd_success;
 }
 
@@ -21,7 +21,7 @@ void _ksq_mtx_init_plain(mtx_t* mutex) { mtx_init(mutex, mtx_plain); }
 int mtx_lock(mtx_t* mutex) {
   const KSQ_status status = KSQ_lock_lock(&mutex->lock);
   if (KSQ_ST_IS_ERROR(status)) return thrd_error;
-  if (mutex->recursion == mtx_t::kPlain) return status == KSQ_ST_OK ? thrd_success : thrd_error;
+  if (mutex->recursion == mtx_t::kNonRecursive) return status == KSQ_ST_OK ? thrd_success : thrd_error;
   KSQ_ASSERT(mutex->recursion < 1000000, "mtx->recursion < 1000000");
   ++mutex->recursion;
   return thrd_success;
@@ -29,7 +29,7 @@ int mtx_lock(mtx_t* mutex) {
 
 int mtx_unlock(mtx_t* mutex) {
   if (!mtx_is_owner(mutex)) return thrd_error;
-  if (mutex->recursion != mtx_t::kPlain && --mutex->recursion > 0) return thrd_success;
+  if (mutex->recursion != mtx_t::kNonRecursive && --mutex->recursion > 0) return thrd_success;
   return KSQ_lock_unlock(&mutex->lock) == KSQ_ST_OK ? thrd_success : thrd_error;
 }
 

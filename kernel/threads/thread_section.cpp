@@ -38,7 +38,7 @@ bool write(Writer& writer, const _ksq_thread& thread) {
   CrashThread record = describe(thread);
   if (!writer.write(record)) return false;
   if (&thread == _ksq_current_threads[0])
-    record.id |= CrashThread::kCurrent;
+    record.id |= CrashThread::kCurrentThreadFlag;
   else if (!write_thread_call_stack(writer, thread, record.call_count))
     return false;
   std::memcpy(start, &record, sizeof record);

@@ -11,7 +11,7 @@ KSQ_workloop terminator;
 _ksq_thread* ended;  // the thread that is being freed
 
 // The event for which a thread waits in KSQ_thread_join.
-const void* join_object(const _ksq_thread* joiner) { return &joiner->exit_callback; }
+const void* join_event(const _ksq_thread* joiner) { return &joiner->exit_callback; }
 
 void reclaim_threads(void*, void*) {
   _ksq_thread* const thread = ended;
@@ -29,7 +29,7 @@ void reclaim_threads(void*, void*) {
     _ksq_thread_free(thread);
     if (exit_callback) exit_callback(id, exit_argument);
   }
-  if (joiner) ignore(_ksq_thread_wakeup_all(join_object(joiner)));
+  if (joiner) ignore(_ksq_thread_wakeup_all(join_event(joiner)));
 }
 }  // namespace
 
@@ -67,7 +67,7 @@ KSQ_status KSQ_thread_join(_ksq_thread* thread) {
     const LockGuard lock(_ksq_thread_list_lock);
     if (!_ksq_thread_is_listed(thread) || thread->joiner) return KSQ_ST_OK;
     thread->joiner = self;
-    ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(join_object(self))));
+    ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(join_event(self))));
   }
   ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
   const KSQ_status status = self->wait_status;

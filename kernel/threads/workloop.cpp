@@ -11,7 +11,7 @@
 namespace {
 u64 now() { return KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); }
 
-void record_run(KSQ_event_timing& timing, u64 start) {
+void record_run_time(KSQ_event_timing& timing, u64 start) {
   timing.last_start = start;
   timing.last_end = now();
   timing.total += timing.last_end - start;
@@ -51,7 +51,7 @@ RunResult run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   const bool run_again = source->action(source->context);
   workloop->current = run.outer;
   if (!run.source) return RunResult::removed;
-  if (source->timing) record_run(*source->timing, start);
+  if (source->timing) record_run_time(*source->timing, start);
   if (run_again) _ksq_event_source_set_pending(source, true);
   return source->pending ? RunResult::run_again : RunResult::done;
 }

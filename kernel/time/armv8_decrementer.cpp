@@ -45,7 +45,7 @@ KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_IDLE: break;
     case KSQ_DEV_WAKE: progress_ = kOff; break;  // the core may have lost the timer's state
     case KSQ_DECREMENTER_SET_FREQUENCY: set_frequency(static_cast<u32>(argument)); break;
-    case KSQ_DECREMENTER_SWITCH: set_switch(argument); break;
+    case KSQ_DECREMENTER_SWITCH: set_enabled(argument); break;
     default: return _ksq_dev_common_control(kDecrementerMethods, selector, argument, result);
   }
   return KSQ_ST_OK;

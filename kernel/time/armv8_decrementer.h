@@ -14,7 +14,7 @@ struct Decrementer : KSQ_dev_handle {
   void arm(u64 ticks);
   void arm_with_interrupts_masked(u64 ticks);  // interrupts must be masked
   void arm_step(u64 ticks);                    // interrupts must be masked; `ticks` must be 1 to kMaxStep
-  void set_switch(bool on);                    // false: stops the timer; true: has no effect
+  void set_enabled(bool on);                   // false: stops the timer; true: has no effect
   KSQ_status remaining(u64* ticks) const;      // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_rounded_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_rounded_up(microseconds); }
@@ -66,7 +66,7 @@ inline void Decrementer::arm_with_interrupts_masked(u64 ticks) {
   arm_step(ticks);
 }
 
-inline void Decrementer::set_switch(bool on) {
+inline void Decrementer::set_enabled(bool on) {
   if (!on) switch_off();
 }
 

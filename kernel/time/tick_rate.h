@@ -6,7 +6,7 @@ class TickRate {
  public:
   constexpr TickRate() = default;
   constexpr explicit TickRate(u32 frequency)
-      : per_microsecond_(frequency % kSecond ? 0 : frequency / kSecond),
+      : per_microsecond_(frequency % kMicrosecondsPerSecond ? 0 : frequency / kMicrosecondsPerSecond),
         reciprocal_(per_microsecond_ > 1 ? ~u64{0} / per_microsecond_ + 1 : 0),
         frequency_(frequency) {}
 
@@ -17,12 +17,12 @@ class TickRate {
   constexpr u64 to_microseconds(u64 ticks) const {
     if (reciprocal_) [[likely]]
       return static_cast<u64>(static_cast<unsigned __int128>(ticks) * reciprocal_ >> 64);
-    return frequency_ ? scale(ticks, kSecond, frequency_) : 0;
+    return frequency_ ? scale(ticks, kMicrosecondsPerSecond, frequency_) : 0;
   }
   constexpr u64 to_ticks(u64 microseconds) const {
     if (per_microsecond_) [[likely]]
       return microseconds * per_microsecond_;
-    return scale(microseconds, frequency_, kSecond);
+    return scale(microseconds, frequency_, kMicrosecondsPerSecond);
   }
 
   // These conversions round up.
@@ -36,7 +36,7 @@ class TickRate {
   }
 
  private:
-  static constexpr u64 kSecond = 1'000'000;  // in microseconds
+  static constexpr u64 kMicrosecondsPerSecond = 1'000'000;
 
   // Returns value * numerator / denominator without an overflow of the product.
   static constexpr u64 scale(u64 value, u64 numerator, u64 denominator) {

@@ -151,7 +151,7 @@ KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
   return KSQ_ST_OK;
 }
 
-void _ksq_timer_hw_stop(bool on) { KSQ_dev_decrementer.set_switch(on); }
+void _ksq_timer_hw_stop(bool on) { KSQ_dev_decrementer.set_enabled(on); }
 
 void _ksq_timer_arm_time(KSQ_dev_handle* timer, u64 microseconds) {
   const u64 now = KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE);

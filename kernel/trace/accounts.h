@@ -14,14 +14,14 @@ struct CpuTimeAccounts {
     current = next;
     began = now;
   }
-  [[gnu::always_inline]] void enter(ContextTimes* next, u64 now) {
+  [[gnu::always_inline]] void enter_context(ContextTimes* next, u64 now) {
     switch_to_account(next, now);
     ++next->cpu.count;
   }
   // Begins the period of a thread. Thread switches also count as exceptions, but only the thread's account counts them;
   // count_exceptions() sums up all threads. Their duration is neglected, since it is shorter than a tick.
   [[gnu::always_inline]] void begin_thread_period(const _ksq_thread* next, u64 now) {
-    enter(next->accounting, now);
+    enter_context(next->accounting, now);
   }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void return_to_thread(u64 now) { switch_to_account(running(), now); }
@@ -66,7 +66,8 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   CpuTimeAccounts& accounts = cached_accounts();
   accounts.end_masked_period(now);
-  accounts.enter(&accounts.sleep, now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
+  accounts.enter_context(&accounts.sleep,
+                         now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;

@@ -43,7 +43,7 @@ void PulvoRing::append_continuations(u64 value) {
 
 void PulvoRing::add_sync(u64 previous) {
   PulvoWord word{0};
-  word.sync_mark = PulvoWord::kSync;
+  word.sync_mark = PulvoWord::kSyncMark;
   word.sync_time = static_cast<u32>(previous);
   append(word.word);
   append_continuations(previous >> PulvoWord::kSyncTimeBits);
@@ -59,7 +59,7 @@ void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
 // Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
 void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
-  word.switch_mark = PulvoWord::kSwitch;
+  word.switch_mark = PulvoWord::kSwitchMark;
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
   const u64 rest = time >> PulvoWord::kSwitchTimeBits;
@@ -70,7 +70,7 @@ void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
 
 void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
-  word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
+  word.mask_mark = masked ? PulvoWord::kMaskedMark : PulvoWord::kUnmaskedMark;
   word.mask_time = static_cast<u32>(time);
   begin(word.word, time >> PulvoWord::kMaskTimeBits, previous);
 }
@@ -78,7 +78,7 @@ void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
 void PulvoRing::add_data(std::span<const u8> bytes, u64 time, u64 previous) {
   bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMaxBytes));
   PulvoWord head{0};
-  head.data_mark = PulvoWord::kData;
+  head.data_mark = PulvoWord::kDataMark;
   head.time_bits = std::bit_width(time);
   head.byte_count = static_cast<u32>(bytes.size());
   begin(head.word, time, previous);

@@ -40,7 +40,7 @@ TEST_F(PulvoRingTest, RecordsTheAbsoluteTimeAgainWhenTheBufferWraps) {
         i, 10, 100 + i);  // the first entry is preceded by the absolute time, so the ring is full
   ring.add_context_switch(3, 10, 777);
   EXPECT_EQ(ring.count(), 4u);
-  EXPECT_EQ(PulvoWord{ring[2]}.sync_mark, PulvoWord::kSync);
+  EXPECT_EQ(PulvoWord{ring[2]}.sync_mark, PulvoWord::kSyncMark);
   EXPECT_EQ(PulvoWord{ring[2]}.sync_time, 777u);
   EXPECT_EQ(PulvoWord{ring[3]}.context_left, 3u);
   EXPECT_EQ(PulvoWord{ring[0]}.context_left, 1u);
@@ -55,7 +55,8 @@ TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   u32 words[3];
   while (const u32 count = ring.remove(words))
     for (const u32 word : std::span(words, count)) {
-      if (PulvoWord{word}.switch_mark == PulvoWord::kSwitch) contexts.push_back(PulvoWord{word}.context_left);
+      if (PulvoWord{word}.switch_mark == PulvoWord::kSwitchMark)
+        contexts.push_back(PulvoWord{word}.context_left);
       EXPECT_FALSE(ring.is_full());
     }
   EXPECT_EQ(contexts, (std::vector<u32>{3, 4, 5, 6, 7, 8, 9}));

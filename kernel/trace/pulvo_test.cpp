@@ -82,7 +82,7 @@ TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
     if (words)
       _ksq_pulvo_interrupt_began();
     else
-      _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
+      _ksq_accounts.enter_context(&_ksq_accounts.interrupt, native_ticks);
     pass(3);
     if (words)
       _ksq_pulvo_interrupt_ended();
@@ -139,7 +139,7 @@ TEST_F(PulvoTest, InterruptThatEndsSleepIsNotCountedAsThreadTime) {
   interrupt_is_pending = true;
   _ksq_pulvo_wake(native_ticks);
   interrupt_is_pending = false;
-  _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
+  _ksq_accounts.enter_context(&_ksq_accounts.interrupt, native_ticks);
   pass(3);
   _ksq_accounts.return_to_thread(native_ticks);
   constexpr u64 kTimes[] = {100, 0, 3, 0}, kCounts[] = {1, 1, 1, 0};

@@ -107,7 +107,7 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   constexpr explicit ZLKMailboxRemoteSharedMemoryEndpoint(u32 number)
       : ZLKEndpointImplBase(
             number,
-            {.opening = LinkOpening::wait_for_ready, .rings = {.reads = kRingSize, .writes = kRingSize}},
+            {.handshake = LinkHandshake::wait_for_ready, .rings = {.reads = kRingSize, .writes = kRingSize}},
             PacketVersion::display) {}
 
  private:
@@ -134,7 +134,7 @@ class ZLKBEVEndpoint : public ZLKEndpointImplBase {
 
  public:
   constexpr ZLKBEVEndpoint(u32 number, const Patch<u64>& address, const Patch<u32>& size)
-      : ZLKEndpointImplBase(number, {.opening = LinkOpening::wait_for_ready}, PacketVersion::hub),
+      : ZLKEndpointImplBase(number, {.handshake = LinkHandshake::wait_for_ready}, PacketVersion::hub),
         address_(address),
         size_(size) {}
 

@@ -48,7 +48,7 @@ ZLKDriverRecord drivers[] = {
 };
 
 TEST(Registry, StartsServicesInOrderOfTheirNodeNumbers) {
-  native_never_destroy();
+  native_skip_static_destructors();
   for (const auto& driver : drivers) ASSERT_TRUE(driver.match);
   std::string seen;
   const auto note = [&seen](ZLKService& service) {

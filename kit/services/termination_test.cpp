@@ -47,7 +47,7 @@ ZLKDriverRecord nobody = {ServiceId::test, "", [](ZLKService&, const ZLKDriverRe
 class Termination : public testing::Test {
  protected:
   Termination() {
-    native_never_destroy();
+    native_skip_static_destructors();
     native_start_threads();
     EXPECT_FALSE(nobody.match(*root, nobody));
     root->init(nullptr);

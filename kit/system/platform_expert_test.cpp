@@ -83,7 +83,7 @@ INSTANTIATE_TEST_SUITE_P(All, PlatformExpert, testing::ValuesIn(kCases),
                          [](const auto& one) { return one.param.name; });
 
 TEST_P(PlatformExpert, NotifiesServicesOnlyOfPowerStatesInTheMask) {
-  native_never_destroy();
+  native_skip_static_destructors();
   native_start_threads();
   const auto root = make<ZLKService>();
   root->init(nullptr);

@@ -133,9 +133,9 @@ void Core::run_firmware(Time until) {
 void Core::run_emulator() {
   for (;;) {
     emulator_->run();
-    if (monitor_.kind == ExitKind::page)
+    if (monitor_.kind == ExitKind::page_access)
       cache_->handle_page_access();
-    else if (monitor_.kind == ExitKind::cache)
+    else if (monitor_.kind == ExitKind::cache_maintenance)
       cache_->execute_maintenance();
     else
       break;
@@ -167,10 +167,10 @@ void Core::handle_exit() {
     case ExitKind::system_register: handle_system_register_access(); return;
     case ExitKind::fault: report_fault();
     case ExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
-    case ExitKind::read:
-    case ExitKind::write: handle_device_access(); return;
-    case ExitKind::page:
-    case ExitKind::cache: return;
+    case ExitKind::device_read:
+    case ExitKind::device_write: handle_device_access(); return;
+    case ExitKind::page_access:
+    case ExitKind::cache_maintenance: return;
   }
 }
 
@@ -185,12 +185,12 @@ void Core::handle_wait() {
 }
 
 void Core::handle_device_access() {
-  ++(monitor_.kind == ExitKind::read ? spent.reads : spent.writes);
+  ++(monitor_.kind == ExitKind::device_read ? spent.reads : spent.writes);
   u64 offset;
   Device& device = device_at(monitor_.address, offset);
   const int width = static_cast<int>(monitor_.width);
   try {
-    if (monitor_.kind == ExitKind::read)
+    if (monitor_.kind == ExitKind::device_read)
       monitor_.result = device.read(offset, width);
     else
       device.write(offset, width, monitor_.value);

@@ -182,7 +182,7 @@ PooledEmulator acquire_emulator() {
   return PooledEmulator(new Emulator);
 }
 
-void ReturnToPool::operator()(Emulator* emulator) const {
+void EmulatorPoolDeleter::operator()(Emulator* emulator) const {
   std::unique_ptr<Emulator> owned(emulator);
   if (thread_ends || owned->has_process_ended()) return;
   owned->release_core();

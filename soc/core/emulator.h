@@ -41,10 +41,10 @@ class Emulator {
 };
 
 // An emulator for one core: reused from an earlier core of this thread if possible, and returned for the next one.
-struct ReturnToPool {
+struct EmulatorPoolDeleter {
   void operator()(Emulator* emulator) const;
 };
-using PooledEmulator = std::unique_ptr<Emulator, ReturnToPool>;
+using PooledEmulator = std::unique_ptr<Emulator, EmulatorPoolDeleter>;
 PooledEmulator acquire_emulator();
 
 }  // namespace soc

@@ -7,15 +7,15 @@ namespace soc {
 
 enum class ExitKind : u64 {
   started,
-  read,
-  write,
+  device_read,
+  device_write,
   system_register,
   wait,
   deadline,
   fault,
   doorbell,
-  page,   // first access to a page; only if the core has a cache
-  cache,  // cache or translation maintenance; only if the core has a cache
+  page_access,        // first access to a page; only if the core has a cache
+  cache_maintenance,  // cache or translation maintenance; only if the core has a cache
 };
 
 constexpr std::size_t kMaxStalePages = 256;

@@ -21,7 +21,7 @@ SharedMemory::~SharedMemory() {
   close(file_);
 }
 
-std::span<std::byte> SharedMemory::next_accessed(u64 offset) const {
+std::span<std::byte> SharedMemory::next_accessed_range(u64 offset) const {
   const off_t start = lseek(file_, static_cast<off_t>(offset), SEEK_DATA);
   if (start < 0) return {};
   const off_t end = lseek(file_, start, SEEK_HOLE);
@@ -33,7 +33,7 @@ std::span<std::byte> SharedMemory::next_accessed(u64 offset) const {
 void SharedMemory::clear(u64 offset) {
   constexpr u64 kKept = 64 << 20;
   for (u64 kept = 0; kept < kKept;) {
-    const std::span<std::byte> touched = next_accessed(offset);
+    const std::span<std::byte> touched = next_accessed_range(offset);
     if (touched.empty()) break;
     std::ranges::fill(touched, std::byte{0});
     offset = static_cast<u64>(touched.data() - base_) + touched.size();

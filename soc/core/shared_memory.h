@@ -20,7 +20,7 @@ class SharedMemory {
   MonitorPage& monitor_page() const { return *reinterpret_cast<MonitorPage*>(at(kMonitorPageOffset)); }
 
   // Returns the next accessed range at or behind the offset, or nothing if there is none.
-  std::span<std::byte> next_accessed(u64 offset) const;
+  std::span<std::byte> next_accessed_range(u64 offset) const;
   void clear(u64 offset);  // clears all memory from the offset on
 
  private:

@@ -39,7 +39,7 @@ int try_lock_slot(const std::string& name) {
   return -1;
 }
 
-int lock_free_slot() {
+int lock_available_slot() {
   const unsigned count = std::max(1u, std::thread::hardware_concurrency() / 2);
   int file = -1;
   for (unsigned i = 0; file < 0 && i < count; ++i) file = try_lock_slot(std::to_string(i));
@@ -67,7 +67,7 @@ RunSlot::RunSlot() : file_(slots_held++ ? -1 : acquire_idle_slot()) {
   int turn = -1;
   while (file_ < 0) {
     if (turn < 0) turn = try_lock_slot("next");
-    if (turn >= 0) file_ = lock_free_slot();
+    if (turn >= 0) file_ = lock_available_slot();
     if (file_ >= 0) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(turn < 0 ? 20 : 1));
     file_ = acquire_idle_slot();

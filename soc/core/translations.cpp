@@ -26,7 +26,7 @@ Translations::PageHashes Translations::hash_pages() const {
   PageHashes contents;
   u64 offset = kFreeMemoryOffset;
   for (;;) {
-    const std::span<std::byte> touched = memory_.next_accessed(offset);
+    const std::span<std::byte> touched = memory_.next_accessed_range(offset);
     if (touched.empty()) return contents;
     offset = static_cast<u64>(touched.data() - memory_.at(0));
     contents.resize((offset + touched.size()) / kPage);

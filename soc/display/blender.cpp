@@ -2,7 +2,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kControlRegister = 0x60004, kBackgroundRegisters = 0x60008, kInputRegisters = 0x60014,
+constexpr u64 kControlRegister = 0x60004, kBackgroundColourRegisters = 0x60008, kInputRegisters = 0x60014,
               kCurveRegisters = 0x6001C;
 constexpr u32 kBypassBit = 1, kDecodeBit = 16;
 constexpr CurveKnot kCurveKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
@@ -14,7 +14,7 @@ Blender::Blender(const Storage& registers) {
   decodes_ = at(kControlRegister) & kDecodeBit;
   for (u32 i = 0; i < kInputCount; ++i) modes_[i] = static_cast<Mode>(at(kInputRegisters + 4 * i) >> 4 & 3);
   for (u32 i = 0; i < 3; ++i)
-    background_[2 - i] = static_cast<float>(at(kBackgroundRegisters + 4 * i)) / 0xFF'FFFF;
+    background_[2 - i] = static_cast<float>(at(kBackgroundColourRegisters + 4 * i)) / 0xFF'FFFF;
   if (decodes_) decoding_ = {registers, kCurveRegisters, kCurveKnots, 0x1p24};
 }
 

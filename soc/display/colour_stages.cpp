@@ -16,32 +16,38 @@ constexpr CurveKnot kEncodingKnots[] = {{0, 0},         {128, 0x1p-11f}, {192, 0
 constexpr CurveKnot kPanelCurveKnots[] = {{0, 0}, {256, 1}};
 constexpr CurveKnot kGainKnots[] = {{0, 0}, {16, 16}};
 
-bool has_bit(const Storage& registers, u64 control, u32 bit) { return registers.get(control) >> bit & 1; }
+bool is_register_bit_set(const Storage& registers, u64 control, u32 bit) {
+  return registers.get(control) >> bit & 1;
+}
 }  // namespace
 
 ColourStages::ColourStages(const Storage& registers) {
   gains_.fill(pixel_gain(registers));
-  if (has_bit(registers, 0x64004, 0)) read_colour_manager(registers);
-  if (has_bit(registers, 0x78004, 0)) read_white_point(registers);
-  if (has_bit(registers, 0x7C004, 0)) read_panel_curves(registers);
+  if (is_register_bit_set(registers, 0x64004, 0)) read_colour_manager(registers);
+  if (is_register_bit_set(registers, 0x78004, 0)) read_white_point(registers);
+  if (is_register_bit_set(registers, 0x7C004, 0)) read_panel_curves(registers);
 }
 
 void ColourStages::read_colour_manager(const Storage& registers) {
   constexpr u64 kControl = 0x64004;
-  if (has_bit(registers, kControl, 3)) matrix_.emplace(registers, MatrixOffsets::from(0x64008), 24, 30);
-  if (has_bit(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGammaKnots, 0x1p21f);
-  if (has_bit(registers, kControl, 10)) signal_matrix_.emplace(registers, MatrixOffsets::from(0x6542C), 21);
-  if (has_bit(registers, kControl, 11)) degamma_.emplace(registers, 0x7240C, kDegammaKnots, 0x3'FFFF);
+  if (is_register_bit_set(registers, kControl, 3))
+    matrix_.emplace(registers, MatrixOffsets::from(0x64008), 24, 30);
+  if (is_register_bit_set(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGammaKnots, 0x1p21f);
+  if (is_register_bit_set(registers, kControl, 10))
+    signal_matrix_.emplace(registers, MatrixOffsets::from(0x6542C), 21);
+  if (is_register_bit_set(registers, kControl, 11))
+    degamma_.emplace(registers, 0x7240C, kDegammaKnots, 0x3'FFFF);
 }
 
 void ColourStages::read_white_point(const Storage& registers) {
   constexpr u64 kControl = 0x78004;
-  if (has_bit(registers, kControl, 1)) white_matrix_.emplace(registers, MatrixOffsets::from(0x78010), 18);
+  if (is_register_bit_set(registers, kControl, 1))
+    white_matrix_.emplace(registers, MatrixOffsets::from(0x78010), 18);
   const auto apply = [&](const CurveTables& table, float position) {
     const Light gains = table({position, position, position});
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
   };
-  if (has_bit(registers, kControl, 3)) {
+  if (is_register_bit_set(registers, kControl, 3)) {
     // The gains depend on a position in a table, which has 4 fractional bits for places between two entries. If bit 0
     // of `whole` is set, the other bits are the position for the whole picture.
     constexpr float kPlace = 16;
@@ -52,9 +58,9 @@ void ColourStages::read_white_point(const Storage& registers) {
     else
       temperatures_.emplace(registers, 0x78050, 0x78094, 0x7A000, kPlace);
   }
-  if (has_bit(registers, kControl, 4))
+  if (is_register_bit_set(registers, kControl, 4))
     apply({registers, 0x78230, kGainKnots, 0x1p19f}, static_cast<float>(registers.get(0x7822C)) / 0x3FF * 16);
-  if (has_bit(registers, kControl, 5))
+  if (is_register_bit_set(registers, kControl, 5))
     for (u32 i = 0; i < 3; ++i)
       uniformity_.emplace_back(registers, 0x782FC, 0x78340, 0x7A510 + 0x510 * i, 0x1p19f);
 }
@@ -74,7 +80,7 @@ void ColourStages::read_panel_curves(const Storage& registers) {
   constexpr float kOne = 0x1p14f;
   for (u32 i = 0; i < pattern_.size(); ++i) pattern_[i] = registers.get(0x7C010 + 4 * i) & 7;
   // A register contains two entries. The last entry of each table is stored separately, behind all tables.
-  if (has_bit(registers, 0x7C004, 3)) {
+  if (is_register_bit_set(registers, 0x7C004, 3)) {
     std::vector<float> entries;
     for (u32 colour = 0; colour < 3; ++colour)
       for (u32 i = 0; i <= 832; ++i) {

@@ -33,8 +33,8 @@ enum Register : u64 {
   kEngineWindows = 0x4'0024,
   kDueTimeLow = 0x4'4814,
   kDueTimeHigh = 0x4'4818,
-  kCommandLow = 0x4'481C,
-  kCommandHigh = 0x4'4820,
+  kCommandAddressLow = 0x4'481C,
+  kCommandAddressHigh = 0x4'4820,
   kCommandLength = 0x4'4824,
   kQueueEntry = 0x4'4828,
   kModeRequest = 0x4'580C,
@@ -44,7 +44,7 @@ enum Register : u64 {
 };
 constexpr u32 kRunBit = 1, kPanelSignalOn = 0xF;
 constexpr u32 kInboxHasSpace = 1, kOutboxNotEmpty = 1 << 3, kMailboxEmpty = 1 << 17;
-constexpr u32 kStoppedStatus = 1 << 3, kSlotDone = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
+constexpr u32 kStoppedStatus = 1 << 3, kSlotDoneFlag = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
               kFrameInfoMessage = 2, kLogLineMessage = 3, kFatalMessage = 4;
 constexpr u32 kBurnInEvent = 3,
               kWearCountedCode = 15;  // kind and code of the event "the wear of a frame was counted"
@@ -115,7 +115,7 @@ void FrameController::write(u64 offset, u32 value) {
     case kInterrupts:
       return update_interrupt_lines();  // an interrupt stays active as long as its cause exists
     case kInboxWrite:                   // the firmware has handled the message in this slot
-      if (!(word(kSlots + 4 * value) & kSlotDone))
+      if (!(word(kSlots + 4 * value) & kSlotDoneFlag))
         throw std::runtime_error("the firmware has returned a slot without handling it");
       return;
     case kQueueEntry: return schedule_frame(value);
@@ -134,7 +134,7 @@ void FrameController::write(u64 offset, u32 value) {
 void FrameController::schedule_frame(u32 entry) {
   if (std::exchange(drops_next_frame, false)) return;
   const u64 due = u64{word(kDueTimeHigh)} << 32 | word(kDueTimeLow),
-            address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
+            address = u64{word(kCommandAddressHigh)} << 32 | word(kCommandAddressLow);
   const u32 words = word(kCommandLength) >> 8;
   const u32 frame = entry >> 16 & 0xF, is_counted = entry >> 22 & 1;
   counts_ |= is_counted << frame;

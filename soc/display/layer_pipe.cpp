@@ -83,7 +83,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
   }
-  if (is_partial) select_part(registers, base);
+  if (is_partial) apply_partial_area(registers, base);
   const u32 colours = at(0xE0);
   if (colours & kBypassBit) return;
   constexpr u32 kOffsetFraction = 24;
@@ -100,7 +100,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
   if (colours_.encodes) colours_.encoding = {registers, base + 0x4118, kEncodingKnots, kOne};
 }
 
-void LayerPipe::select_part(const Storage& registers, u64 base) {
+void LayerPipe::apply_partial_area(const Storage& registers, u64 base) {
   destination_ = read_area(registers, base + 0x1A0, base + 0x1A4);
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;

@@ -41,7 +41,7 @@ class LayerPipe {
     Area source;
     Axis across, down;
   };
-  void select_part(const Storage& registers, u64 base);
+  void apply_partial_area(const Storage& registers, u64 base);
   static Area read_area(const Storage& registers, u64 origin, u64 size);
   static Weights read_weights(const Storage& registers, u64 table, u32 plane);
 

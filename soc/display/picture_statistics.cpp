@@ -14,7 +14,7 @@ constexpr u32 kCountBit = 2, kEnabledBit = 1, kLatchBit = 2;
 constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // 0: red, 1: green, 2: blue
 
 // Converts a colour value to linear light with 12 bits.
-const std::array<u32, 256> kLinearLight = [] {
+const std::array<u32, 256> kLinearLightTable = [] {
   std::array<u32, 256> light;
   for (u32 i = 0; i < 256; ++i) {
     const double x = i / 255.0;
@@ -60,7 +60,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)
         for (u32 x = left; x < left + width; ++x)
-          for (u32 i = 0; i < 3; ++i) light[i] += kLinearLight[channel(picture.at(x, y), i)];
+          for (u32 i = 0; i < 3; ++i) light[i] += kLinearLightTable[channel(picture.at(x, y), i)];
       for (u32 i = 0; i < 3; ++i) {
         sums[0] += light[i] * registers_.get(kCoefficientRegisters + 4 * i) / 256;
         sums[1 + i] += light[i];

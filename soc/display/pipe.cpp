@@ -12,7 +12,8 @@ constexpr u64 kTriggerRegister = 0x4602C, kHardwareFrameRegister = 0x46030, kFra
               kPanelSizeRegister = 0x4802C;
 constexpr u64 kPanelSignalRegister = 0x4882C, kPanelSignalStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
-constexpr u64 kPartEnabledRegister = 0x45880, kPartOriginRegister = 0x458B4, kPartSizeRegister = 0x458B8;
+constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegister = 0x458B4,
+              kPartialUpdateSizeRegister = 0x458B8;
 constexpr u64 kShownOriginRegister = 0x462BC, kShownSizeRegister = 0x462C0;
 constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
 constexpr u32 kTriggerBit = 1 << 12, kFrameIndexMask = 0xF00;
@@ -22,7 +23,7 @@ constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFr
 // Control registers of the blocks that can calculate a checksum of their output. The checksum is in the following
 // register.
 constexpr u64 kLayerChecksumRegisters[] = {0x5015C, 0x5815C}, kBlenderChecksumRegister = 0x63034,
-              kLaterChecksumRegisters[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
+              kOutputChecksumRegisters[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
 
 constexpr u32 high_half(u32 pair) { return pair >> 16; }
 constexpr u32 low_half(u32 pair) { return pair & 0xFFFF; }
@@ -79,13 +80,13 @@ void DisplayPipe::power_off() {
 }
 
 DisplayPipe::Frame DisplayPipe::frame() const {
-  const bool is_partial = word(kPartEnabledRegister) & 1;
+  const bool is_partial = word(kPartialUpdateEnabledRegister) & 1;
   const auto part = [&](u64 origin, u64 size) -> PanelRegion {
     if (!is_partial) return {0, 0, low_half(word(kPanelSizeRegister)), high_half(word(kPanelSizeRegister))};
     return {high_half(word(origin)), low_half(word(origin)), high_half(word(size)), low_half(word(size))};
   };
   return {is_partial,
-          part(kPartOriginRegister, kPartSizeRegister),
+          part(kPartialUpdateOriginRegister, kPartialUpdateSizeRegister),
           part(kShownOriginRegister, kShownSizeRegister),
           Blender(*this),
           ColourStages(*this),
@@ -151,7 +152,7 @@ void DisplayPipe::show(const Frame& frame) {
   updated_pixels = u64{shown.width} * shown.height;
   for (u32 i = 0; i < Blender::kInputCount; ++i) update_checksum(kLayerChecksumRegisters[i], layers[i].image);
   update_checksum(kBlenderChecksumRegister, blended);
-  for (const u64 block : kLaterChecksumRegisters) update_checksum(block, picture);
+  for (const u64 block : kOutputChecksumRegisters) update_checksum(block, picture);
 }
 
 void DisplayPipe::update_panel_light(const Frame& frame) {

@@ -10,7 +10,7 @@ struct ShimBoard {
 
   // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kWindowSize; }
-  static constexpr Shim::InterruptLines lines(u32 shim) {
+  static constexpr Shim::InterruptLines interrupt_lines(u32 shim) {
     const u32 first = InterruptController::specifier(InterruptController::LineType::external, 3 * shim);
     return {first, first + 1, first + 2};
   }
@@ -20,7 +20,7 @@ struct ShimBoard {
 
   explicit ShimBoard(Chip& chip) {
     for (u32 i = 0; i < kShimCount; ++i) {
-      Shim& shim = shims.emplace_back(chip, lines(i),
+      Shim& shim = shims.emplace_back(chip, interrupt_lines(i),
                                       is_always_on(i) ? Shim::kAlwaysOnGroupOffset : Shim::kGroupOffset);
       chip.core.add_device(address(i), Shim::kWindowSize, shim);
     }

@@ -21,7 +21,7 @@ class GpuBankedRegisters {
     }
     selected_ = instance;
   }
-  u32 selected() const { return selected_; }
+  u32 selected_instance() const { return selected_; }
 
   u64 get(u32 instance, u64 offset) {
     return instance == selected_ ? registers_.get(offset, 8) : hidden_[{instance, offset}];

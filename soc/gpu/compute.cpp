@@ -9,8 +9,8 @@ namespace {
 constexpr u64 kKickRegister = 0x10180, kResumeRegister = 0x10188, kStopRegister = 0x14038,
               kStatusRegister = 0x14040;
 constexpr u64 kTimeSliceRegister = 0x11F00,
-              kTimeSliceOver =
-                  1 << 5;  // writing kTimeSliceOver to kTimeSliceRegister ends work that ignores a stop
+              kTimeSliceExpired =
+                  1 << 5;  // writing kTimeSliceExpired to kTimeSliceRegister ends work that ignores a stop
 constexpr u64 kDurationRegister = 0x14020, kIdentifierRegister = 0x14000;
 constexpr u32 kStoppedStatus = 2;  // bit in the status register
 constexpr u32 kDoneInterrupt = 1;  // interrupt for completed work
@@ -21,7 +21,7 @@ GpuCompute::GpuCompute(Gpu& gpu)
     : gpu_(gpu), job_(gpu, kDataMaster, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
 
 void GpuCompute::on_register_written(u64 offset, u64 value) {
-  if (offset == kTimeSliceRegister && value & kTimeSliceOver && job_.hangs() && can_be_ended) {
+  if (offset == kTimeSliceRegister && value & kTimeSliceExpired && job_.hangs() && can_be_ended) {
     job_.halt();
     end(false);
     return;

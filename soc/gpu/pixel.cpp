@@ -42,11 +42,11 @@ void GpuPixel::on_register_written(u64 offset, u64 value) {
     bank_.select_instance(static_cast<u32>(value % 3));
     return;
   }
-  Instance& it = *instances_[bank_.selected()];
+  Instance& it = *instances_[bank_.selected_instance()];
   if (it.begin.handle_write(offset, value)) return;
   if (offset == kKickRegister && value & 1) kick(it);
   if (offset == kStopRegister && value & 1 && it.job.is_running() && !it.job.hangs())
-    end(bank_.selected(), true);
+    end(bank_.selected_instance(), true);
 }
 
 void GpuPixel::reset() {

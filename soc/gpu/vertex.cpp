@@ -43,7 +43,7 @@ void GpuVertex::on_register_written(u64 offset, u64 value) {
     bank_.select_instance(static_cast<u32>(value & 1));
     return;
   }
-  const u32 number = bank_.selected();
+  const u32 number = bank_.selected_instance();
   Instance& it = *instances_[number];
   if (it.begin.handle_write(offset, value) || !(value & 1)) return;
   if (offset == kKickRegister) kick(it);

@@ -39,7 +39,7 @@ void Cs35l92::set_reset_released(bool released) {
 bool Cs35l92::start(bool reading) {
   if (!reading) ++accesses_;
   const bool is_refused = accesses_ - 1 - first_refused_ < refused_;
-  answers = !is_stuck && !is_refused && is_released_ && chip_.now() - released_ >= kStartTime;
+  answers = !is_stuck && !is_refused && is_released_ && chip_.now() - released_ >= kStartupTime;
   return RegisterChip::start(reading);
 }
 

@@ -41,7 +41,7 @@ class Cs35l92 : public RegisterChip {
   bool start(bool reading) override;
 
  private:
-  static constexpr Time kStartTime = kMillisecond;
+  static constexpr Time kStartupTime = kMillisecond;
 
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;

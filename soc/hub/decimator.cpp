@@ -5,7 +5,7 @@
 
 namespace soc {
 namespace {
-enum Register : u64 { kLengths = 0x00, kInput = 0x08, kRate = 0x14, kCoefficients = 0x800 };
+enum Register : u64 { kTapCounts = 0x00, kInput = 0x08, kRate = 0x14, kCoefficients = 0x800 };
 constexpr u32 kNegateBit = 1;
 constexpr double kCoefficientUnit = 1 << 23;
 }  // namespace
@@ -17,7 +17,7 @@ void Decimator::load_coefficients() {
   for (u32 i = 0; i < stages_.size(); ++i) {
     Stage& stage = stages_[i];
     stage.ratio = get(kRate) >> (10 + 6 * i) & 0x3F;
-    stage.taps.resize(get(kLengths) >> 8 * i & 0x7F);
+    stage.taps.resize(get(kTapCounts) >> 8 * i & 0x7F);
     for (double& tap : stage.taps) {
       tap = static_cast<s32>(get(coefficient)) / kCoefficientUnit;
       coefficient += sizeof(u32);

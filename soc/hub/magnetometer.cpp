@@ -8,7 +8,7 @@
 namespace soc {
 using namespace compass;
 namespace {
-constexpr u32 kFifoFrames = 32;
+constexpr u32 kFifoFrameCapacity = 32;
 constexpr double kMicroteslaPerCount = 0.075;
 constexpr Time kSamplePeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMillisecond,
                                    100 * kMillisecond};
@@ -18,7 +18,10 @@ s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
 }  // namespace
 
 Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
-    : FifoChip(chip, {}, kFifoFrames * sizeof(Frame)), wrist_(wrist), kind_(kind), coils_(chip, [this] {
+    : FifoChip(chip, {}, kFifoFrameCapacity * sizeof(Frame)),
+      wrist_(wrist),
+      kind_(kind),
+      coils_(chip, [this] {
         registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
         registers_[kCoils] &= 0x1F;
       }) {

@@ -9,7 +9,12 @@
 namespace soc {
 namespace {
 
-enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
+enum ClockRegister : u64 {
+  kReference = 0x35020,
+  kClockDoubler = 0x3502C,
+  kDivider = 0x3980C,
+  kSource = 0x39810
+};
 constexpr u64 kOutputClockRegisters[] = {0x39824, 0x39828, 0x39834}, kPowerDomains[] = {0x88040, 0x88088},
               kClockGateOffset = 0x500;
 // Field that selects the source of an output's clock. 0 selects the divider as the source of the first two outputs, and
@@ -67,7 +72,7 @@ u64 Microphone::clock_frequency() const {
   const u64 divider = power(kDivider) & 0x3FF;
   if (!divider || !(power(kDivider) & kDividerEnabledBit)) return 0;
   const bool source_runs = uses_crystal() ? has_crystal : (power(kReference) & kClockEnabledBit) != 0;
-  if (!source_runs || !(power(kDouble) & kClockEnabledBit)) return 0;
+  if (!source_runs || !(power(kClockDoubler) & kClockEnabledBit)) return 0;
   const u64 source = uses_crystal() ? kCrystalFrequency : kReferenceFrequencies[power(kReference) >> 24 & 15];
   return 2 * source / divider;
 }

@@ -43,7 +43,7 @@ const std::map<u32, SessionCommand> kSessionCommands = {
 };
 
 // Returns the minimum size of a command. Shorter commands are refused.
-u64 min_size(u32 id) {
+u64 min_command_size(u32 id) {
   if (const auto kind = kSessionCommands.find(id); kind != kSessionCommands.end())
     return kind->second.start + sizeof(u64);
   if (id == kRangeDisable) return sizeof(RangeDisable);
@@ -195,7 +195,7 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   const Fault fault = this->fault ? this->fault(id) : Fault::none;
   const bool is_start = kSessionCommands.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (fault == Fault::refused || message.size() < min_size(id)) status = kRefusedStatus;
+  if (fault == Fault::refused || message.size() < min_command_size(id)) status = kRefusedStatus;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
@@ -261,7 +261,7 @@ void RangingRadio::measure(u16 session, u32 run) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end() || found->second.run != run) return;
   Session& it = found->second;
-  if (it.subrate != it.next_subrate) change_rate(session, it);
+  if (it.subrate != it.next_subrate) apply_next_subrate(session, it);
   chip_.schedule_after(kMeasurementInterval * (1 + it.subrate), [=, this] { measure(session, run); });
   if (it.type == kKeyBasedSession) return finish_block(session, it);
   const RangeResultEvent event{.session = session,
@@ -298,7 +298,7 @@ void RangingRadio::finish_cycle(u16 number, const Session& session) {
   send_packet(RadioPacketType::event, bytes_of(event));
 }
 
-void RangingRadio::change_rate(u16 number, Session& session) {
+void RangingRadio::apply_next_subrate(u16 number, Session& session) {
   session.subrate = session.next_subrate;
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioEvent, kSubrateChanged);

@@ -94,7 +94,7 @@ class RangingRadio {
   void measure(u16 session, u32 run);
   void finish_block(u16 number, Session& session);
   void finish_cycle(u16 number, const Session& session);
-  void change_rate(u16 number, Session& session);
+  void apply_next_subrate(u16 number, Session& session);
   void send_time_sync();
   void answer(Fault fault, Message message, u16 sequence);
   void send_packet(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);

@@ -8,7 +8,7 @@ namespace {
 enum Register : u32 {
   kResult = 0x0,
   kConfiguration = 0x1,
-  kOffset = 0x7,
+  kTemperatureOffset = 0x7,
   kIdentity = 0xF,
   kRegisterCount = 0x10
 };
@@ -37,7 +37,7 @@ void Tmp117::start_conversion() {
 }
 
 void Tmp117::finish_conversion() {
-  const auto offset = static_cast<s16>(registers_[kOffset]);
+  const auto offset = static_cast<s16>(registers_[kTemperatureOffset]);
   registers_[kResult] = static_cast<u16>(std::lround(temperature / kDegreesPerStep) + offset);
   if (configuration_.mode == kOneShot) configuration_.mode = kShutdown;
   configuration_.ready = 1;

@@ -19,14 +19,14 @@ constexpr u64 kReservedBits = 0xFF80;
 constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
 constexpr u64 kDebugCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028, kDebugTimeRegister = 0x1'D02C,
               kDebugTimeHighRegister = 0x1'D030;
-constexpr u64 kLastCommittedRegister = 0x1'D03C, kManagerStatusRegister = 0x1'D054,
+constexpr u64 kLastCommittedTaskRegister = 0x1'D03C, kManagerStatusRegister = 0x1'D054,
               kStatusRegister = 0x1'D068, kAbortRegister = 0x1'D0F0;
-constexpr u64 kQueueRegisters = 0x1'E000, kQueueRegistersSize = 0xC0, kPendingOffset = 0x0C,
+constexpr u64 kQueueRegisters = 0x1'E000, kQueueRegistersSize = 0xC0, kPendingNetworkOffset = 0x0C,
               kPriorityOffset = 0x10;
 constexpr struct { u64 bars, network, address; } kSlotRegisters[] = {{0x20, 0x40, 0x74}, {0x4C, 0x6C, 0x48}};
 constexpr u32 kEnabledBit = 1 << 13, kAbortingBit = 1 << 4;
 constexpr u32 kEventsStatus = 2, kDebugEventsStatus = 4;
-constexpr Time kAcceptTime = 100, kAbortTime = 2 * kMicrosecond;
+constexpr Time kAcceptDelay = 100, kAbortDelay = 2 * kMicrosecond;
 
 u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
   EngineEvent event;
@@ -45,7 +45,7 @@ u64 NeuralEngine::read(u64 offset, int width) {
     if (!has_power_) throw std::runtime_error("the neural engine is read without power");
     return core_.read(offset, width);
   }
-  if (offset >= kQueueRegisters && (offset - kQueueRegisters) % kQueueRegistersSize == kPendingOffset)
+  if (offset >= kQueueRegisters && (offset - kQueueRegisters) % kQueueRegistersSize == kPendingNetworkOffset)
     return pending(static_cast<u32>((offset - kQueueRegisters) / kQueueRegistersSize));
   switch (offset) {
     case kEventCountRegister: return kReservedBits | events_.size();
@@ -100,7 +100,7 @@ void NeuralEngine::enqueue(u32 queue) {
   for (u32 i = 0; i < run.bars.size(); ++i)
     run.bars[i] = static_cast<u32>(get(block + registers.bars + 4 * i));
   queues_[queue].push_back({.run = run, .next = run.descriptor, .next_size = run.first_size});
-  accept_time_[queue] = chip_.now() + kAcceptTime;
+  accept_time_[queue] = chip_.now() + kAcceptDelay;
   run_next_task();
 }
 
@@ -111,7 +111,7 @@ u32 NeuralEngine::pending(u32 queue) const {
 void NeuralEngine::abort(u32 queue) {
   if (is_running_ && current_ == queue) throw std::runtime_error("a queue is aborted while its task runs");
   is_aborting_ = true;
-  chip_.schedule_after(kAbortTime, [this, queue] {
+  chip_.schedule_after(kAbortDelay, [this, queue] {
     is_aborting_ = false;
     aborted += static_cast<u32>(queues_[queue].size());
     queues_[queue].clear();
@@ -188,7 +188,7 @@ bool NeuralEngine::begin_task(Network& network) {
     push_event(kAddressError, network.run.network, task);
     return false;
   }
-  set(kLastCommittedRegister, network.run.network << 16 | task);
+  set(kLastCommittedTaskRegister, network.run.network << 16 | task);
   if (network.task.events.log_events >> kCommitted & 1) push_event(kCommitted, network.run.network, task);
   network.next = network.task.next;
   network.next_size = (network.task.chain.next_size + 1) * 4;
@@ -200,7 +200,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
     const RegisterGroup group{words.front()};
     words = words.subspan(1);
     for (u32 i = 0; i <= group.others && !words.empty(); ++i, words = words.subspan(1)) {
-      for (u32 number = 0; number < EngineTransfer::kCount; ++number) {
+      for (u32 number = 0; number < EngineTransfer::kTransferCount; ++number) {
         EngineTransfer& to = network.transfers[number];
         u32* const values[] = {&to.control, &to.offset, &to.size};
         const u32 word = group.first + i - EngineTransfer::register_offset(number) / 4;
@@ -213,7 +213,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
 // Executes the memory transfers of a task. A transfer without a base address stays inside the engine.
 bool NeuralEngine::transfer(Network& network) {
   const auto& engine = network.task.engine;
-  for (u32 number = 0; number < EngineTransfer::kCount; ++number) {
+  for (u32 number = 0; number < EngineTransfer::kTransferCount; ++number) {
     const auto& [control, offset, size] = network.transfers[number];
     const bool writes = number == EngineTransfer::kTileDestination;
     u32 selector = engine.kernel;

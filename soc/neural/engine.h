@@ -62,7 +62,7 @@ class NeuralEngine : public Storage {
     u32 next, next_size;  // address and size of the next descriptor
     u32 tasks = 0;        // number of tasks started
     DescriptorHeader task{};
-    std::array<EngineTransfer, EngineTransfer::kCount> transfers{};
+    std::array<EngineTransfer, EngineTransfer::kTransferCount> transfers{};
   };
   struct DebugEvent {
     u32 word;
@@ -88,7 +88,7 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueueCount];
-  // The time when the engine takes over the network that was enqueued last. Until then, the register at kPendingOffset
+  // The time when the engine takes over the network that was enqueued last. Until then, the register at kPendingNetworkOffset
   // contains the size of this network.
   Time accept_time_[kQueueCount] = {};
   u32 current_ = kQueueCount;  // the queue whose task is running or ran last

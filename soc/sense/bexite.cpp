@@ -32,7 +32,7 @@ constexpr s64 kMaxValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of its LEDs. It then measures only this share of the light.
-constexpr double kModulatedShare = 0.25;
+constexpr double kModulatedFraction = 0.25;
 }  // namespace
 
 u32 Bexite::sample_port() const { return 0xFD; }
@@ -90,7 +90,7 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   for (u32 half = 0; half < halves; ++half) {
     const Light light = this->light(level / 255.0, half, is_infrared);
     const double gain = kGainFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
-    const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,
+    const double shares[] = {is_modulated ? kModulatedFraction * (light.lit - light.dark) : light.lit,
                              light.dark};
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
       const s64 value = std::llround(shares[i] * kFullScaleCounts * gain);

@@ -4,7 +4,7 @@
 
 namespace soc {
 namespace {
-constexpr u32 kPowerPin = 69, kReleasedPin = 87, kResetPin = 104;
+constexpr u32 kPowerPin = 69, kCrownReleasedPin = 87, kResetPin = 104;
 constexpr u32 kFrameTriggerLine = 0;  // number of the sequencer's trigger line for frames
 }  // namespace
 
@@ -22,7 +22,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   sequencer.timer_rate = 32768;
   sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameTriggerLine, level); };
   pins.names[kPowerPin] = "crown_power";
-  pins.names[kReleasedPin] = "crown_released";
+  pins.names[kCrownReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";
   // The reset pin is already an output when the firmware starts, so the firmware only sets its level.
   pins.set(sizeof(u32) * kResetPin, Pins::kDrivenLow);
@@ -36,6 +36,6 @@ void Crown::set_power(bool on) {
   pins_.drive(kPowerPin, on);
   sensor.set_reset(on);
 }
-void Crown::hold(bool on) { pins_.drive(kReleasedPin, !on); }
+void Crown::hold(bool on) { pins_.drive(kCrownReleasedPin, !on); }
 
 }  // namespace soc

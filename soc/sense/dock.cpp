@@ -6,8 +6,8 @@
 namespace soc {
 namespace {
 enum Register : u64 {
-  kMinSpace = 0x0,
-  kMinData = 0x4,
+  kSpaceThreshold = 0x0,
+  kDataThreshold = 0x4,
   kNotifications = 0xC,
   kResetTransmitter = 0x10,
   kTransmit = 0x4000,  // followed by a register for each access size
@@ -86,8 +86,8 @@ void Dock::notify() {
 }
 
 u32 Dock::events() const {
-  const u32 events = (free_space() >= get(kMinSpace) ? kSpaceEvent : 0) |
-                     (from_host_.size() >= get(kMinData) ? kDataEvent : 0);
+  const u32 events = (free_space() >= get(kSpaceThreshold) ? kSpaceEvent : 0) |
+                     (from_host_.size() >= get(kDataThreshold) ? kDataEvent : 0);
   return events & static_cast<u32>(event_registers.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {

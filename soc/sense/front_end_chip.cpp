@@ -7,7 +7,7 @@
 
 namespace soc {
 namespace {
-constexpr Time kStartTime = kMillisecond;
+constexpr Time kStartupTime = kMillisecond;
 constexpr u32 kWordsBeforeChecksum = 4;  // words between the end of the list and the checksum
 }  // namespace
 
@@ -43,7 +43,7 @@ void FrontEndChip::set_power(bool on) {
   frame_is_ready(false);
   registers_ = reset_values();
   if (on)
-    start_.set(kStartTime);
+    start_.set(kStartupTime);
   else
     start_.cancel();
 }
@@ -150,7 +150,7 @@ void FrontEndChip::update_run_state() {
 FrontEndChip::Light FrontEndChip::light(double sent, u32 photodiode, bool is_infrared) {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const double returned =
-      skin_.measure_reflected_share(seconds, photodiode) * (is_infrared ? skin_.infrared : 1);
+      skin_.measure_reflected_fraction(seconds, photodiode) * (is_infrared ? skin_.infrared : 1);
   return {skin_.daylight, skin_.daylight + sent * returned};
 }
 

@@ -10,7 +10,7 @@
 namespace soc {
 namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
-constexpr u16 kSlowestRate = 0x7FFF;      // kRate contains a period; a larger value switches the chip off
+constexpr u16 kMaxFramePeriod = 0x7FFF;   // kRate contains a period; a larger value switches the chip off
 constexpr u16 kHasLostSettings = 1 << 5;  // status bit that a reset sets
 constexpr u16 kDarkValue = 40, kMaxValue = 4095;
 constexpr double kBrightnessPerExposure = 0.7;  // measured brightness for each unit of exposure
@@ -49,7 +49,7 @@ void Merva::write(u32 address, u16 value) {
   if (address >= kRegisterCount) return;
   registers_[address] = value;
   if (address != kRate) return;
-  if (value > kSlowestRate)
+  if (value > kMaxFramePeriod)
     frame_.cancel();
   else
     frame_.set(kSecond * (value + u64{1}) / 32768);

@@ -35,7 +35,7 @@ constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
-constexpr double kModulatedShare = 2 / std::numbers::pi;
+constexpr double kModulatedFraction = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
   return static_cast<u64>(std::min<s64>(std::llround(share * kFullScaleCounts * gain), kMaxValue));
@@ -89,7 +89,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);
-      if (is_modulated) light = {.dark = 0, .lit = kModulatedShare * (light.lit - light.dark)};
+      if (is_modulated) light = {.dark = 0, .lit = kModulatedFraction * (light.lit - light.dark)};
       const double gain = kGainFactors[setting & 7];
       const u64 dark = counts(light.dark, gain), lit = counts(light.lit, gain);
       OrvaneTag tag;

@@ -31,7 +31,7 @@ void Skin::advance(double seconds) {
   last_ = seconds;
 }
 
-double Skin::measure_reflected_share(double seconds, u32 photodiode) {
+double Skin::measure_reflected_fraction(double seconds, u32 photodiode) {
   advance(seconds);
   const u32 place = photodiode % kPhotodiodeCount;
   // The pulse reaches the photodiodes one after the other.

@@ -27,7 +27,7 @@ struct Skin {
   double looseness = 0.02;
 
   // Returns the share of the front end's light that is reflected to a photodiode now. Times must not decrease.
-  double measure_reflected_share(double seconds, u32 photodiode);
+  double measure_reflected_fraction(double seconds, u32 photodiode);
 
  private:
   void advance(double seconds);

@@ -9,7 +9,7 @@ TouchController::TouchController(ChipInterface& chip, SignalCallback on_signal, 
       header_words_(header_words),
       alarm_(chip, [this] { scan_glass(); }),
       signal_(chip, [this] { signal(); }) {
-  reset(kPeriod);
+  reset(kScanPeriod);
 }
 
 void TouchController::reset(Time duration) {
@@ -31,7 +31,7 @@ void TouchController::scan_glass() {
   if (requests_touch_state || !fingers.empty() || !may_sleep()) restart_sleep_timer();
   if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting) waiting_.push_back(frame(seconds, fingers));
   signal();
-  alarm_.set(kPeriod);
+  alarm_.set(kScanPeriod);
 }
 
 // Signals with a new edge that data waits. Each scan repeats this until the data is read.

@@ -19,7 +19,7 @@ class TouchController : public SequencerLink {
   using Bytes = std::vector<u8>;
   using Fingers = std::function<std::vector<Finger>(double seconds)>;
   using SignalCallback = std::function<void(bool)>;
-  static constexpr Time kPeriod = kSecond / 60, kSleepDelay = 3 * kSecond;
+  static constexpr Time kScanPeriod = kSecond / 60, kSleepDelay = 3 * kSecond;
 
   // Sets the fingers on the glass for all following scans.
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }

@@ -76,13 +76,13 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
     display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
   }
   display.driver.link.call(host_calls::quiesce, false);
-  display.session.management.set_host_power(KSQ_POWER_SLEEP);
+  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
   display.session.run_for(3 * soc::kSecond);
   EXPECT_FALSE(display.link.is_up());
 
   u32 before = 0;
   for (const u16 lux : {530, 4290, 30}) {
-    peer.send_light(lux);
+    peer.send_ambient_light(lux);
     display.session.run_for(6 * soc::kSecond);
     const u32 level = display.panel.brightness();
     EXPECT_TRUE(lux == 30 ? level < before && level > 0 : level > before) << lux << ": " << level;

@@ -195,10 +195,10 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
     counted = history;
     lived = age;
   };
-  const auto set_host_power = [&](u32 state) {
+  const auto set_host_power_state = [&](u32 state) {
     host::ManagementProtocol& management = run.machine.session.management;
-    management.set_host_power(state);
-    EXPECT_TRUE(run.machine.session.run_until([&] { return management.host_power() == state; }));
+    management.set_host_power_state(state);
+    EXPECT_TRUE(run.machine.session.run_until([&] { return management.host_power_state() == state; }));
   };
 
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
@@ -208,9 +208,9 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   }
   run.driver.due = 0;
   run.driver.link.call(host_calls::quiesce, false);
-  set_host_power(KSQ_POWER_SLEEP);
+  set_host_power_state(KSQ_POWER_SLEEP);
   run.machine.session.run_for(kPictureCount * kHalfHour * soc::kSecond);
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);

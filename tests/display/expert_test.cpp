@@ -51,11 +51,11 @@ TEST(DisplayExpert, SleepsAndWakesWithTheHost) {
   Display display;
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(display.chip.core.is_off());
-  display.session.management.set_host_power(KSQ_POWER_SLEEP);
-  EXPECT_TRUE(
-      display.session.run_until([&] { return display.session.management.host_power() == KSQ_POWER_SLEEP; }));
+  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
+  EXPECT_TRUE(display.session.run_until(
+      [&] { return display.session.management.host_power_state() == KSQ_POWER_SLEEP; }));
   display.session.run_for(10 * soc::kMillisecond);
-  display.session.management.set_host_power(KSQ_POWER_ON);
+  display.session.management.set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(display.session.run_until(display.session.is_up));
   EXPECT_EQ(display.expert().property("PYXIndex").number, 1u);
 }

@@ -62,11 +62,12 @@ struct FrameReports : testing::Test {
   void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), HostStatus()); }
   void sleep() {
     driver.link.call(host_calls::quiesce, false);
-    set_host_power(KSQ_POWER_SLEEP);
+    set_host_power_state(KSQ_POWER_SLEEP);
   }
-  void set_host_power(u32 state) {
-    machine.session.management.set_host_power(state);
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+  void set_host_power_state(u32 state) {
+    machine.session.management.set_host_power_state(state);
+    EXPECT_TRUE(
+        machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
   u64 screen_seconds() {
     Bytes<32> record{};
@@ -89,7 +90,7 @@ TEST_F(FrameReports, AreSentWhenTheHostWakesUp) {
   machine.session.run_for(11 * soc::kSecond);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
   EXPECT_TRUE(fates.empty());
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == kFrames; }));
   EXPECT_EQ(batches, (std::vector<u32>{256, 2}));
 }
@@ -100,7 +101,7 @@ TEST_F(FrameReports, AreNotLostIfAWokenHostEndsAlwaysOnMode) {
   for (u32 i = 1; i <= 3; ++i) show(i, 500 * i);
   sleep();
   machine.session.run_for(2 * soc::kSecond);
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   stay_on(false);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 3; }));
   const u32 next = show(4, 0);
@@ -145,7 +146,7 @@ TEST_F(FrameReports, CountThePanelsOperatingTimeWhileTheHostSleeps) {
   for (u32 i = 1; i <= 2; ++i) show(i, 30'000 * i);
   sleep();
   machine.session.run_for(61 * soc::kSecond);
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 2; }));
   EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
 }
@@ -161,7 +162,7 @@ TEST_F(FrameReports, IncludeTheBrightnessOfPicturesShownWhileTheHostSleeps) {
   for (u32 i = 1; i <= 3; ++i) show(i % 2 ? 0xFF'FFFF : 0x80'0000, 1000 * i);
   sleep();
   machine.session.run_for(5 * soc::kSecond);
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 3; }));
   const u32 last = show(0, 0);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(last); }));

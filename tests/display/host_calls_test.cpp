@@ -425,8 +425,8 @@ TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
 TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   auto& management = machine.session.management;
   const auto sleep_and_wake = [&](u32 state) {
-    management.set_host_power(state);
-    return machine.session.run_until([&] { return management.host_power() == state; }, soc::kSecond / 10);
+    management.set_host_power_state(state);
+    return machine.session.run_until([&] { return management.host_power_state() == state; }, soc::kSecond / 10);
   };
   for (u32 i = 1; i <= 3; ++i) {
     const u32 swap = driver.show({}, i);
@@ -441,7 +441,7 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   // The host has been awake since the last `quiesce`, so it must call `quiesce` again before it can sleep.
   EXPECT_FALSE(sleep_and_wake(KSQ_POWER_SLEEP));
   link.call(host_calls::quiesce, false);
-  EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
+  EXPECT_TRUE(machine.session.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; }));
 }
 
 TEST_F(HostCalls, DefaultPictureIsShownWhenNoProgramUsesTheDisplay) {

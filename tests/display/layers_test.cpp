@@ -204,7 +204,7 @@ TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
     u32 format;
     Colour shown;
     u32 expected;
-    u8 transfer_function = Canvas::kSrgbSignal;
+    u8 transfer_function = Canvas::kSrgbTransfer;
     // The expected colours are reference values of common colour converters.
   } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},
                {'BGRA', {0, 1, 0}, 0x75FB4C},
@@ -254,7 +254,7 @@ TEST_F(Layers, HdrSurfacesAreShownWithTheRightBrightness) {
                     {.format = static_cast<u32>(format),
                      .width = kSize,
                      .height = kSize,
-                     .transfer_function = Canvas::kQuantizerSignal},
+                     .transfer_function = Canvas::kPqTransfer},
                     slope);
     expect_shown(tolerance);
   }
@@ -347,7 +347,7 @@ TEST_F(Layers, LookTheSameAfterAnyPreviousPicture) {
                                {.format = 'BGRA', .tiling = SurfacePlane::kTwiddled},
                                {.format = 'k62c', .colour_space = 0},
                                {.format = 'RGhA', .transfer_function = 0},
-                               {.format = 'w30r', .transfer_function = Canvas::kQuantizerSignal},
+                               {.format = 'w30r', .transfer_function = Canvas::kPqTransfer},
                                {.format = 'L565'},
                                {.format = '420v'},
                                {.format = 'xf44', .matrix = Canvas::kRec2020}}) {

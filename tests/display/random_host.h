@@ -279,8 +279,9 @@ class RandomHost : public DisplayMachine {
   }
   void sleep() {
     const auto reach = [&](u32 state) {
-      session.management.set_host_power(state);
-      if (!session.run_until([&] { return session.management.host_power() == state; }, 5 * soc::kSecond))
+      session.management.set_host_power_state(state);
+      if (!session.run_until([&] { return session.management.host_power_state() == state; },
+                             5 * soc::kSecond))
         throw std::runtime_error("the host's power is not noted");
     };
     driver.link.call(host_calls::quiesce, false);

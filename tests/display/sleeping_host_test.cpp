@@ -34,9 +34,9 @@ struct SleepingHost : testing::Test {
               HostStatus());
     return swap.swap_id;
   }
-  void set_host_power(u32 state) {
-    machine.session.management.set_host_power(state);
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+  void set_host_power_state(u32 state) {
+    machine.session.management.set_host_power_state(state);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
 
   host::DisplayMachine machine;
@@ -51,7 +51,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now() - start);
   };
   driver.link.call(host_calls::quiesce, false);
-  set_host_power(KSQ_POWER_SLEEP);
+  set_host_power_state(KSQ_POWER_SLEEP);
   // Between the frames, the panel refreshes itself, and its link is off.
   for (u32 i = 1; i <= 3; ++i) {
     machine.session.run_for(i == 1 ? 3 * soc::kSecond / 2 : soc::kSecond);
@@ -64,7 +64,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
     EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, i, 0.06);
   }
   EXPECT_TRUE(driver.completions.empty());  // the firmware does not wake the host to send reports
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
@@ -77,7 +77,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
     if (leaves_frame) queue_frame(2, 5 * soc::kSecond);
     driver.link.call(host_calls::quiesce, false);
-    set_host_power(KSQ_POWER_SLEEP);
+    set_host_power_state(KSQ_POWER_SLEEP);
     machine.session.run_for(soc::kSecond / 2);
     EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
     EXPECT_TRUE(machine.panel.is_on());
@@ -87,7 +87,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
       EXPECT_NEAR(static_cast<double>(machine.chip.now()) / soc::kSecond,
                   static_cast<double>(due) / soc::kSecond, 0.06);
     }
-    set_host_power(KSQ_POWER_ON);
+    set_host_power_state(KSQ_POWER_ON);
   }
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
@@ -142,7 +142,7 @@ TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now());
   };
   driver.link.call(host_calls::quiesce, false);
-  set_host_power(KSQ_POWER_SLEEP);
+  set_host_power_state(KSQ_POWER_SLEEP);
   machine.session.run_for(next + soc::kSecond / 10 - machine.chip.now());
   for (u32 i = 1; i <= kFrames; ++i) {
     ASSERT_TRUE(shown.contains(i)) << i;
@@ -168,8 +168,8 @@ TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
   }
   driver.link.call(host_calls::quiesce, false);
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
-    machine.session.management.set_host_power(state);
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+    machine.session.management.set_host_power_state(state);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
 }
@@ -192,7 +192,7 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   for (u32 i = 3; i < 6; ++i) EXPECT_TRUE(driver.wait(driver.show({}, i)).is_shown) << i;
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_GE(questions, 4u);
-  set_host_power(KSQ_POWER_SLEEP);
+  set_host_power_state(KSQ_POWER_SLEEP);
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the panel refreshes itself
 }
@@ -214,11 +214,11 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   EXPECT_EQ(driver.set_record(37, kRamp), HostStatus());
   for (const float part : {0.5f, 1.0f}) driver.link.call(host_calls::set_dimming_factor, part);
   driver.link.call(host_calls::quiesce, false);
-  set_host_power(KSQ_POWER_SLEEP);
+  set_host_power_state(KSQ_POWER_SLEEP);
   machine.session.run_for(11 * soc::kSecond / 2);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
   EXPECT_EQ(changes, 0u);
-  set_host_power(KSQ_POWER_ON);
+  set_host_power_state(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == kFrames + 1; }));
   EXPECT_FALSE(driver.completions.at(cancelled).is_shown);
   EXPECT_TRUE(machine.session.run_until([&] { return changes == 1; }));

@@ -48,7 +48,7 @@ TEST_F(Crashes, LogRequestedByTheHostListsActiveEndpoints) {
 }
 
 TEST_F(Crashes, TheLogOfATimeoutNamesTheChannel) {
-  machine.board.shims[kAudioShim].raise_timeout(soc::Shim::transmit, 0);
+  machine.board.shims[kAudioShim].raise_timeout_interrupt(soc::Shim::transmit, 0);
   expect_parts(
       crash(KSQ_STOP_ABORT),
       {"Shim MCA0_TX(3) Timeout!\n", "---Active Endpoints---\nEndpoint(40) : MCA0_TX\nEP Message Log\n",
@@ -72,7 +72,7 @@ TEST(Timeouts, StopTheFirmwareEvenIfTheChannelIsDisabled) {
   stream.configure(kFifo);
   stream.enqueue(machine.allocate({{0, 5000}}).buffer);
   stream.stop();
-  machine.board.shims[4].raise_timeout(soc::Shim::transmit, 0);
+  machine.board.shims[4].raise_timeout_interrupt(soc::Shim::transmit, 0);
   ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
   EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
 }
@@ -103,14 +103,14 @@ TEST(Timeouts, LogAChannelNumberThatIsUniqueAmongAllShims) {
     machine.driver.endpoint(140).configure(kFifo);
     const u64 address = machine.session.memory.allocate(5000).address;
     machine.driver.endpoint(140).enqueue({.ranges = {{address, 5000}}});
-    machine.board.shims[4].raise_timeout(soc::Shim::transmit, 0);
+    machine.board.shims[4].raise_timeout_interrupt(soc::Shim::transmit, 0);
     ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
     EXPECT_EQ(machine.session.crash_logs.logs.back().message, message);
   }
 }
 
 TEST_F(Crashes, LogShowsInterruptMasksIfAChannelWasUnavailable) {
-  machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
+  machine.board.shims[kAudioShim].raise_unavailable_interrupt(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "
       "MASKED tx: 0x00000000 MASKED rx: 0x00000010";

@@ -139,7 +139,8 @@ TEST(AnyHost, CannotStopTheFirmware) {
 
   std::vector<u32> lines_of_shims;
   for (u32 shim = 0; shim < kShimCount; ++shim)
-    for (const u32 line : {soc::ShimBoard::lines(shim).service, soc::ShimBoard::lines(shim).timeout})
+    for (const u32 line :
+         {soc::ShimBoard::interrupt_lines(shim).service, soc::ShimBoard::interrupt_lines(shim).timeout})
       lines_of_shims.push_back(line);
 
   for (u32 step = 0; step < 3000; ++step) {

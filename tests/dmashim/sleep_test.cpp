@@ -126,10 +126,10 @@ TEST_F(Sleep, StreamsContinueWhileTheHostSleeps) {
   const Memory memory = machine.allocate({{0, 10'000}});
   const u32 tag = stream.enqueue(memory.buffer);
   auto& management = machine.session.management;
-  management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  management.set_host_power_state(KSQ_POWER_SLEEP_UNREACHABLE);
   machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(management.host_power(), KSQ_POWER_SLEEP_UNREACHABLE);
-  management.set_host_power(KSQ_POWER_ON);
+  EXPECT_EQ(management.host_power_state(), KSQ_POWER_SLEEP_UNREACHABLE);
+  management.set_host_power_state(KSQ_POWER_ON);
   stream.wait(tag);
   EXPECT_EQ(peripheral.transmitted, memory.content());
   EXPECT_EQ(peripheral.gaps, 0u);

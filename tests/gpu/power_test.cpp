@@ -205,7 +205,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     const host::GpuStamp stamp = queue.submit({.duration = 10 * soc::kMillisecond});
     session.run_for(2 * soc::kMillisecond);
     EXPECT_FALSE(is_off());
-    if (host_sleeps) management.set_host_power(KSQ_POWER_SLEEP);
+    if (host_sleeps) management.set_host_power_state(KSQ_POWER_SLEEP);
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }));
     EXPECT_TRUE(is_off());
@@ -214,7 +214,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     EXPECT_FALSE(stamp.is_reached());
     if (host_sleeps) {
       machine.chip.start(chip::kRam);
-      management.set_host_power(KSQ_POWER_ON);
+      management.set_host_power_state(KSQ_POWER_ON);
     } else {
       management.request_power(KSQ_POWER_ON);
     }

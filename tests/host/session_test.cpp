@@ -22,7 +22,7 @@ struct Session : testing::Test {
   const host::CrashLog& log() { return session.crash_logs.logs.at(0); }
 
   void sleep_and_wake() {
-    session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+    session.management.set_host_power_state(KSQ_POWER_SLEEP_UNREACHABLE);
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until(
         [&] { return session.management.power() == KSQ_POWER_SLEEP_UNREACHABLE && chip.core.is_off(); }));
@@ -84,7 +84,7 @@ TEST_F(Session, GetsACrashLogOfARunningImage) {
   EXPECT_NE(log().version.find(" - Client: tests/host/session"), std::string::npos) << log().version;
   ASSERT_TRUE(log().thread("power"));
   const auto is_current = [](const host::CrashLog::Thread& thread) {
-    return thread.id & CrashThread::kCurrent;
+    return thread.id & CrashThread::kCurrentThreadFlag;
   };
   EXPECT_EQ(std::ranges::count_if(log().threads, is_current), 1);
   const auto& messages = log().routes.at(0).messages;

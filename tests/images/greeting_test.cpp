@@ -84,11 +84,11 @@ TEST_P(ImagesWithPowerManagement, AnswerTheHostAfterEachSleepOfTheCore) {
   host::ManagementProtocol& management = machine->session.management;
   machine->session.boot();
   for (const u32 round : {1, 2}) {
-    management.set_host_power(KSQ_POWER_SLEEP);
+    management.set_host_power_state(KSQ_POWER_SLEEP);
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine->session.run_until([&] { return machine->chip.core.is_off(); })) << round;
     machine->chip.start(chip::kRam);
-    management.set_host_power(KSQ_POWER_ON);
+    management.set_host_power_state(KSQ_POWER_ON);
     ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
     management.echo(round);
     EXPECT_TRUE(machine->session.run_until([&] { return management.last_echo() == round; }));

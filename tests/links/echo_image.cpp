@@ -29,9 +29,9 @@ struct Echo final : LinkEndpoint {
 };
 
 constexpr LinkConfig::Rings kRings{.reads = 4096, .writes = 4096};
-constinit Echo display({LinkOpening::wait_for_ready, LinkFlow::controlled_by_both, kRings},
+constinit Echo display({LinkHandshake::wait_for_ready, LinkActivation::controlled_by_both, kRings},
                        {.layout = kTagLast, .geometry = {4, 4}, .tag = kDisplayTag});
-constinit Echo hub({LinkOpening::send_ready, LinkFlow::controlled_by_client, kRings});
+constinit Echo hub({LinkHandshake::send_ready, LinkActivation::controlled_by_client, kRings});
 }  // namespace
 
 int main() {

@@ -51,9 +51,11 @@ struct Links : testing::Test {
 
   soc::Chip chip;
   host::Session session{"tests/links/echo", chip};
-  Link display{
-      session, 32, {LinkOpening::send_ready, LinkFlow::controlled_by_both}, {kTagLast, {4, 4}, kDisplayTag}};
-  Link hub{session, 33, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client}};
+  Link display{session,
+               32,
+               {LinkHandshake::send_ready, LinkActivation::controlled_by_both},
+               {kTagLast, {4, 4}, kDisplayTag}};
+  Link hub{session, 33, {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client}};
   std::minstd_rand random;
 };
 
@@ -86,11 +88,11 @@ TEST_F(Links, SurviveASleepOfTheImage) {
 }
 
 TEST_F(Links, SurviveASleepOfTheHost) {
-  session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  session.management.set_host_power_state(KSQ_POWER_SLEEP_UNREACHABLE);
   for (Link* const link : {&display, &hub}) link->end.enable_reading(false);
   send(4);
   session.run_for(10 * soc::kMillisecond);
-  session.management.set_host_power(KSQ_POWER_ON);
+  session.management.set_host_power_state(KSQ_POWER_ON);
   for (Link* const link : {&display, &hub}) link->end.enable_reading(true);
   send(4);
   expect_all_back();

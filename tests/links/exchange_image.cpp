@@ -56,8 +56,8 @@ struct Exchange final : LinkEndpoint {
 };
 
 Exchange& exchange() {
-  static Exchange owner({.opening = LinkOpening::send_ready, .rings = {.reads = 4096, .writes = 8192}});
-  static Exchange client({.opening = LinkOpening::wait_for_ready});
+  static Exchange owner({.handshake = LinkHandshake::send_ready, .rings = {.reads = 4096, .writes = 8192}});
+  static Exchange client({.handshake = LinkHandshake::wait_for_ready});
   return is_owner.read() ? owner : client;
 }
 

@@ -66,10 +66,10 @@ TEST(Exchange, ContinuesAfterOneSideSlept) {
     for (int round = 0; round < 3; ++round) {
       both.exchange(50);
       sleeper.session.management.request_power(KSQ_POWER_SLEEP);
-      other.session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+      other.session.management.set_host_power_state(KSQ_POWER_SLEEP_UNREACHABLE);
       ASSERT_TRUE(both.simulation.run_until([&] { return sleeper.chip.core.is_off(); }));
       both.simulation.run_for((7 * round + 1) * soc::kMillisecond);
-      other.session.management.set_host_power(KSQ_POWER_ON);
+      other.session.management.set_host_power_state(KSQ_POWER_ON);
       sleeper.chip.start(sleeper.address);
     }
     both.exchange(50);

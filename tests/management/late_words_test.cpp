@@ -36,7 +36,7 @@ TEST(MessageToAStoppedEndpoint, DoesNotReachARestartedImage) {
   session.boot();
   for (const auto say :
        {+[](host::ManagementProtocol& management) { management.request_power(KSQ_POWER_SLEEP); },
-        +[](host::ManagementProtocol& management) { management.set_host_power(KSQ_POWER_SLEEP); },
+        +[](host::ManagementProtocol& management) { management.set_host_power_state(KSQ_POWER_SLEEP); },
         +[](host::ManagementProtocol& management) { management.echo(1); }}) {
     say(session.management);
     session.start();
@@ -57,9 +57,9 @@ TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
   management.switches_on = false;
   management.request_power(KSQ_POWER_SLEEP);
   ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-  management.set_host_power(KSQ_POWER_SLEEP);
+  management.set_host_power_state(KSQ_POWER_SLEEP);
   chip.start(chip::kRam);
-  EXPECT_TRUE(session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
+  EXPECT_TRUE(session.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; }));
   EXPECT_EQ(management.power(), KSQ_POWER_ON);
 }
 }  // namespace

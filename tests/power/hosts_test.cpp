@@ -42,7 +42,7 @@ class RandomPowerHost {
 
  private:
   void set_power(u32 state) {  // never requests the same state twice
-    if (std::exchange(power_, state) != state) management_.set_host_power(state);
+    if (std::exchange(power_, state) != state) management_.set_host_power_state(state);
   }
   void run_for(soc::Time duration) {
     session_.run_for(duration);

@@ -105,9 +105,9 @@ class Sequences : public testing::TestWithParam<Image> {
     management().echo(++echoes_);
     return session().run_until([&] { return management().last_echo() == echoes_; });
   }
-  void set_host_power(u32 state) {
-    management().set_host_power(state);
-    ASSERT_TRUE(session().run_until([&] { return management().host_power() == state; }));
+  void set_host_power_state(u32 state) {
+    management().set_host_power_state(state);
+    ASSERT_TRUE(session().run_until([&] { return management().host_power_state() == state; }));
   }
   // Visits all states and returns to "on".
   void visit(const States& states) {
@@ -138,7 +138,7 @@ class Sequences : public testing::TestWithParam<Image> {
     session().run_for(kPiece * (sleeps_++ % 20) / 20);
     if (with_host) {  // the host sleeps too, and wakes together with the coprocessor
       work->prepare_for_host_sleep();
-      set_host_power(KSQ_POWER_SLEEP);
+      set_host_power_state(KSQ_POWER_SLEEP);
     }
     visit(states);
     ASSERT_TRUE(session().run_until(session().is_up));

@@ -239,8 +239,8 @@ TEST(HostSleep, IsAcknowledgedAfterAllClientsWereNotified) {
   u32 power = KSQ_POWER_ON;
   for (const u32 next : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_ON,
                          KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_ON}) {
-    machine.management.set_host_power(next);
-    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.host_power() == next; }));
+    machine.management.set_host_power_state(next);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.host_power_state() == next; }));
     expected.push_back({power, next});
     EXPECT_EQ(machine.changes(kHostChange), expected);
     EXPECT_LT(machine.chip.probe.words.back().time, transcript.back().time);
@@ -276,8 +276,8 @@ TEST(Power, ThreadsContinueAfterRandomPowerChanges) {
         } else if (action == 2) {
           const u32 state = one_of({KSQ_POWER_ON, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_SLEEP});
           if (state == host_power) continue;
-          management.set_host_power(host_power = state);
-          ASSERT_TRUE(session.run_until([&] { return management.host_power() == state; }));
+          management.set_host_power_state(host_power = state);
+          ASSERT_TRUE(session.run_until([&] { return management.host_power_state() == state; }));
         } else if (action == 3) {
           const u32 state = one_of({3, 4, 5, 8, 32, 33});
           if (state == management.power()) continue;

@@ -27,7 +27,7 @@ TEST_F(SensingSpeed, TouchFrameWithAFingerTakesFewInstructions) {
   machine.session.run_for(soc::kSecond);
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{11, 15}}; });
   machine.session.run_for(soc::kSecond);
-  constexpr soc::Time kFrames = soc::kSecond / soc::TouchController::kPeriod;
+  constexpr soc::Time kFrames = soc::kSecond / soc::TouchController::kScanPeriod;
   const soc::Time each = busy_for_a_second() / kFrames;
   RecordProperty("for a frame", std::to_string(each));
   EXPECT_LE(each, 40'000);

@@ -46,10 +46,11 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
       session.kdebug.enable_reading(true);
       session.kdebug.request_new_events();
       if (random() % 2) continue;
-      session.management.set_host_power(KSQ_POWER_SLEEP);
-      ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == KSQ_POWER_SLEEP; }));
+      session.management.set_host_power_state(KSQ_POWER_SLEEP);
+      ASSERT_TRUE(
+          session.run_until([&] { return session.management.host_power_state() == KSQ_POWER_SLEEP; }));
       session.run_for(soc::kMillisecond);
-      session.management.set_host_power(KSQ_POWER_ON);
+      session.management.set_host_power_state(KSQ_POWER_ON);
     }
     session.run_for(soc::kMillisecond);
     session.kdebug.request_new_events();
@@ -90,8 +91,8 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
     session.run_for(50 * soc::kMillisecond);
     if (resets) session.kdebug.reset();
     for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
-      session.management.set_host_power(state);
-      ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == state; })) << state;
+      session.management.set_host_power_state(state);
+      ASSERT_TRUE(session.run_until([&] { return session.management.host_power_state() == state; })) << state;
     }
     session.run_for(soc::kMillisecond);
     session.kdebug.enable_reading(true);

@@ -32,8 +32,8 @@ struct Machine {
   void run_until(const std::function<bool()>& done) { ASSERT_TRUE(session.run_until(done)); }
 
   void switch_host(u32 state) {
-    session.management.set_host_power(state);
-    run_until([=, this] { return session.management.host_power() == state; });
+    session.management.set_host_power_state(state);
+    run_until([=, this] { return session.management.host_power_state() == state; });
   }
   void sleep(u32 state) {
     session.management.request_power(state);

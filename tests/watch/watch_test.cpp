@@ -78,7 +78,7 @@ struct WatchTest : testing::Test {
   // Changes the light so much that the display adjusts its brightness.
   void change_light() {
     constexpr double kIndoors = 530, kDark = 30;
-    watch.set_light(watch.hub.board.environment.light.lux == kDark ? kIndoors : kDark);
+    watch.set_ambient_light(watch.hub.board.environment.light.lux == kDark ? kIndoors : kDark);
   }
   void expect_brightness_is_right() {
     const double nits = watch.hub.board.environment.light.lux > 100 ? 85 : 16.5;

@@ -37,7 +37,7 @@ struct DisplayWithLightSensor {
       machine.driver.show({}, static_cast<u32>(minute) | 0xFF0000);
     }
     machine.driver.link.call(host_calls::quiesce, false);
-    machine.session.management.set_host_power(KSQ_POWER_SLEEP);
+    machine.session.management.set_host_power_state(KSQ_POWER_SLEEP);
     machine.session.run_for(3 * soc::kSecond);
   }
 
@@ -52,7 +52,7 @@ void show_automatic_brightness() {
   const auto set_light = [&](const char* where, u16 lux) {
     constexpr soc::Time kStay = 10 * soc::kSecond;
     const soc::Time busy = watch.machine.chip.core.busy();
-    watch.processor.send_light(lux);
+    watch.processor.send_ambient_light(lux);
     watch.machine.session.run_for(kStay);
     const double awake = static_cast<double>(watch.machine.chip.core.busy() - busy) / kStay;
     rows.push_back({where, std::to_string(lux), std::to_string(watch.machine.panel.brightness()),

@@ -137,7 +137,7 @@ void show_scenes(host::SensingMachine& machine) {
     const soc::Time busy = machine.chip.core.busy();
     machine.session.run_for(static_cast<soc::Time>(kDuration * soc::kSecond));
     machine.host.on_report = nullptr;
-    const double frames = kDuration * soc::kSecond / soc::TouchController::kPeriod;
+    const double frames = kDuration * soc::kSecond / soc::TouchController::kScanPeriod;
     std::string heard;
     for (const auto& [name, ids] : contacts)
       heard +=

@@ -118,7 +118,7 @@ host::TableRows Wearer::compare(const DayPart& part, u32 steps_before) {
 void Wearer::simulate_part(const DayPart& part) {
   const u32 steps_before = watch_.reported.steps;
   time_ = part.time;
-  watch_.set_light(part.lux);
+  watch_.set_ambient_light(part.lux);
   watch_.pulse = part.pulse;
   if (watch_.sensing) {
     if (part.is_worn)
@@ -147,7 +147,7 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   constexpr double kTimeout = 20;
   const double start = now();
   watch_.reported = {};
-  watch_.set_light(lux);
+  watch_.set_ambient_light(lux);
   watch_.restart(*machine);
   std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
   watch_.start_features(*machine);

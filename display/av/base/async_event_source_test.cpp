@@ -11,7 +11,7 @@ constexpr u64 kMilli = 1000;
 
 struct AsyncEventSource : testing::Test {
   AsyncEventSource() {
-    native_never_destroy();
+    native_skip_static_destructors();
     native_start_threads();
     owner->init(nullptr);
     owner->setWorkloop(ZLKWorkloop::create("owner"));

@@ -67,5 +67,5 @@ void DRAMAccess::powerStateChanged(void*, const KSQ_power_change& change) {
     acquire();
   else
     release();
-  dram_power_domain.set_watched(!is_on);
+  dram_power_domain.set_watchdog_enabled(!is_on);
 }

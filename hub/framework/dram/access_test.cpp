@@ -30,7 +30,7 @@ PowerDomain power_domains[4] = {{{}, {}}, {{}, {}}, {{}, {}}, {{}, {}}};
 namespace {
 bool dram_is_watched = true;
 }  // namespace
-void PowerDomain::set_watched(bool on) {
+void PowerDomain::set_watchdog_enabled(bool on) {
   EXPECT_EQ(this, &power_domains[1]);
   dram_is_watched = on;
 }

@@ -8,7 +8,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   using Doorbell = void (*)(void* context);
 
   constexpr explicit InterruptSharedMemoryEndpoint(const EndpointSetup& setup)
-      : SharedMemoryEndpoint(setup, {.flow = LinkFlow::always_on}) {}
+      : SharedMemoryEndpoint(setup, {.activation = LinkActivation::always_on}) {}
 
   // Sets the memory of the rings; one of the rings can be missing.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);

@@ -12,9 +12,10 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSharedMemoryAllocator* memory = nullptr,
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
-            setup,
-            {.opening = setup.options & kPeerSendsFirst ? LinkOpening::wait_for_go : LinkOpening::send_ready,
-             .flow = setup.options & kSkipsStartMessage ? LinkFlow::always_on : LinkFlow::controlled_by_client}),
+            setup, {.handshake = setup.options & kPeerSendsFirst ? LinkHandshake::wait_for_go
+                                                                 : LinkHandshake::send_ready,
+                    .activation = setup.options & kSkipsStartMessage ? LinkActivation::always_on
+                                                                     : LinkActivation::controlled_by_client}),
         memory_(memory),
         session_(session) {}
 

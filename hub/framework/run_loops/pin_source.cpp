@@ -11,7 +11,7 @@ void GpioRunLoopEventSource::enable() {
 }
 
 void GpioRunLoopEventSource::disable() {
-  if (std::exchange(is_armed_, false)) ignore(pins.set_interrupt_mode(pin_, true));
+  if (std::exchange(is_armed_, false)) ignore(pins.set_interrupt_masked(pin_, true));
 }
 
 bool GpioRunLoopEventSource::is_high() const {

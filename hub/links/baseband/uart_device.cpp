@@ -38,7 +38,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
   const auto on_interrupt = [](void* context) {  // switches the pin's interrupts off, then calls the callback
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
-    ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));
+    ignore(::pins.set_interrupt_masked(device.pins_[kReceivePin].pin, true));
     device.callbacks_[kPeerWakes]();
   };
   const KSQ_pin_interrupt interrupt{.handler = on_interrupt, .context = this};

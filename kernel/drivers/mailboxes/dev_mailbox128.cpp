@@ -3,10 +3,10 @@
 #include <utility>
 
 namespace {
-using Masked = WordRegister<0x100>;  // reads as the interrupt mask; writing 1 masks an interrupt
-using Unmasked = WordRegister<0x104>;
-using FirstWord = WordRegister<0, u64>;
-using SecondWord = WordRegister<8, u64>;
+using InterruptMaskSet = WordRegister<0x100>;  // reads as the interrupt mask; writing 1 masks an interrupt
+using InterruptMaskClear = WordRegister<0x104>;
+using PayloadWord = WordRegister<0, u64>;
+using EndpointWord = WordRegister<8, u64>;
 }  // namespace
 
 MailboxLayout MailboxLayout::of(MailboxKind kind, u32 index, bool remote) {
@@ -18,22 +18,22 @@ MailboxLayout MailboxLayout::of(MailboxKind kind, u32 index, bool remote) {
   return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
 }
 
-u32 MailboxRegisters::masked_bits() const { return read<Masked>(registers_).word; }
-void MailboxRegisters::mask(u32 bits) const { write(registers_, Masked{bits}); }
-void MailboxRegisters::unmask(u32 bits) const { write(registers_, Unmasked{bits}); }
+u32 MailboxRegisters::masked_bits() const { return read<InterruptMaskSet>(registers_).word; }
+void MailboxRegisters::mask(u32 bits) const { write(registers_, InterruptMaskSet{bits}); }
+void MailboxRegisters::unmask(u32 bits) const { write(registers_, InterruptMaskClear{bits}); }
 
 void MailboxRegisters::send(const MailboxMessage& message) const {
   const Registers registers = registers_;
   const u64 place = layout_.send;
-  const SecondWord second{static_cast<u32>(message.endpoint)};
-  write(registers, FirstWord{message.payload}, place);
+  const EndpointWord second{static_cast<u32>(message.endpoint)};
+  write(registers, PayloadWord{message.payload}, place);
   write_release(registers, second, place);
 }
 
 MailboxMessage MailboxRegisters::receive() const {
   MailboxMessage message;
-  message.payload = read<FirstWord>(registers_, layout_.receive).word;
-  message.endpoint = read<SecondWord>(registers_, layout_.receive).word;
+  message.payload = read<PayloadWord>(registers_, layout_.receive).word;
+  message.endpoint = read<EndpointWord>(registers_, layout_.receive).word;
   return message;
 }
 

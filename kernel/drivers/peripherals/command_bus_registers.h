@@ -11,9 +11,9 @@ constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(
 constexpr u32 address_byte(u32 address, bool reads) { return address << 1 | reads; }
 
 using Commands = WordRegister<0x00>;
-using Received = WordRegister<0x04>;  // each access returns one byte
+using ReceivedByte = WordRegister<0x04>;  // each access returns one byte
 
-union Levels {
+union FifoLevels {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Field32<0, 7> commands;  // commands not executed yet; some remain if a transfer fails

@@ -49,8 +49,7 @@ class CommandBus::Program {
 // Returns whether a transfer fits into the FIFOs. The write FIFO must hold the chip's address, a command byte,
 // `write_size` bytes and the check code. The read FIFO must hold `read_size` bytes and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
-  return write_size + check_code_size() + 2 <= max_write_size &&
-         read_size + check_code_size() <= max_read_size;
+  return write_size + checksum_size() + 2 <= max_write_size && read_size + checksum_size() <= max_read_size;
 }
 
 KSQ_status CommandBus::receiveBytes(u32 address, u8* buffer, u32 size) {
@@ -99,17 +98,17 @@ KSQ_status CommandBus::write_and_read(u32 address, std::span<const u8> first, st
     program.send(rest);
   }
   if (reply.empty()) {
-    end_write(program);
+    append_write_end(program);
     return complete(0);
   }
   program.address(address, true);
-  program.receive(static_cast<u32>(reply.size()) + check_code_size());
+  program.receive(static_cast<u32>(reply.size()) + checksum_size());
   program.stop();
-  const KSQ_status status = complete(static_cast<u32>(reply.size()) + check_code_size());
+  const KSQ_status status = complete(static_cast<u32>(reply.size()) + checksum_size());
   return status ? status : read_reply(reply, program);
 }
 
-void CommandBus::end_write(Program& program) const {
+void CommandBus::append_write_end(Program& program) const {
   const u8 check = program.check.value();
   if (checks_transfers) program.send({&check, 1});
   program.stop();
@@ -123,7 +122,7 @@ KSQ_status CommandBus::read_reply(std::span<u8> reply, Program& program) {
   return checks_transfers && receive() != program.check.value() ? KSQ_ST_CORRUPT : KSQ_ST_OK;
 }
 
-u8 CommandBus::receive() const { return static_cast<u8>(read<Received>(*this).word); }
+u8 CommandBus::receive() const { return static_cast<u8>(read<ReceivedByte>(*this).word); }
 
 KSQ_status CommandBus::blockRead(u32 address, u8 command, u8* buffer, u32* size) {
   return fits(0, *size) ? read_block(address, {&command, 1}, {}, buffer, size) : KSQ_ST_INVALID;
@@ -160,7 +159,7 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
     return KSQ_ST_TOO_SMALL;
   }
   // Discards the byte after an empty block.
-  if (remaining_block_bytes() > block_size_ + check_code_size()) receive();
+  if (remaining_block_bytes() > block_size_ + checksum_size()) receive();
   program.check.add(static_cast<u8>(block_size_));
   return read_reply({buffer, block_size_}, program);
 }
@@ -180,7 +179,7 @@ KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32
     program.address(address, false);
     program.send(head);
     program.send({buffer, size});
-    end_write(program);
+    append_write_end(program);
     if (!waits) {
       finish_write_in_background();
       return KSQ_ST_OK;

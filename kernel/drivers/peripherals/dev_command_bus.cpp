@@ -155,7 +155,7 @@ KSQ_status CommandBus::wait_for_transfer_end() {
 }
 
 KSQ_status CommandBus::result(u32 expected) const {
-  const Levels levels{levels_};
+  const FifoLevels levels{levels_};
   if (events_ & kNoAcknowledge) return KSQ_ST_NOT_FOUND;
   if (events_ & (kClockTimeout | kBusTimeout | kBusErrors | kBusy)) return KSQ_ST_TRANSFER_FAILED;
   return levels.commands || levels.received != expected ? KSQ_ST_TRANSFER_FAILED : KSQ_ST_OK;
@@ -176,9 +176,7 @@ void CommandBus::reset_fifos() {
 
 // Returns the number of bytes to read after the length of a block. Even an empty block needs one more byte: the chip
 // has already prepared the byte after the length, and only releases the bus when this byte was read.
-u32 CommandBus::remaining_block_bytes() const {
-  return std::clamp(block_size_ + check_code_size(), 1u, 0xFFu);
-}
+u32 CommandBus::remaining_block_bytes() const { return std::clamp(block_size_ + checksum_size(), 1u, 0xFFu); }
 
 void CommandBus::request_block_data() {
   block_size_ = receive();
@@ -197,7 +195,7 @@ bool CommandBus::handle_events() {
     return false;
   }
   events_ = events.word;
-  levels_ = read<Levels>(registers).word;
+  levels_ = read<FifoLevels>(registers).word;
   return events_ & kDone;
 }
 
@@ -245,7 +243,7 @@ u32 CommandBus::write_crashlog(void* context, u8* output, u32 capacity) {
   else
     std::snprintf(shown, sizeof shown, "%p", context);
   const Registers registers(bus);
-  const u32 words[]{read<Status>(registers).word, read<Levels>(registers).word,
+  const u32 words[]{read<Status>(registers).word, read<FifoLevels>(registers).word,
                     read<Reserved>(registers).word, read<InterruptMask>(registers).word};
   Writer writer({output, capacity});
   if (!writer.write(shown) || !writer.write(words)) _ksq_crashlog_truncated();

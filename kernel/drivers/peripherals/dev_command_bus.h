@@ -103,13 +103,13 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   void restore_registers();
   void set_enabled_events(u32 events);  // selects the events that cause interrupts
 
-  u32 check_code_size() const { return checks_transfers; }
+  u32 checksum_size() const { return checks_transfers; }
   bool fits(u32 write_size, u32 read_size) const;
   KSQ_status write_and_read(u32 address, std::span<const u8> first, std::span<const u8> rest,
                             std::span<u8> reply);
   KSQ_status read_block(u32 address, std::span<const u8> first, std::span<const u8> rest, u8* buffer,
                         u32* size);
-  void end_write(Program& program) const;
+  void append_write_end(Program& program) const;
   KSQ_status read_reply(std::span<u8> reply, Program& program);
   u8 receive() const;
 

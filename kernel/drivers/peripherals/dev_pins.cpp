@@ -12,7 +12,7 @@ KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,
                               method<&PinController::configure>,
                               method<&PinController::set_level>,
                               method<&PinController::get_level>,
-                              method<&PinController::set_interrupt_mode>};
+                              method<&PinController::set_interrupt_masked>};
 
 namespace {
 constexpr u32 kPinCount = 0x800 / 4, kPinsPerBank = 32, kMaskedMode = 7;
@@ -106,7 +106,7 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   if (is_interrupt_mode(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
     if (!allocate_interrupt(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
-    group = join_group(pin / kPinsPerBank);
+    group = add_bank_to_group(pin / kPinsPerBank);
   }
   const InterruptGuard off;
   const Pin before = read<Pin>(*this, at(pin));
@@ -134,7 +134,7 @@ KSQ_status PinController::get_level(u32 pin, u8* level) {
   return KSQ_ST_OK;
 }
 
-KSQ_status PinController::set_interrupt_mode(u32 pin, u32 is_off) {
+KSQ_status PinController::set_interrupt_masked(u32 pin, u32 is_off) {
   const InterruptGuard off;
   Interrupt* const interrupt = find(pin);
   if (!interrupt) return KSQ_ST_INVALID;
@@ -194,7 +194,7 @@ u32 PinController::choose_group(u32 bank) const {
 // Adds the bank to an interrupt group. Interrupts are masked while the group is chosen, since threads must not do this
 // at the same time, but not while its line is attached, since this may allocate memory. An interrupt from a pin stays
 // pending until the line is enabled.
-u32 PinController::join_group(u32 bank) {
+u32 PinController::add_bank_to_group(u32 bank) {
   u32 number;
   bool is_first;
   {

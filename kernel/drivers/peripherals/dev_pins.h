@@ -66,7 +66,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);
   // Switches a pin's interrupts off or on. The pin must have been configured with an interrupt mode.
-  KSQ_status set_interrupt_mode(u32 pin, u32 is_off);
+  KSQ_status set_interrupt_masked(u32 pin, u32 is_off);
 
  private:
   static constexpr u32 kMaxInterrupts = 10, kNoGroup = 7;
@@ -87,7 +87,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   Interrupt* allocate_interrupt(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
   void release(u32 pin, u32 group);
   u32 choose_group(u32 bank) const;
-  u32 join_group(u32 bank);
+  u32 add_bank_to_group(u32 bank);
   void enable_group_interrupt(u32 group);
   void handle_group_interrupt(u32 group);
   void start_debounce(Interrupt& interrupt);

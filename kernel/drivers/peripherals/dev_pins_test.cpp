@@ -106,11 +106,11 @@ TEST_F(PinTest, RaisesInterruptsOnTheConfiguredEdges) {
   }
   ASSERT_EQ(configure(5, KSQ_PIN_RISES), KSQ_ST_OK);
   EXPECT_EQ(model.get(4 * 5) >> 16 & 7, 3u) << "the others are reserved";
-  EXPECT_EQ(pins.set_interrupt_mode(5, true), KSQ_ST_OK);
+  EXPECT_EQ(pins.set_interrupt_masked(5, true), KSQ_ST_OK);
   EXPECT_EQ(pulse(5), 0);
-  EXPECT_EQ(pins.set_interrupt_mode(5, false), KSQ_ST_OK);
+  EXPECT_EQ(pins.set_interrupt_masked(5, false), KSQ_ST_OK);
   EXPECT_EQ(pulse(5), 1);
-  EXPECT_EQ(pins.set_interrupt_mode(6, false), KSQ_ST_INVALID);
+  EXPECT_EQ(pins.set_interrupt_masked(6, false), KSQ_ST_INVALID);
   for (u32 pin = 0; pin < 10; ++pin) EXPECT_EQ(configure(pin, KSQ_PIN_RISES), KSQ_ST_OK);
   EXPECT_EQ(configure(10, KSQ_PIN_RISES), KSQ_ST_NO_MEMORY);
   EXPECT_EQ(configure(3, KSQ_PIN_OFF), KSQ_ST_OK);

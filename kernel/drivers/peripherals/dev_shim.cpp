@@ -152,10 +152,10 @@ void DmaShimChannel::program() {
   placement.start = fifo_start / 4;
   placement.size = fifo_size / 4;
   ::write(window, ChannelEnable{0}, registers());
-  ::write(window, PeripheralLow{static_cast<u32>(peripheral)}, registers());
+  ::write(window, PeripheralAddressLow{static_cast<u32>(peripheral)}, registers());
   ::write(window, placement, registers());
   ::write(window, Threshold{threshold}, registers());
-  ::write(window, PeripheralHigh{static_cast<u32>(peripheral >> 32)}, registers());
+  ::write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers());
   if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kChannelTransferOffset[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());

@@ -69,12 +69,12 @@ TEST_F(DmaShimTest, CallsItsHandlerOnlyOnceUntilTheFifoIsRead) {
 TEST_F(DmaShimTest, NotifiesReceiverOfDataBelowThresholdAfterATimeout) {
   receiver.enable(count, &calls);
   model.push_byte(kNumber, 42);
-  model.raise_timeout(soc::Shim::receive, kNumber);
+  model.raise_timeout_interrupt(soc::Shim::receive, kNumber);
   EXPECT_EQ(calls_now(), 1u);
   EXPECT_EQ(receiver.read(bytes), 1u);
 
   receiver.completion = [](void*) {};
-  model.raise_timeout(soc::Shim::receive, kNumber);
+  model.raise_timeout_interrupt(soc::Shim::receive, kNumber);
   EXPECT_EQ(calls_now(), 1u);
 }
 
@@ -114,7 +114,7 @@ TEST_F(DmaShimTest, ContinuesAfterPowerLoss) {
 TEST_F(DmaShimTest, StopsTheImageIfAChannelIsUnavailable) {
   receiver.enable(count, &calls);
   try {
-    model.raise_unavailable(soc::Shim::receive, kNumber);
+    model.raise_unavailable_interrupt(soc::Shim::receive, kNumber);
     chip.run_for(0);
     FAIL();
   } catch (const Stopped& stopped) {

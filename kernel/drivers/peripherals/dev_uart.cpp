@@ -59,11 +59,11 @@ KSQ_status Uart::start() {
 
 KSQ_status Uart::wake() {
   const Registers registers(*this);
-  modify<Fifo>(registers, [&](Fifo& fifo) {
+  modify<FifoControl>(registers, [&](FifoControl& fifo) {
     fifo.enabled = fifo.reset_receiver = fifo.reset_transmitter = 1;
     fifo.transmit_level = transmit_level_;
   });
-  modify<Modem>(registers, [](Modem& modem) { modem.request_to_send = modem.automatic = 0; });
+  modify<ModemControl>(registers, [](ModemControl& modem) { modem.request_to_send = modem.automatic = 0; });
   modify<Control>(registers, [&](Control& control) {
     control.mode = 1;
     control.option = option;
@@ -112,13 +112,13 @@ KSQ_status Uart::setBaudRate(u32 rate) {
 
 u32 Uart::writeByte(u32 waits, u32 byte) {
   const Registers registers(*this);
-  if (::read<Fifo>(registers).enabled) {
+  if (::read<FifoControl>(registers).enabled) {
     while (::read<FifoStatus>(registers).is_full)
       if (!waits) return 0;
   } else {
     while (!::read<Events>(registers).can_transmit) continue;
   }
-  write(registers, Transmitted{byte});
+  write(registers, TransmitData{byte});
   return 1;
 }
 
@@ -127,7 +127,7 @@ KSQ_status Uart::setMode(u32 mode, u32* previous) {
   if (mode % kUnit || mode > kMaxMode) return KSQ_ST_INVALID;
   *previous = transmit_level_ * kUnit;
   transmit_level_ = mode / kUnit;
-  modify<Fifo>(*this, [&](Fifo& fifo) { fifo.transmit_level = transmit_level_; });
+  modify<FifoControl>(*this, [&](FifoControl& fifo) { fifo.transmit_level = transmit_level_; });
   return KSQ_ST_OK;
 }
 
@@ -157,11 +157,11 @@ void Uart::handle_interrupt() {
   const auto events = ::read<Events>(registers);
   write(registers, events);
   if (events.line_status) {
-    const u32 line_status = ::read<Line>(registers).word;
+    const u32 line_status = ::read<LineErrors>(registers).word;
     for (const Event event : {overrun, parity_error, framing_error, line_break})
       if (line_status >> event & 1) callbacks_[event]();
   }
-  if (events.modem) callbacks_[modem]();
+  if (events.modem) callbacks_[modem_change]();
   if (events.transmitted) callbacks_[transmit]();
   if (events.received) {
     callbacks_[receive]();
@@ -173,7 +173,7 @@ u32 Uart::read(std::span<u8> bytes) {
   const Registers registers(*this);
   u32 count = 0;
   while (count < bytes.size() && ::read<Events>(registers).has_data)
-    bytes[count++] = static_cast<u8>(::read<Received>(registers).word);
+    bytes[count++] = static_cast<u8>(::read<ReceiveData>(registers).word);
   return count;
 }
 

@@ -15,8 +15,8 @@ union PeripheralTransfer {  // the fields contain exponents of 2
   Field32<4, 5> burst;  // units per burst
 };
 
-using PeripheralLow = WordRegister<0x00>;
-using PeripheralHigh = WordRegister<0x04>;
+using PeripheralAddressLow = WordRegister<0x00>;
+using PeripheralAddressHigh = WordRegister<0x04>;
 union FifoAllocation {
   static constexpr u64 offset = 0x08;
   u32 word = 0;

@@ -24,7 +24,7 @@ union Control {
   Bit32<13> transmit_interrupt;
 };
 
-union Fifo {
+union FifoControl {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Bit32<0> enabled;
@@ -34,7 +34,7 @@ union Fifo {
 };
 constexpr u32 kFifoSize = 16;
 
-union Modem {
+union ModemControl {
   static constexpr u64 offset = 0x0C;
   u32 word = 0;
   Bit32<0> request_to_send;
@@ -56,7 +56,7 @@ union Events {
 
 // Error bits. Reading the register clears them.
 enum LineStatus : u32 { kOverrun = 1, kParity = 2, kFraming = 4, kBreak = 8 };
-using Line = WordRegister<0x14>;
+using LineErrors = WordRegister<0x14>;
 
 union FifoStatus {
   static constexpr u64 offset = 0x18;
@@ -65,8 +65,8 @@ union FifoStatus {
   Bit32<9> is_full;  // the transmit FIFO is full
 };
 
-using Transmitted = WordRegister<0x20>;
-using Received = WordRegister<0x24>;
+using TransmitData = WordRegister<0x20>;
+using ReceiveData = WordRegister<0x24>;
 
 union BaudRate {
   static constexpr u64 offset = 0x28;

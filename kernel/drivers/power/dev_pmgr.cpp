@@ -51,7 +51,7 @@ union Configuration {
 
 constexpr u32 kPowerStateCodes[] = {0x0, 0x4, 0xF};  // indexed by KSQ_device_state
 
-KSQ_status decode_state(u32 code, u32* state) {
+KSQ_status decode_power_state(u32 code, u32* state) {
   for (*state = 0; *state < std::size(kPowerStateCodes); ++*state)
     if (kPowerStateCodes[*state] == code) return KSQ_ST_OK;
   return KSQ_ST_UNKNOWN_STATE;
@@ -126,7 +126,7 @@ KSQ_status PowerManager::set_state(u32 id, u32 state) {
 KSQ_status PowerManager::get_state(u32 id, u32* state) {
   u32 code;
   const KSQ_status status = get<kPowerState, 4, 7>(id, &code);
-  return status ? status : decode_state(code, state);
+  return status ? status : decode_power_state(code, state);
 }
 
 KSQ_status PowerManager::set_second_state(u32 id, u32 state) {
@@ -136,7 +136,7 @@ KSQ_status PowerManager::set_second_state(u32 id, u32 state) {
 KSQ_status PowerManager::get_second_state(u32 id, u32* state) {
   u32 code;
   const KSQ_status status = get<kPowerState, 16, 19>(id, &code);
-  return status ? status : decode_state(code, state);
+  return status ? status : decode_power_state(code, state);
 }
 
 KSQ_status PowerManager::set_request(u32 id, bool on) {

@@ -44,7 +44,7 @@ KSQ_status PowerDomain::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_WAKE: break;
     case KSQ_DOMAIN_ENABLE: enable(forced); break;
     case KSQ_DOMAIN_RELEASE: release(forced); break;
-    case KSQ_DOMAIN_WATCH: set_watched(argument); break;
+    case KSQ_DOMAIN_WATCH: set_watchdog_enabled(argument); break;
     case KSQ_DOMAIN_IS_READY: return unless(is_ready());
     case KSQ_DOMAIN_ENABLE_AND_CALL: enable_and_call(reinterpret_cast<Completion*>(argument), forced); break;
     case KSQ_DOMAIN_ENABLE_AND_WAIT: enable_and_wait(forced); break;
@@ -150,7 +150,7 @@ KSQ_status PowerDomain::read_status(u32* value) const {
   return KSQ_ST_OK;
 }
 
-void PowerDomain::set_watched(bool on) {
+void PowerDomain::set_watchdog_enabled(bool on) {
   watched_ = on;
   if (!on) KSQ_timer_cancel(&limit_);
 }

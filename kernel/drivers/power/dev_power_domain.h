@@ -54,7 +54,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   bool is_enabled() const;
   bool is_ready() const;
   KSQ_status read_status(u32* value) const;  // KSQ_ST_UNKNOWN_STATE: the domain has no status register
-  void set_watched(bool on);
+  void set_watchdog_enabled(bool on);
 
  private:
   void switch_on();

@@ -142,7 +142,7 @@ TEST_F(PowerDomainTest, StopsTheImageIfADomainStaysOnBeyondItsLimit) {
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   domain.enable();
   EXPECT_THROW(native_expire_next_timer_call(), Stopped);
-  domain.set_watched(false);
+  domain.set_watchdog_enabled(false);
   pass(1000);
   domain.release();
 }

@@ -18,7 +18,7 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
 // hardware writes up to this word, and never changes the register.
 u64 consumer_address(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
-KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
+KSQ_status update_ring_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
   const BriefInterruptGuard off;  // interrupt handlers also change the channel's control word
   const u64 address = consumer_address(state);
   const Control control = read<Control>(scm, at(channel));
@@ -37,7 +37,7 @@ KSQ_status reset_ring(const Sequencer& scm, u32 channel, scm_channel& state) {
   state.saved_position = state.saved_consumer = 0;
   write(registers, RingCapacity{state.capacity}, at(channel));
   state.index = state.capacity - 1;
-  const KSQ_status status = set_consumer(scm, channel, state);
+  const KSQ_status status = update_ring_consumer(scm, channel, state);
   LoadRing load;
   load.unit_words = state.unit_words;
   load.load = 1;
@@ -90,7 +90,7 @@ KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 
   if (state.sequence_options & KSQ_SCM_OWNED) free(state.sequence);
   state.sequence = nullptr;
   state.sequence_options = static_cast<u8>(options);
-  write_address<Program>(registers, channel, physical);
+  write_address<ProgramAddress>(registers, channel, physical);
   ProgramLength length;
   length.words = words;
   length.continues = (options & KSQ_SCM_CONTINUES) != 0;
@@ -127,7 +127,7 @@ KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 
   state.capacity = capacity;
   state.entry_words = entry_words;
   state.unit_words = unit_words;
-  write_address<Ring>(*scm, channel, physical);
+  write_address<RingAddress>(*scm, channel, physical);
   const KSQ_status status = reset_ring(*scm, channel, state);
   return KSQ_ST_IS_ERROR(status) ? status : KSQ_ST_OK;
 }
@@ -147,7 +147,7 @@ std::span<u32> scm_next_result(Sequencer* scm, u32 channel) {
 KSQ_status _ksq_scm_result_consume(Sequencer* scm, u32 channel, u32 entries) {
   scm_channel& state = *scm->table[channel];
   state.index = static_cast<u32>((state.index + u64{state.entry_words} * entries) % state.capacity);
-  return set_consumer(*scm, channel, state);
+  return update_ring_consumer(*scm, channel, state);
 }
 
 KSQ_status _ksq_scm_result_restart(Sequencer* scm, u32 channel, u32* entries) {

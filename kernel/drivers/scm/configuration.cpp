@@ -52,8 +52,8 @@ void set_triggers(const Sequencer& scm, u32 channel, const scm_channel_config& c
 
 // Sets how the channel uses its link and which external lines start its runs. In mode `kSerial`, the hardware reads the
 // serial settings from the channel's record in memory. The links of the other modes have no settings.
-KSQ_status set_serial(const Sequencer& scm, u32 channel, scm_channel& state,
-                      const scm_channel_config& config) {
+KSQ_status configure_link(const Sequencer& scm, u32 channel, scm_channel& state,
+                          const scm_channel_config& config) {
   if (scm.mode != Sequencer::kSerial) {
     constexpr u32 kShortestTimes = 0x1'0001;
     state.word_width = 8;
@@ -116,7 +116,7 @@ KSQ_status configure(Sequencer& scm, const scm_channel_config& config) {
   Control control;
   control.idle = 1;
   write(scm, control, at(channel));
-  if (const KSQ_status status = set_serial(scm, channel, state, config)) return status;
+  if (const KSQ_status status = configure_link(scm, channel, state, config)) return status;
   if (const KSQ_status status = set_mode(scm, channel, state, config)) return status;
   state.halted = false;
   return KSQ_ST_OK;

@@ -12,12 +12,12 @@ u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 capacity) {
     return 0;  // the sequencer's registers have no power
   const Registers registers(scm);
   const CrashSequencer section{.address = scm.base,
-                               .block = read<Block>(registers).word,
+                               .block = read<BlockControl>(registers).word,
                                .halted = read<Halt>(registers).word,
                                .error = read<Error>(registers).word,
                                .results = read<ThresholdEvents>(registers).word,
                                .finished = read<DoneEvents>(registers).word,
-                               .active = read<Active>(registers).word,
+                               .active = read<ActiveChannel>(registers).word,
                                .users = scm.users};
   Writer writer({output, capacity});
   if (!writer.write(section)) _ksq_crashlog_truncated();

@@ -111,7 +111,7 @@ KSQ_status _ksq_scm_get_error_status(Sequencer* scm, u64* status) {
 }
 
 KSQ_status _ksq_scm_get_active_channel(Sequencer* scm, u32* channel) {
-  const Active active = read<Active>(*scm);
+  const ActiveChannel active = read<ActiveChannel>(*scm);
   if (!active.valid) return KSQ_ST_NOT_READY;
   *channel = active.channel;
   return KSQ_ST_OK;

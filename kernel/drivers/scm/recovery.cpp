@@ -37,7 +37,7 @@ bool disable_channel(const Sequencer& scm, u32 channel) {
 
 void abort_link(const Sequencer& scm) {
   const auto set = [&](bool on) {
-    modify<Block>(scm, [on](Block& block) { block.abort = block.abort_2 = on; });
+    modify<BlockControl>(scm, [on](BlockControl& block) { block.abort = block.abort_2 = on; });
   };
   set(true);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_RESET));
@@ -50,8 +50,8 @@ void recover(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
   modify<Halt>(scm, [](Halt& halt) { halt.requested = 1; });
   wait_until(scm.limit_ticks, [&] { return read<Halt>(scm).requested; });
-  const Block before = read<Block>(scm);
-  modify<Block>(scm, [](Block& block) { block.enabled = 0; });
+  const BlockControl before = read<BlockControl>(scm);
+  modify<BlockControl>(scm, [](BlockControl& block) { block.enabled = 0; });
 
   u32 active = kNoScmChannel;
   const bool has_active = _ksq_scm_get_active_channel(&scm, &active) == KSQ_ST_OK && active < scm.channels;

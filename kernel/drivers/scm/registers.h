@@ -5,7 +5,7 @@
 
 namespace sequencer {
 
-union Block {
+union BlockControl {
   static constexpr u64 offset = 0x00;
   u32 word = 0;
   Bit32<0> enabled;
@@ -43,7 +43,7 @@ union Events {  // two bits for each channel, of which only the lower one is use
 };
 using ThresholdEvents = Events<0x1C>;
 using DoneEvents = Events<0x20>;
-union Active {
+union ActiveChannel {
   static constexpr u64 offset = 0x30;
   u32 word = 0;
   Field32<0, 3> channel;
@@ -108,7 +108,7 @@ union Auxiliary {
   Bit32<31> valid;
 };
 using SerialSettings = WordRegister<0x124>;  // 64-bit address of the channel's scm_serial_block, in two words
-using Program = WordRegister<0x12C>;
+using ProgramAddress = WordRegister<0x12C>;
 union ProgramLength {
   static constexpr u64 offset = 0x134;
   u32 word = 0;
@@ -116,7 +116,7 @@ union ProgramLength {
   Bit32<20> continues;
 };
 using ProgramStart = WordRegister<0x138>;
-using Ring = WordRegister<0x140>;
+using RingAddress = WordRegister<0x140>;
 union LoadRing {
   static constexpr u64 offset = 0x148;
   u32 word = 0;

@@ -27,13 +27,13 @@ KSQ_status reset(Sequencer& scm, bool parent_too) {
   modify<Halt>(registers, [](Halt& halt) { halt.requested = 1; });
   if (!until([&] { return read<Halt>(registers).requested; })) return KSQ_ST_TIMED_OUT;
 
-  const Block before = read<Block>(registers);
-  Block block = before;
+  const BlockControl before = read<BlockControl>(registers);
+  BlockControl block = before;
   block.enabled = 0;
   block.reset = 1;
   write(registers, block);
-  if (!until([&] { return read<Block>(registers).reset; }) ||
-      !until([&] { return !read<Block>(registers).enabled; }))
+  if (!until([&] { return read<BlockControl>(registers).reset; }) ||
+      !until([&] { return !read<BlockControl>(registers).enabled; }))
     return KSQ_ST_TIMED_OUT;
   settle();
   block.reset = 0;
@@ -87,7 +87,7 @@ void disable_unconfigured_channels(const Sequencer& scm) {
 }
 
 void set_abort(const Sequencer& scm, bool on) {
-  modify<Block>(scm, [on](Block& block) { block.abort = block.abort_2 = on; });
+  modify<BlockControl>(scm, [on](BlockControl& block) { block.abort = block.abort_2 = on; });
 }
 }  // namespace
 
@@ -95,7 +95,7 @@ KSQ_status power_up(Sequencer& scm) {
   switch_clock(scm, KSQ_DEVICE_ON);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_WAKE));
   write(scm, Configuration{scm.configuration});
-  if (scm.has_bit29) modify<Block>(scm, [](Block& block) { block.option = 1; });
+  if (scm.has_bit29) modify<BlockControl>(scm, [](BlockControl& block) { block.option = 1; });
   disable_unconfigured_channels(scm);
   if (const KSQ_status status = reset(scm, true)) return status;
   if (scm.mode == Sequencer::kNotifiesParent)
@@ -113,9 +113,9 @@ void power_down(Sequencer& scm) {
 }
 
 void set_block_enabled(Sequencer& scm, bool on) {
-  modify<Block>(scm, [on](Block& block) { block.enabled = on; });
+  modify<BlockControl>(scm, [on](BlockControl& block) { block.enabled = on; });
   if (!on) {
-    wait_until(scm.limit_ticks, [&] { return read<Block>(scm).stopped; });
+    wait_until(scm.limit_ticks, [&] { return read<BlockControl>(scm).stopped; });
   } else if (scm.mode == Sequencer::kWokenByRead && !scm.was_enabled) {
     read_register32(scm.parent->base + kWakeRegisterOffset);
     scm.was_enabled = true;

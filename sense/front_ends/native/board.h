@@ -28,7 +28,7 @@ class FrontEndBoard : public NativeChip {
 
  public:
   explicit FrontEndBoard(u32 frame_line, u32 power_pin = 71) {
-    native_never_destroy();  // skips the leak check: a sequencer never frees the memory of its channels
+    native_skip_static_destructors();  // skips the leak check: a sequencer never frees the memory of its channels
     native_start_threads();
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };

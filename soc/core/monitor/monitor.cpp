@@ -21,7 +21,7 @@ enum ExceptionClass : u64 {
 // the counter starts with the negative time until the deadline, and raises an interrupt when it reaches 0.
 static u64 now;
 
-static void store_state() {
+static void store_core_state() {
   const u64 translated = READ(par_el1);
   asm volatile("at s1e1r, %0; isb" ::"r"(shared.lookup_address));
   shared.lookup_result = READ(par_el1);
@@ -44,7 +44,7 @@ static void discard_translations() {
   }
 }
 
-static void set_interrupts() {
+static void update_virtual_interrupts() {
   const u64 before = READ(hcr_el2);
   u64 after = before & ~(kIrqPending | kFiqPending);
   if (shared.irq) after |= kIrqPending;
@@ -60,12 +60,12 @@ static void report_exit(ExitKind kind) {
   wait_for_resume();
   while (shared.request != Request::none) {
     if (shared.request == Request::report_state)
-      store_state();
+      store_core_state();
     else
       discard_translations();
     wait_for_resume();
   }
-  set_interrupts();
+  update_virtual_interrupts();
   if (shared.translation_is_stale) asm volatile("dsb sy; tlbi vmalls12e1; dsb sy; isb");
   shared.translation_is_stale = 0;
   now = shared.time;
@@ -106,7 +106,7 @@ static void report_page_access(u64 syndrome) {
   shared.address = faulting_address();
   shared.virtual_address = READ(far_el2);
   shared.value = syndrome;
-  report_cache_exit(ExitKind::page);
+  report_cache_exit(ExitKind::page_access);
 }
 
 static void fault(u64 syndrome) {
@@ -135,7 +135,7 @@ static void handle_device_access(u64 syndrome) {
   shared.address = faulting_address();
   shared.width = width;
   shared.value = get(access.number) << unused >> unused;
-  report_exit(access.is_write ? ExitKind::write : ExitKind::read);
+  report_exit(access.is_write ? ExitKind::device_write : ExitKind::device_read);
   if (access.is_write) return;
   const u64 top = shared.result << unused;
   const u64 value = access.is_signed ? u64(s64(top) >> unused) : top >> unused;
@@ -171,7 +171,7 @@ static bool handle_cache_instruction(u64 value) {
     default:
       if ((shared.address & kKind) != kOperation) return false;
   }
-  report_cache_exit(ExitKind::cache);
+  report_cache_exit(ExitKind::cache_maintenance);
   // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
   // first instruction, so the others need not be trapped.
   if ((shared.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
@@ -267,7 +267,7 @@ static void handle_deadline(bool interrupted) {
 static void handle_doorbell() {
   acknowledge_interrupt();
   clear_doorbell();
-  store_state();
+  store_core_state();
   report_exit(ExitKind::doorbell);
 }
 
@@ -286,7 +286,7 @@ extern "C" void monitor_exit(u64 interrupted) {
     handle_exception(syndrome);
   if (shared.restart) {
     reset_core();
-    set_interrupts();
+    update_virtual_interrupts();
   }
   WRITE(pmccntr_el0, now - shared.deadline);
 }
@@ -296,6 +296,6 @@ extern "C" void monitor_main() {
   report_exit(ExitKind::started);
   configure_core();
   reset_core();
-  set_interrupts();
+  update_virtual_interrupts();
   WRITE(pmccntr_el0, now - shared.deadline);
 }

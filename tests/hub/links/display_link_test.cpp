@@ -69,7 +69,7 @@ struct DisplayLink : testing::Test {
   host::Mailbox display{machine.chip.core, machine.chip.link(3).peer};
   const host::Buffer memory = session.memory.allocate(kMemory);
   host::LinkEndpoint link{
-      session, display, 32, {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client}};
+      session, display, 32, {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client}};
 };
 
 TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {

@@ -120,7 +120,7 @@ TEST_F(DisplayCoprocessor, IsWokenAndGetsAllWaitingReports) {
   host::Mailbox display(machine.chip.core, machine.chip.link(3).peer);
   const host::Buffer memory = session.memory.allocate(kDisplayMemory);
   host::LinkEndpoint link(session, display, 32,
-                          {LinkOpening::wait_for_ready, LinkFlow::controlled_by_client});
+                          {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client});
   std::vector<u32> received;
   link.on_record = [&](const RingRecord& record) {
     PacketReader packets(record.payload);

@@ -198,13 +198,13 @@ TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
       (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
   session.run_for(soc::kSecond);
   fall_asleep();
-  session.management.set_host_power(KSQ_POWER_SLEEP);
+  session.management.set_host_power_state(KSQ_POWER_SLEEP);
   session.run_for(soc::kMillisecond);
   session.mailbox.transcript.clear();
   session.run_for(100 * soc::kSecond);
   for (const host::MailboxTransfer& traffic : session.mailbox.transcript)
     ADD_FAILURE() << host::to_text(traffic, session.protocols);
-  session.management.set_host_power(KSQ_POWER_ON);
+  session.management.set_host_power_state(KSQ_POWER_ON);
   wake_up();
   machine.driver.service("accel").reports.clear();
   session.run_for(soc::kSecond);

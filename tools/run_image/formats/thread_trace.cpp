@@ -27,7 +27,7 @@ std::map<u32, std::string> thread_names(const std::optional<host::CrashLog>& log
   std::map<u32, std::string> names;
   if (log)
     for (const auto& thread : log->threads)
-      names[thread.id & ~CrashThread::kCurrent] = host::text_of(thread.name);
+      names[thread.id & ~CrashThread::kCurrentThreadFlag] = host::text_of(thread.name);
   return names;
 }
 }  // namespace

@@ -52,7 +52,7 @@ void touch(const char* image, CostTable& costs) {
     machine.session.run_for(1200 * kMillisecond);
     const soc::SimulationCounters before = soc::simulation_counters();
     machine.session.run_for(kSecond);
-    costs.add(name, soc::simulation_counters() - before, kSecond / soc::TouchController::kPeriod);
+    costs.add(name, soc::simulation_counters() - before, kSecond / soc::TouchController::kScanPeriod);
   }
 }
 }  // namespace
