@@ -3,11 +3,11 @@
 namespace host {
 namespace {
 // Addresses have 39 bits: 3, 11 and 11 for the indices at the three levels, and 14 for the offset in a page.
-constexpr u32 kPageBits = 14, kTableBits = 11, kMiddleLevelBits = kPageBits + kTableBits,
-              kFirstLevelBits = kMiddleLevelBits + kTableBits;
+constexpr u32 kPageBits = 14, kTableIndexBits = 11, kMiddleLevelBits = kPageBits + kTableIndexBits,
+              kFirstLevelBits = kMiddleLevelBits + kTableIndexBits;
 // Entries of the first level have only 32 bits, so they contain the table's address / 2^12.
 constexpr u32 kFirstLevelShift = 12;
-constexpr u64 kTableIndexMask = (u64{1} << kTableBits) - 1, kValidBit = 1,
+constexpr u64 kTableIndexMask = (u64{1} << kTableIndexBits) - 1, kValidBit = 1,
               kOutputAddressMask = ~(kGpuPageSize - 1);
 constexpr u64 kFirstGpuAddress = 0x11'0000'0000;
 }  // namespace

@@ -208,7 +208,7 @@ KSQ_status InterruptController::find_or_create_handler(u32 specifier, Handler** 
   if (!memory) return KSQ_ST_NO_MEMORY;
   const LineMask mask = mask_bit_of({line});
   *handler = new (memory) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
-  if (Handler** const place = entry_of(line)) {
+  if (Handler** const place = handler_slot(line)) {
     *place = *handler;
     return KSQ_ST_OK;
   }

@@ -53,7 +53,7 @@ struct InterruptController : KSQ_dev_handle {
   struct Handler;
 
   // Returns the line's entry in one of the arrays below, or null if the line's handler is in `handlers_`.
-  Handler** entry_of(u32 line);
+  Handler** handler_slot(u32 line);
   Handler* find(u32 line);
   Handler* find_unmanaged_handler(u32 line);
   KSQ_status find_or_create_handler(u32 specifier, Handler** handler);

@@ -26,7 +26,7 @@ struct InterruptController::Handler {
   u32 line;
 };
 
-inline InterruptController::Handler** InterruptController::entry_of(u32 line) {
+inline InterruptController::Handler** InterruptController::handler_slot(u32 line) {
   const u32 type = line >> 16, number = line & 0xFFFF;
   if (type == InterruptSpecifier::external) [[likely]]
     return &external_[number % std::size(external_)];
@@ -38,7 +38,7 @@ inline InterruptController::Handler** InterruptController::entry_of(u32 line) {
 
 // Returns the handler of a line. Needs no lock, since handlers are only added, at the end of their list.
 inline InterruptController::Handler* InterruptController::find(u32 line) {
-  Handler** const place = entry_of(line);
+  Handler** const place = handler_slot(line);
   return place ? *place : find_unmanaged_handler(line);
 }
 

@@ -59,7 +59,7 @@ void sleep_and_restore_state(u32 state) {
   // After waking up, the core returns to its previous state, unless another state was requested meanwhile.
   u32 served = state;
   _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
-  _ksq_power.callbacks.call_for_power_up(_ksq_power.record_change(state, _ksq_power.state));
+  _ksq_power.callbacks.call_for_power_up(_ksq_power.record_state_change(state, _ksq_power.state));
 }
 
 void enter_state(u32 state) {
@@ -67,7 +67,7 @@ void enter_state(u32 state) {
   {
     const LockGuard guard(_ksq_power.lock);
     _ksq_power.entering = state;
-    const KSQ_power_change change = _ksq_power.record_change(_ksq_power.state, state);
+    const KSQ_power_change change = _ksq_power.record_state_change(_ksq_power.state, state);
     if (change.to > change.from)
       _ksq_power.callbacks.call_for_power_up(change);
     else
@@ -99,10 +99,10 @@ void idle() {
   _ksq_power.entering = KSQ_POWER_NAP;
   // If a hold is taken meanwhile, the transition is cancelled. call_for_power_up() then reports the return to the old
   // state to the callbacks that were already called.
-  const u32 first_called = callbacks.call_for_power_down(_ksq_power.record_change(_ksq_power.state, state),
-                                                         [] { return _ksq_power.holds == 0; });
+  const u32 first_called = callbacks.call_for_power_down(
+      _ksq_power.record_state_change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
   if (first_called == 0) _ksq_power_idle(state);
-  callbacks.call_for_power_up(_ksq_power.record_change(state, _ksq_power.state), first_called);
+  callbacks.call_for_power_up(_ksq_power.record_state_change(state, _ksq_power.state), first_called);
   _ksq_power.entering = _ksq_power.state;
 }
 

@@ -78,7 +78,7 @@ struct PowerStateMachine {
     return platform_mode != KSQ_PLATFORM_IDLE_AS_SLEEP && !idle_timeout && nap_callbacks.is_empty() &&
            _ksq_arch_has_retention();
   }
-  KSQ_power_change record_change(u32 from, u32 to) {
+  KSQ_power_change record_state_change(u32 from, u32 to) {
     const u32 lower = std::min(from, to);
     return sleep.update({.from = from,
                          .to = to,

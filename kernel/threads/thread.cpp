@@ -15,7 +15,7 @@ namespace {
 constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation
 constexpr u64 kStackAlignment = 16, kMinStackSize = 128;
 constexpr u8 kDefaultThreadMode = 1;
-constexpr u64 kInitialStatus = 4;               // EL1, thread stack pointer, interrupts enabled
+constexpr u64 kInitialProcessorState = 4;       // EL1, thread stack pointer, interrupts enabled
 constexpr u64 kFloatingPointEnabled = 3 << 20;  // floating-point instructions do not trap
 
 struct Stack {
@@ -82,7 +82,7 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
   registers.x[29] = kEndOfCallChain;
   registers.sp = stack.base + stack.size;
   registers.pc = reinterpret_cast<u64>(&run_thread);
-  registers.status = kInitialStatus;
+  registers.status = kInitialProcessorState;
   registers.access = kFloatingPointEnabled;
 }
 
@@ -92,7 +92,7 @@ void start(_ksq_thread* thread) {
 }
 
 // Sets an attribute of a new thread that cannot be changed later. Returns false if there is no such attribute.
-bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
+bool set_thread_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
   switch (attribute) {
     case KSQ_THREAD_MODE: thread->mode = static_cast<u8>(value); return true;
     case KSQ_THREAD_EXIT_CALLBACK: {
@@ -143,7 +143,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   prepare_registers(thread->registers, stack, entry, argument);
 
   bool is_complete = stack.base;
-  for (u32 i = 0; i < count; ++i) is_complete &= set_attribute(thread, attributes[i], values[i]);
+  for (u32 i = 0; i < count; ++i) is_complete &= set_thread_attribute(thread, attributes[i], values[i]);
   if (!is_complete || _ksq_thread_enlist(thread) != KSQ_ST_OK) {
     _ksq_thread_free(thread);
     return KSQ_THREAD_NONE;

@@ -12,7 +12,7 @@ constinit _ksq_lock _ksq_thread_list_lock;
 namespace {
 constexpr u32 kListGrowth = 8;
 
-KSQ_status grow_list(u32 size) {
+KSQ_status grow_thread_list(u32 size) {
   if (size <= _ksq_thread_list_size) return KSQ_ST_OK;
   _ksq_thread** const list = static_cast<_ksq_thread**>(calloc(size, sizeof(_ksq_thread*)));
   if (!list) return KSQ_ST_NO_MEMORY;
@@ -33,7 +33,7 @@ KSQ_status _ksq_thread_enlist(_ksq_thread* thread) {
   u32 id = 0;
   while (_ksq_thread_from_id(id)) ++id;
   if (id == _ksq_thread_list_size)
-    if (const KSQ_status status = grow_list(id + kListGrowth); status != KSQ_ST_OK) return status;
+    if (const KSQ_status status = grow_thread_list(id + kListGrowth); status != KSQ_ST_OK) return status;
   thread->id = thread->accounting->context = id;
   _ksq_thread_list[id] = thread;
   return KSQ_ST_OK;
@@ -46,7 +46,7 @@ bool _ksq_thread_is_listed(const _ksq_thread* thread) {
 
 KSQ_status KSQ_thread_preallocate_thread_lists(u32 count) {
   const LockGuard lock(_ksq_thread_list_lock);
-  return grow_list(count);
+  return grow_thread_list(count);
 }
 
 _ksq_thread* _ksq_thread_from_id(u32 id) {

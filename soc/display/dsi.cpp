@@ -144,12 +144,12 @@ void DsiLink::send(u32 header) {
   if (!is_up()) return;
   chip_.schedule_after(idle_ - chip_.now(), [this, type, bytes] {
     panel_.receive(type, bytes);
-    if (is_read_packet(type)) read_panel(bytes[0]);
+    if (is_read_packet(type)) read_from_panel(bytes[0]);
   });
   if (is_read_packet(type)) answered_.set(idle_ - chip_.now() + kAnswerTimeLimit);
 }
 
-void DsiLink::read_panel(u8 address) {
+void DsiLink::read_from_panel(u8 address) {
   arriving_ = panel_.answer(address);
   if (!arriving_.empty()) answered_.set(panel_.answer_delay + arriving_.size() * byte);
 }

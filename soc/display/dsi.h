@@ -46,7 +46,7 @@ class DsiLink {
   };
 
   void send(u32 header);
-  void read_panel(u8 address);
+  void read_from_panel(u8 address);
   void finish_read();
   u32 command_status() const;
   void raise(u32 status, u32 bits);

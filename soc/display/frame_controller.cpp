@@ -30,7 +30,7 @@ enum Register : u64 {
   kInboxWrite = 0x1'0034,
   kOutbox = 0x1'003C,
   kEngineVersion = 0x4'00B4,
-  kEngineWindows = 0x4'0024,
+  kEngineWindowAddresses = 0x4'0024,
   kDueTimeLow = 0x4'4814,
   kDueTimeHigh = 0x4'4818,
   kCommandAddressLow = 0x4'481C,
@@ -162,7 +162,7 @@ void FrameController::run_command(u64 address, u32 words) {
       words = header >> 4 & 0x3F'FFFF;
       continue;
     }
-    const u64 window = u64{word(kEngineWindows + 4 * (header >> 30))} >> 14 << 18;
+    const u64 window = u64{word(kEngineWindowAddresses + 4 * (header >> 30))} >> 14 << 18;
     u64 offset = window | (header & 0x3'FFFC);
     const u32 step = header & 1 ? 4 : 0;  // 0: all values are written to the same register
     for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count) {

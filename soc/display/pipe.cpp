@@ -8,8 +8,8 @@
 namespace soc {
 namespace {
 
-constexpr u64 kTriggerRegister = 0x4602C, kHardwareFrameRegister = 0x46030, kFrameOutputRegister = 0x45888,
-              kPanelSizeRegister = 0x4802C;
+constexpr u64 kTriggerRegister = 0x4602C, kHardwareFrameRegister = 0x46030,
+              kFrameOutputEnabledRegister = 0x45888, kPanelSizeRegister = 0x4802C;
 constexpr u64 kPanelSignalRegister = 0x4882C, kPanelSignalStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
 constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegister = 0x458B4,
@@ -94,7 +94,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
 }
 
 void DisplayPipe::start_frame() {
-  if (!(word(kFrameOutputRegister) & 1)) return;
+  if (!(word(kFrameOutputEnabledRegister) & 1)) return;
   set(kHardwareFrameRegister, word(kTriggerRegister) & kFrameIndexMask);
   raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel

@@ -22,7 +22,7 @@ union Pin {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<0> level;
-  Field32<0, 9> function;  // a value of kModeFunctions; contains all fields up to `selected`
+  Field32<0, 9> function;  // a value of kPinModeFunctions; contains all fields up to `selected`
   Field32<1, 3> mode;
   Field32<7, 8> pull;
   Bit32<9> selected;
@@ -44,9 +44,9 @@ union Start {
   u32 word = 1;
 };
 
-constexpr u32 kUnsupportedMode = 10, kModeCount = 13;
-constexpr u32 kModeFunctions[kModeCount] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
-                                            0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
+constexpr u32 kUnsupportedMode = 10, kPinModeCount = 13;
+constexpr u32 kPinModeFunctions[kPinModeCount] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
+                                                  0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
 constexpr bool is_interrupt_mode(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
 
 u32 pull_of(Pin current, KSQ_pin_configuration requested) {
@@ -62,7 +62,7 @@ u32 pull_of(Pin current, KSQ_pin_configuration requested) {
 
 Pin configured_pin(Pin current, KSQ_pin_configuration requested, u32 group) {
   Pin after = current;
-  after.function = requested.mode < kModeCount ? kModeFunctions[requested.mode] : 0;
+  after.function = requested.mode < kPinModeCount ? kPinModeFunctions[requested.mode] : 0;
   after.level = +requested.level;
   after.pull = pull_of(current, requested);
   if (requested.bit13) after.bit13 = requested.bit13 == 2;

@@ -43,7 +43,7 @@ void sleep_until_resumed() {
 
 }  // namespace
 
-void start_interrupts() {
+void enable_interrupts() {
   device_register(kDistributor) = 1;
   device_register(kCpuInterface) = 1;
   device_register(kCpuInterface + 4) = 0xFF;  // accept all priorities

@@ -2,7 +2,7 @@
 // the emulator's serial port (PL011). The PC waits in the same way.
 #pragma once
 
-void start_interrupts();
+void enable_interrupts();
 void acknowledge_interrupt();
 bool is_doorbell_pending();
 void clear_doorbell();

@@ -292,7 +292,7 @@ extern "C" void monitor_exit(u64 interrupted) {
 }
 
 extern "C" void monitor_main() {
-  start_interrupts();
+  enable_interrupts();
   report_exit(ExitKind::started);
   configure_core();
   reset_core();
