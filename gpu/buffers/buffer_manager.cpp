@@ -5,7 +5,7 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Time limits for HoldBuffer and LoadBuffer, in microseconds.
+// Time limits for BufferHoldRequest and BufferLoadRequest, in microseconds.
 constexpr u64 kHoldTimeout = 30, kLoadTimeout = 28;
 
 u32 request(u32 slot, bool is_on) {
@@ -16,7 +16,7 @@ u32 request(u32 slot, bool is_on) {
 }
 
 // The page list is a ring. Its pages between the last returned one and the last taken one are in use.
-u32 pages_in_use(u32 pages, u32 next_taken, const BufferNextReturned& returned) {
+u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturnIndex& returned) {
   if (returned.is_used_up) return pages;
   const u32 used = next_taken - returned.next + pages;
   return pages ? used % pages : used;
@@ -24,19 +24,19 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferNextReturned& returned) 
 }  // namespace
 
 void hold_buffer_slot(u32 slot) {
-  write(kpqGpu, HoldBuffer{request(slot, true)});
-  wait_for_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
+  write(kpqGpu, BufferHoldRequest{request(slot, true)});
+  wait_for_handshake([] { return read<BufferHoldStatus>(kpqGpu).word & 1; }, kHoldTimeout);
 }
 
-void release_slot_hold(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
+void release_slot_hold(u32 slot) { write(kpqGpu, BufferHoldRequest{request(slot, false)}); }
 
 void load_slot(u32 slot) {
-  write(kpqGpu, LoadBuffer{request(slot, true)});
-  wait_for_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kLoadTimeout);
+  write(kpqGpu, BufferLoadRequest{request(slot, true)});
+  wait_for_handshake([] { return !(read<BufferLoadRequest>(kpqGpu).word & 1); }, kLoadTimeout);
 }
 
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
-  const Registers states = gpu_window(kBufferManagerWindow);
+  const Registers states = gpu_register_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
   write(states, BufferList{static_cast<u32>(buffer.page_list >> 4)}, place);
   modify<BufferListSize>(
@@ -46,11 +46,11 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
         size.list_high = static_cast<u32>(buffer.page_list >> 36);
       },
       place);
-  modify<BufferNextTaken>(
-      states, [&](BufferNextTaken& taken) { taken.next = buffer.next_taken; }, place);
-  modify<BufferNextReturned>(
+  modify<BufferTakeIndex>(
+      states, [&](BufferTakeIndex& taken) { taken.next = buffer.next_taken; }, place);
+  modify<BufferReturnIndex>(
       states,
-      [&](BufferNextReturned& returned) {
+      [&](BufferReturnIndex& returned) {
         returned.next = buffer.next_returned;
         returned.is_used_up = buffer.is_used_up;
       },
@@ -60,12 +60,12 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
-  write(kpqGpu, SyncBuffer{request(slot, true)});
-  wait_for_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kLoadTimeout);
-  const Registers states = gpu_window(kBufferManagerWindow);
+  write(kpqGpu, BufferStoreRequest{request(slot, true)});
+  wait_for_handshake([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kLoadTimeout);
+  const Registers states = gpu_register_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
-  const auto returned = read<BufferNextReturned>(states, place);
-  const u32 taken = read<BufferNextTaken>(states, place).next;
+  const auto returned = read<BufferReturnIndex>(states, place);
+  const u32 taken = read<BufferTakeIndex>(states, place).next;
   buffer.next_taken = taken;
   buffer.next_returned = returned.next;
   buffer.is_used_up = returned.is_used_up;

@@ -55,7 +55,7 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64) {
 }
 void kpqUnmapGpuRange(u64, u32) {}
 bool is_host_memory(u64 address, u64) { return address; }
-RegisterWindow gpu_window(GpuWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
+RegisterWindow gpu_register_window(GpuRegisterWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
 
 namespace {
 TEST_F(GpuPageList, ListsThePagesOfEachBlock) {

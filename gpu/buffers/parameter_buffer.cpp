@@ -21,8 +21,8 @@ s32& slot_binding(GpuDataMaster side, u32 instance) {
 void release_all_slots() {
   constexpr u32 kAll = 3;
   constexpr u64 kTimeout = 32;
-  write(kpqGpu, SyncBuffer{kAll});
-  poll([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kTimeout);
+  write(kpqGpu, BufferStoreRequest{kAll});
+  poll([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kTimeout);
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {

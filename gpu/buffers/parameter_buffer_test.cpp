@@ -14,7 +14,7 @@ u32 kpqRecoveryState;
 RegisterWindow kpqGpu;
 GpuConfiguration kpqConfiguration;
 GpuSharedRecords kpqShared;
-RegisterWindow gpu_window(GpuWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
+RegisterWindow gpu_register_window(GpuRegisterWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
 bool is_host_memory(u64 address, u64) { return address; }
 
 namespace {

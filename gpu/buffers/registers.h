@@ -2,17 +2,18 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// A request for one buffer slot. For HoldBuffer, SyncBuffer and LoadBuffer, wait until the GPU has answered.
+// A request for one buffer slot. For BufferHoldRequest, BufferStoreRequest and BufferLoadRequest, wait until the GPU
+// has answered.
 union BufferRequest {
   u32 word = 0;
   Bit32<0> is_on;
   Field32<8, 31> slot;
 };
-using HoldBuffer = WordRegister<0x14448>;  // keeps the slot's state from changing
-using BufferHeld = WordRegister<0x14450>;  // bit 0: the slot is held
+using BufferHoldRequest = WordRegister<0x14448>;  // keeps the slot's state from changing
+using BufferHoldStatus = WordRegister<0x14450>;   // bit 0: the slot is held
 // Writes the slot's state to the window of slot states (see kBufferStateSize).
-using SyncBuffer = WordRegister<0x14458>;
-using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
+using BufferStoreRequest = WordRegister<0x14458>;
+using BufferLoadRequest = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
 
 // The buffer slot for the data master's instance that VertexSelect or PixelSelect has selected.
 using VertexBuffer = WordRegister<0x14438>;
@@ -31,12 +32,12 @@ union BufferListSize {
   Field32<0, 21> pages;
   Field32<28, 31> list_high;
 };
-union BufferNextTaken {
+union BufferTakeIndex {
   static constexpr u32 offset = 8;
   u32 word = 0;
   Field32<0, 21> next;
 };
-union BufferNextReturned {
+union BufferReturnIndex {
   static constexpr u32 offset = 12;
   u32 word = 0;
   Field32<0, 21> next;

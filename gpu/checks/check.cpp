@@ -55,8 +55,8 @@ void run_hal_maintenance() {
 }
 
 void count_idle_passes() {
-  const bool is_idle =
-      !has_remaining_work() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
+  const bool is_idle = !has_remaining_work() &&
+                       !(kpqBackground.bits & (kCheckAllDataMasters | kHoldBackground | kReleaseBackground));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
   const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
   if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;
@@ -84,7 +84,7 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   if (is_due(kpqSettings.forced_stop_period)) force_periodic_stops();
   if (is_due(periods.maintenance_period)) run_hal_maintenance();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
-  vary_test_shares(kpqCheckTick);
+  apply_test_arbitration(kpqCheckTick);
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomState);
   count_idle_passes();
   report(GpuEvent::kCheckEnd);

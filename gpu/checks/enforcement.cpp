@@ -21,7 +21,8 @@ void enforce_time_slice(DataMaster& master) {
     if (answer == kNothingWaiting) return;
     const GpuTimeSlice* const slice = host_record(channel.context->time_slice);
     if (slice)
-      report(GpuEvent::kBudgetExceeded, instance | channel.level << 8 | d << 16, slice->used, slice->budget);
+      report(GpuEvent::kTimeBudgetExceeded, instance | channel.level << 8 | d << 16, slice->used,
+             slice->budget);
     kpqDataMasterStopAll(d, channel.context, answer);
   });
 }

@@ -34,7 +34,7 @@ u32 sample_period(const GpuSharedTable& shared) {
 void set_sample_period(const GpuSharedTable& shared) {
   const u32 groups = shared.counter_groups, period = sample_period(shared);
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
-    all.long_counters = groups & GpuCounterSource::kWithWork ? kAllLongCounters : 0;
+    all.long_counters = groups & GpuCounterSource::kAtWorkBoundaries ? kAllLongCounters : 0;
     if (!period) return;
     all.period = period;
     all.is_on = 1;
@@ -59,11 +59,11 @@ void kpqPerfCollectStart() {
   write(kpqGpu, SecondPosition{collection.positions[1] & kAddress});
   write(kpqGpu, Start{collection.base & kAddress});
   write(kpqGpu, LastSlot{(collection.base + collection.size - kSlotSize) & kAddress});
-  write(kpqGpu, CounterMarker{kCounterMark});
+  write(kpqGpu, CounterSetupMarker{kCounterSetupMark});
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
     write_register32(kpqGpu.base + kSelectorRegisters + i * sizeof(u32), collection.selectors[i]);
-  if (shared.sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(true);
+  if (shared.sample_mode == GpuSetSampleMode::kUnitCountersOnly) run_unit_sampler(true);
   if (count) set_sample_period(shared);
   collection.is_active = 1;
 }
@@ -72,7 +72,7 @@ void kpqPerfCollectStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuCounterCollection& collection = kpqSharedTable->collections[0];
   if (!collection.is_active) return;
-  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(false);
+  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kUnitCountersOnly) run_unit_sampler(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
   collection.positions[0] = read<WritePosition>(kpqGpu).word;
@@ -82,10 +82,10 @@ void kpqPerfCollectStop() {
 
 void kpqCPMSQuiesce() {
   using CollectorBusy = WordRegister<0x1FA08>;
-  if (!read<CountersPrepared>(kpqGpu).word) return;
+  if (!read<CounterSetupStatus>(kpqGpu).word) return;
   if (kpqSharedTable->counter_groups & kSamplePower) end_power_samples();
   clear_triggers();
   poll([] { return !(read<CollectorBusy>(kpqGpu).word & 0x7F); });
-  write(kpqGpu, CountersPrepared{0});
+  write(kpqGpu, CounterSetupStatus{0});
   kpqSharedTable->collections[0].positions[1] = read<SecondPosition>(kpqGpu).word;
 }

@@ -86,7 +86,7 @@ void set_sample_mode(const GpuDeviceControlCommand& command) {
 void start_sampling(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   GpuSharedTable& shared = *kpqSharedTable;
-  const bool by_firmware = shared.counter_flags & kWithSamples;
+  const bool by_firmware = shared.counter_flags & kSampleByFirmware;
   if (!shared.sample_ring || !(by_firmware || shared.collections[0].base)) return;
   kpqHALPowerOnRegisterSetup();
   if (!by_firmware) kpqPerfCollectStart();
@@ -127,16 +127,16 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   kpqSharedTable->collection_pending = 0;
 }
 
-void set_selectors(const GpuDeviceControlCommand&) {
+void set_counter_selectors(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
   for (u32 i = 0; i < kCollectionCount; ++i) {
-    const GpuSelectorList& list = kpqStateArea->selectors[i];
+    const GpuCounterSelectorList& list = kpqStateArea->selectors[i];
     GpuCounterCollection& collection = kpqSharedTable->collections[i];
     const u32 count = std::min<u32>(list.count, std::size(collection.selectors));
     std::memcpy(collection.selectors, list.values, count * sizeof(u32));
     collection.selector_count = count;
-    report(GpuEvent::kSelectorsSet, i, count);
+    report(GpuEvent::kCounterSelectorsSet, i, count);
   }
 }
 

@@ -13,7 +13,7 @@ void restore_counters() {
   const LockGuard lock(kpqWorkStateLock);
   if (kpqSharedTable->counters_enabled) {
     kpqHALPowerOnRegisterSetup();
-    if (!(kpqSharedTable->counter_flags & kWithSamples)) kpqPerfCollectStart();
+    if (!(kpqSharedTable->counter_flags & kSampleByFirmware)) kpqPerfCollectStart();
   }
   if (!kpqStateArea->sampling) return;
   report(GpuEvent::kCountersRestarted);
@@ -27,14 +27,14 @@ void suspend_counters() {
 }
 
 void postpone_collection() {
-  if (kpqSharedTable->counter_flags & kWithSamples) return;
+  if (kpqSharedTable->counter_flags & kSampleByFirmware) return;
   kpqSharedTable->collection_pending = 1;
   kpqSharedTable->counters_enabled = 0;
 }
 
 void stop_counters_for_recovery() {
   const LockGuard lock(kpqWorkStateLock);
-  report(GpuEvent::kCountersHeld, kpqStateArea->sampling);
+  report(GpuEvent::kCountersStoppedForRecovery, kpqStateArea->sampling);
   for_each_counter_buffer(kpqHALPerfCtrSourceSamplerRecovery);
   end_session();
 }

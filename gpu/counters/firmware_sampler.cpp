@@ -84,7 +84,7 @@ void publish(GpuCounterBuffer& buffer, u64 write_offset) {
 
 void reset_last_sample() {
   last_sample = {.time = 0,
-                 .cycles = read_gpu_counter(),
+                 .cycles = read_gpu_cycles(),
                  .uses = {total_usage(kVertex), total_usage(kPixel), total_usage(kCompute)}};
 }
 
@@ -95,7 +95,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   GpuCounterBuffer* const buffer = counter_buffer(index);
   if (!source || !buffer) return;
   const SampleRing ring({buffer->base}, buffer->size);
-  const u64 time = now(), cycles = read_gpu_counter();
+  const u64 time = now(), cycles = read_gpu_cycles();
   if (!ring || !ring.words() || (kind == kPeriodicSampleMode && !is_due(*source, time, cycles))) return;
 
   const u32 count = std::min<u32>(source->counter_count, kMaxValues);
@@ -105,7 +105,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 write_offset = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
-  CounterReader reader(reason == kWorkEnd && kind == kPixel ? rendered_work(work) : nullptr);
+  CounterReader reader(reason == kWorkEnd && kind == kPixel ? as_pixel_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) {
     const u64 value = reader.read(kpqStateArea->counters[i]);
     write_offset = ring.write(write_offset, {&value, 1});

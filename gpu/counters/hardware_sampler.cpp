@@ -29,11 +29,11 @@ void set_sample_period(const Source& source) {
   SamplePeriod all;
   all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
   all.is_on = 1;
-  all.long_counters = source.flags & Source::kWithWork ? kAllLongCounters : 0;
+  all.long_counters = source.flags & Source::kAtWorkBoundaries ? kAllLongCounters : 0;
   write(kpqGpu, all);
 }
 
-void program_selectors(const Source& source) {
+void program_counter_selectors(const Source& source) {
   write_select_register(source, source.select_value);
   const u32 count = source.counter_count;
   for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
@@ -98,7 +98,7 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   for (u32 i = 0; i < 2; ++i)
     HostRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) | source->limit_bits);
   HostRegister{source->bit_register}.write32(1u << (source->bit & 31));
-  if (index == source->first_buffer) program_selectors(*source);
+  if (index == source->first_buffer) program_counter_selectors(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
@@ -134,7 +134,8 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
   const Source* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (source->flags & Source::kWithWork) kpqPerfCtrSample(buffer, kStart, kind, instance, high, low, work);
+    if (source->flags & Source::kAtWorkBoundaries)
+      kpqPerfCtrSample(buffer, kStart, kind, instance, high, low, work);
     return;
   }
   write_select_register(*source, source->select_value);

@@ -27,7 +27,7 @@ void kpqHALPowerOnRegisterSetup() {
   GpuSharedTable& shared = *kpqSharedTable;
   write(kpqGpu, SamplePeriod{0});
   disconnect_counters();
-  if (shared.counter_flags & kWithUnits) run_unit_sampler(true);
+  if (shared.counter_flags & kSampleUnits) run_unit_sampler(true);
   begin_sampling();
   write(kpqGpu, WordRegister<0x12200>{0x100});
   write(kpqGpu, WordRegister<0x12208>{1});
@@ -40,7 +40,7 @@ void kpqHALPowerOnRegisterSetup() {
     if (kind != GpuRegisterDescriptor::kFirmwareCounter) ++others;
     if (kind > GpuRegisterDescriptor::kCounter) apply_register_entry(entry);
   }
-  shared.sampled_count = shared.counter_flags & kWithSamples ? count : count - others;
+  shared.sampled_count = shared.counter_flags & kSampleByFirmware ? count : count - others;
   if (u8* const scratch = host_record(GpuPointer<u8>{shared.sample_scratch}, shared.sample_scratch_size))
     std::memset(scratch, 0, shared.sample_scratch_size);
   report(GpuEvent::kRegisterListApplied, count, others);

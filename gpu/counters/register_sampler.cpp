@@ -154,7 +154,7 @@ bool read_times(u32 count, u64& time, u64& cycles) {
   constexpr u32 kTries = 32;
   time = now();
   if (!has_snapshot_registers(count)) {
-    cycles = read_gpu_counter();
+    cycles = read_gpu_cycles();
     return true;
   }
   if (!take_snapshot(kTries)) return false;
@@ -164,7 +164,7 @@ bool read_times(u32 count, u64& time, u64& cycles) {
 }  // namespace
 
 void begin_sampling() {
-  last_register_sample = {0, read_gpu_counter()};
+  last_register_sample = {0, read_gpu_cycles()};
   for (u32 d = 0; d < kDataMasterCount; ++d) uses_at_start[d] = total_usage(d);
 }
 
@@ -172,7 +172,7 @@ void record_unit_sample(u32 sequence) {
   const LockGuard lock(kpqWorkStateLock);
   RegisterRing ring;
   if (!ring) return;
-  const u64 cycles = read_gpu_counter();
+  const u64 cycles = read_gpu_cycles();
   append_unit_sample(ring, ~u32{0}, static_cast<u32>(cycles - last_register_sample.cycles), sequence);
   last_register_sample = {now(), cycles};
 }
@@ -182,7 +182,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   const LockGuard lock(kpqWorkStateLock);
   const GpuSharedTable& shared = *kpqSharedTable;
   const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMaxRegisters);
-  const bool is_periodic = mode == kPeriodicSampleMode, is_on = flags & kWithSamples;
+  const bool is_periodic = mode == kPeriodicSampleMode, is_on = flags & kSampleByFirmware;
   const auto report_sample = [&](u32 values) {
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
            kpqStateArea->samples_written & ~7u);
@@ -194,7 +194,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
 
   RegisterRing ring;
   SampleScratch* const scratch = host_record(GpuPointer<SampleScratch>{shared.sample_scratch});
-  const bool has_units = is_periodic && is_on && flags & kWithUnits;
+  const bool has_units = is_periodic && is_on && flags & kSampleUnits;
   const u32 for_units = has_units ? SampleHeader::kWordCount + max_unit_words() : 0;
   if (!scratch || !ring.has_space(SampleHeader::kWordCount + count + for_units)) {
     if (!is_periodic) report_sample(kNothing);
@@ -205,7 +205,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
 
   u64 time, cycles;
   if (!read_times(count, time, cycles)) return;
-  SampleBuilder sample(*scratch, source == kWorkEnd && mode == kPixel ? rendered_work(work) : nullptr);
+  SampleBuilder sample(*scratch, source == kWorkEnd && mode == kPixel ? as_pixel_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) sample.add(shared.registers[i]);
   if (!is_periodic || sample.has_values()) {
     const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);

@@ -4,7 +4,7 @@
 #include "gpu/memory/init_data.h"
 
 // Bits of GpuSharedTable::counter_flags, and the bit of counter_groups that requests samples when work begins and ends.
-enum CounterFlag : u32 { kWithUnits = 1 << 0, kWithSamples = 1 << 1 };
+enum CounterFlag : u32 { kSampleUnits = 1 << 0, kSampleByFirmware = 1 << 1 };
 constexpr u32 kSampleAtWorkBoundaries = 1 << 1;
 
 inline bool samples_at_work_boundaries() {

@@ -39,7 +39,7 @@ inline bool take_snapshot(u32 tries) {
 }
 
 // Not 0 if the counters have been set up since the GPU was last switched on.
-using CountersPrepared = WordRegister<0x1FA00>;
+using CounterSetupStatus = WordRegister<0x1FA00>;
 
 // The bit of GpuSharedTable::counter_groups that adds samples of the GPU's power. The other bits are those of
 // GpuCounterSource::flags.
@@ -50,5 +50,5 @@ void set_up_triggers(u32 counters, u32 groups);
 void clear_triggers();  // stops all sampling by the GPU
 
 // The firmware writes this register after it has set up the counters. The written value has no meaning.
-using CounterMarker = WordRegister<0x108A8, u64>;
-constexpr u64 kCounterMark = 0x636F'756E'7465'7273;
+using CounterSetupMarker = WordRegister<0x108A8, u64>;
+constexpr u64 kCounterSetupMark = 0x636F'756E'7465'7273;

@@ -17,7 +17,7 @@ bool should_continue_sampling() {
   return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED);
 }
 
-void sample_units_regularly() {
+void sample_units_periodically() {
   const auto run = [](bool is_on) {
     const LockGuard lock(kpqWorkStateLock);
     run_unit_sampler(is_on);
@@ -27,11 +27,11 @@ void sample_units_regularly() {
   run(false);
 }
 
-void sample_registers_regularly() {
+void sample_registers_periodically() {
   while (should_continue_sampling()) kpqRegisterSampleTake(0, kPeriodicSampleMode, 0, 0, 0, nullptr);
 }
 
-void sample_source_regularly() {
+void sample_source_periodically() {
   while (should_continue_sampling()) {
     const GpuCounterSource* const source = counter_source(0);
     if (!source || !source->is_enabled) return;
@@ -43,12 +43,12 @@ void sample_source_regularly() {
 void kpqSamplerService(u32, u32&) {
   const GpuSharedTable& shared = *kpqSharedTable;
   if (kpqStateArea->sampling) {
-    sample_source_regularly();
+    sample_source_periodically();
   } else if (shared.sample_ring) {
-    if (shared.sample_mode == GpuSetSampleMode::kOnlyUnits)
-      sample_units_regularly();
+    if (shared.sample_mode == GpuSetSampleMode::kUnitCountersOnly)
+      sample_units_periodically();
     else
-      sample_registers_regularly();
+      sample_registers_periodically();
   }
   // Takes the next sample after the thread has handled its other events.
   if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);

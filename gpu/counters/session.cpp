@@ -38,12 +38,12 @@ void kpqPerfCtrSessionStart() {
   for (u32 i = 0; i < kMaxSources; ++i)
     if (GpuCounterSource* const source = counter_source(i)) begin(i, *source);
   kpqCounterSession.is_begun = true;
-  report(GpuEvent::kCounterSession, kpqCounterSession.sources, kpqCounterSession.flags);
+  report(GpuEvent::kCounterSessionStarted, kpqCounterSession.sources, kpqCounterSession.flags);
 }
 
 void kpqPerfCtrSessionPowerOff() {
   if (!kpqStateArea->sampling) return;
-  report(GpuEvent::kCountersOff);
+  report(GpuEvent::kCountersPoweredOff);
   for_each_counter_buffer(kpqHALPerfCtrSourceSamplerPowerOff);
   kpqCounterSession = {};
 }

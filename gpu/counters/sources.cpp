@@ -54,5 +54,5 @@ void kpqHALPerfCtrSourceSetup() {
     if (GpuRegisterDescriptor{entry.descriptor}.kind > GpuRegisterDescriptor::kCounter)
       apply_register_entry(entry);
   }
-  write(kpqGpu, CounterMarker{kCounterMark});
+  write(kpqGpu, CounterSetupMarker{kCounterSetupMark});
 }

@@ -39,20 +39,20 @@ void set_sample_limits(const u32* work) {
 // Sets up the counters, once after each time the GPU was switched on.
 void prepare_counters() {
   const u32 counters = kpqSharedTable->collections[0].selector_count, groups = kpqSharedTable->counter_groups;
-  if (read<CountersPrepared>(kpqGpu).word) return;
+  if (read<CounterSetupStatus>(kpqGpu).word) return;
   if (counters) {
     clear_triggers();
     set_up_triggers(counters, groups);
     if (groups & kSamplePower) write(kpqGpu, WordRegister<0x10A80>{0x8000});
   }
-  write(kpqGpu, CountersPrepared{1});
+  write(kpqGpu, CounterSetupStatus{1});
   if (groups & kSamplePower) begin_power_samples();
 }
 
 void trigger_collection(const CounterCommand& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
   prepare_counters();
-  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) {
+  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kUnitCountersOnly) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexSelect>(kpqGpu);
     write(kpqGpu, VertexSelect{0});
@@ -65,14 +65,14 @@ void trigger_collection(const CounterCommand& call) {
 
 void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
-  if (!(shared.counter_flags & kWithSamples)) trigger_collection(call);
+  if (!(shared.counter_flags & kSampleByFirmware)) trigger_collection(call);
   if (shared.counter_groups & kSampleAtWorkBoundaries)
     kpqRegisterSampleTake(kWorkBegin, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kPeriodically)) return;
   has_started = true;
   report(GpuEvent::kCounterStarted, call.kind | kStartFlag, call.high, call.low,
          reinterpret_cast<u64>(call.work));
-  if (!(shared.counter_flags & kWithSamples)) return;
+  if (!(shared.counter_flags & kSampleByFirmware)) return;
   kpqSamplerRunning = true;
   kpqPostEvent(kpqSampler, kTakeSample);
 }
@@ -88,14 +88,14 @@ void start_session_sampling(const CounterCommand& call) {
   kpqCounterSession.is_begun = false;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (is_new) kpqHALPerfCtrSourceSamplerEnableHW(number, source.first_buffer);
-    if (kpqCounterSession.flags & GpuCounterSource::kWithWork)
+    if (kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)
       kpqHALPerfCtrSourceSamplerKickStart(number, source.first_buffer, call.kind, call.instance, call.high,
                                           call.low, call.work);
   });
 }
 
 void finish_session_sampling(const CounterCommand& call) {
-  if (!(kpqCounterSession.flags & GpuCounterSource::kWithWork)) return;
+  if (!(kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)) return;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
       trigger_at_work_end(source, call.kind, call.instance, call.value());

@@ -3,7 +3,7 @@
 
 namespace {
 // Registers that select when the GPU takes samples. They are all 0 while it takes none.
-constexpr u32 kFirstTriggerRegister = 0x10A80, kRegularTriggerRegister = 0x10AB8,
+constexpr u32 kFirstTriggerRegister = 0x10A80, kPeriodicTriggerRegister = 0x10AB8,
               kTriggerRegistersEnd = 0x10AC0;
 
 // The triggers for samples at the start and end of work, and their values. The GPU defines what the values mean; the
@@ -12,7 +12,7 @@ constexpr struct {
   u32 offset, value;
 } kWorkTriggers[] = {{0x10A88, 40},    {0x10A90, 20},     {0x10A98, 0xA80},
                      {0x10AA0, 0x540}, {0x10AA8, 0x2000}, {0x10AB0, 0x1000}};
-constexpr u32 kRegularTriggerValue = 2;  // likewise always the same
+constexpr u32 kPeriodicTriggerValue = 2;  // likewise always the same
 
 void write_trigger(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 }  // namespace
@@ -27,9 +27,10 @@ void set_up_triggers(u32 counters, u32 groups) {
     const u8 last = static_cast<u8>(counters - 1);
     write_register64(address, others | kEverySize * last);
   }
-  if (groups & GpuCounterSource::kWithWork)
+  if (groups & GpuCounterSource::kAtWorkBoundaries)
     for (const auto& [offset, value] : kWorkTriggers) write_trigger(offset, value);
-  if (groups & GpuCounterSource::kPeriodically) write_trigger(kRegularTriggerRegister, kRegularTriggerValue);
+  if (groups & GpuCounterSource::kPeriodically)
+    write_trigger(kPeriodicTriggerRegister, kPeriodicTriggerValue);
 }
 
 void clear_triggers() {

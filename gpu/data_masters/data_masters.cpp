@@ -2,7 +2,7 @@
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/vertex.h"
 
-constinit Vertex kpqVertex;
-constinit Pixel kpqPixel;
-constinit Compute kpqCompute;
+constinit VertexMaster kpqVertex;
+constinit PixelMaster kpqPixel;
+constinit ComputeMaster kpqCompute;
 DataMaster* const kpqDataMasters[kDataMasterCount] = {&kpqVertex, &kpqPixel, &kpqCompute};

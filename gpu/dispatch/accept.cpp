@@ -24,7 +24,7 @@ bool kpqChannelAccept(u32 number) {
     Entry& entry = channel.entries[channel.accepted];
     if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNoPendingBarrier) break;
     entry.allowed_instances = allowed_instances(channel);
-    if (!entry.is_stamp_only()) {
+    if (!entry.is_stamp_command()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
       add_target_to_list(channel, entry);

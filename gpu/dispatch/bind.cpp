@@ -69,7 +69,7 @@ void kpqSchedulerUnbind(Channel& channel) {
   channel = {.entries = channel.entries};
   if (!kpqChannelIsAwaited) return;
   kpqChannelIsAwaited = false;
-  kpqPostEvent(kpqBackground, kKickAll);
+  kpqPostEvent(kpqBackground, kCheckAllDataMasters);
 }
 
 void kpqDataMasterOpsInit() {

@@ -28,7 +28,7 @@ void complete(Channel& channel, DataMaster& master) {
   for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
     Entry& entry = channel.entries[channel.completed];
     if (!master.complete(channel, entry)) break;
-    if (!entry.is_stamp_only()) {
+    if (!entry.is_stamp_command()) {
       record_completion_in_target(channel, entry);
       completion.tag = entry.completion().tag;
     }
@@ -48,7 +48,7 @@ void complete(Channel& channel, DataMaster& master) {
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   memory_barrier();
-  if (GpuTargetList* const targets = host_record(channel.context->targets))
+  if (GpuWorkTargetList* const targets = host_record(channel.context->targets))
     kpqTargetListRelease(targets, completion.tag);
 }
 }  // namespace
@@ -66,7 +66,7 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);
   }
-  kpqDataMasters[data_master]->end_pass();
+  kpqDataMasters[data_master]->end_completion_pass();
   return has_accepted;
 }
 

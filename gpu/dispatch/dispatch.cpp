@@ -12,7 +12,7 @@
 
 namespace {
 void begin(DataMaster& master, Entry& entry) {
-  if (!entry.is_stamp_only()) {
+  if (!entry.is_stamp_command()) {
     run_stream(master, master.allocate_instance(entry));
     return;
   }
@@ -71,7 +71,7 @@ void kpqCompletionPass() {
 #pragma GCC unroll 3
   for (const u32 d : kDataMasterOrder) {
     kpqDataMasters[d]->has_ended_pass = false;
-    kpqDataMasters[d]->prepare_pass();
+    kpqDataMasters[d]->prepare_dispatch();
   }
 #pragma GCC unroll 3
   for (const u32 d : kDataMasterOrder) resume_streams(*kpqDataMasters[d]);

@@ -108,7 +108,7 @@ bool process_rings(const HostRings& all) {
   return has_remaining;
 }
 
-void set_submitting(bool on) {
+void set_submission_active(bool on) {
   kpqStateArea->is_submitting = on;
   memory_barrier();
 }
@@ -148,7 +148,7 @@ bool must_check_host_barriers() {
 }  // namespace
 
 void kpqSubmitWork(u32) {
-  set_submitting(true);
+  set_submission_active(true);
   const HostRings rings;
   HostWork device_control = rings.device_control();
   report(GpuEvent::kRingsRead, kGpuPriorityLevelCount, device_control.indices());
@@ -159,6 +159,6 @@ void kpqSubmitWork(u32) {
   has_new_work |= process_channels();
   kpqIdleAccounting(0, 0);
   if (has_new_work) kpqRunWork();
-  if (has_remaining || must_check_host_barriers()) kpqPostEvent(kpqBackground, kKickAll);
-  set_submitting(false);
+  if (has_remaining || must_check_host_barriers()) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
+  set_submission_active(false);
 }

@@ -45,7 +45,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;
   }
-  if (!entry.is_stamp_only()) {
+  if (!entry.is_stamp_command()) {
     if (channel.being_stopped || !has_free_instance(master, channel, entry)) return nullptr;
     if (!master.may_begin(channel, entry)) {
       kpqChannelSets.held_up.add(number);

@@ -9,9 +9,9 @@ constexpr u32 data_master_of(u32 kind, const u32* command) {
   switch (kind) {
     case kVertexWork: return kVertex;
     case kPixelWork:
-    case kPlainPixelWork: return kPixel;
+    case kStandalonePixelWork: return kPixel;
     case kComputeWork: return kCompute;
-    default: return reinterpret_cast<const GpuStampOnly*>(command)->data_master;
+    default: return reinterpret_cast<const GpuStampCommand*>(command)->data_master;
   }
 }
 
@@ -58,7 +58,7 @@ void kpqDagAppend(const ScannedRing& scan, u32* command, u32 kind, u32 index, u3
            .command_index = index,
            .command = command,
            .attachment = channel->attachment};
-  if (!entry.is_stamp_only() && !find_stream(entry)) return;
+  if (!entry.is_stamp_command() && !find_stream(entry)) return;
   channel->barriers = 0;
   channel->has_late_barriers = false;
   channel->attachment = 0;
@@ -88,7 +88,8 @@ void add_command(const ScannedRing& scan, u32 index) {
     case kRebuildBuffer: attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp); break;
     default:
       const auto completion = *reinterpret_cast<GpuCompletion*>(address + kGpuWorkLayouts[kind].completion);
-      if (kind == kStampOnly) report(GpuEvent::kStampQueued, kind, completion.stamp, index, scan.number);
+      if (kind == kStampCommand)
+        report(GpuEvent::kStampCommandQueued, kind, completion.stamp, index, scan.number);
       if (completion.channel == scan.number)
         kpqDagAppend(scan, reinterpret_cast<u32*>(address), kind, index, completion.stamp);
   }

@@ -27,7 +27,7 @@ void flush_gpu(GpuFlush request) {
   poll([] { return read<Answer>(kpqGpu).word & 1; });
 }
 
-u64 read_gpu_counter() {
+u64 read_gpu_cycles() {
   using Low = WordRegister<0x10908>;
   using High = WordRegister<0x1090C>;
   for (;;) {
@@ -36,8 +36,8 @@ u64 read_gpu_counter() {
   }
 }
 
-RegisterWindow gpu_window(GpuWindowIndex index) {
-  const GpuWindow& window = kpqConfiguration.windows[index];
+RegisterWindow gpu_register_window(GpuRegisterWindowIndex index) {
+  const GpuRegisterWindow& window = kpqConfiguration.windows[index];
   return {window.address, window.size, window.address != 0};
 }
 
@@ -50,7 +50,7 @@ bool is_window_needed(u32 window) {
   return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
 }
 
-u64 map(const GpuWindow& window, bool is_written) {
+u64 map(const GpuRegisterWindow& window, bool is_written) {
   u64 address = 0;
   if (window.physical)
     address = _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
@@ -65,11 +65,11 @@ u64 map(const GpuWindow& window, bool is_written) {
 void kpqMapWindows() {
   GpuConfiguration* const shared = host_record(kpqSharedTable->configuration);
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
-    GpuWindow& window = kpqConfiguration.windows[i];
+    GpuRegisterWindow& window = kpqConfiguration.windows[i];
     window.address = 0;
     if (kReservedWindows >> i & 1 || !(window.physical || is_window_needed(i))) continue;
     window.address = map(window, window.is_written || i == kGpuWindow);
     if (shared) shared->windows[i].address = window.address;
   }
-  kpqGpu = gpu_window(kGpuWindow);
+  kpqGpu = gpu_register_window(kGpuWindow);
 }

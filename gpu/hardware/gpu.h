@@ -10,7 +10,7 @@ extern RegisterWindow kpqGpu;
 
 void kpqMapWindows();  // maps all register windows that the host's configuration contains
 // Returns a window other than the GPU's own; its base is 0 if it does not exist.
-RegisterWindow gpu_window(GpuWindowIndex index);
+RegisterWindow gpu_register_window(GpuRegisterWindowIndex index);
 
 // Masks of GpuInterrupts.
 constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledInterruptsOfVariant2 = 0x8000'0000;
@@ -41,13 +41,13 @@ inline u64 read_selected_register(u64 selector) {
 union GpuFlush {
   u32 word = 0;
   Field32<0, 16> kind;
-  Field32<17, 22> target_sequence;  // the low bits of GpuTarget::sequence
+  Field32<17, 22> target_sequence;  // the low bits of GpuWorkTarget::sequence
   Field32<24, 31> translation_context;
 };
 void flush_gpu(GpuFlush request);
 
 // Returns a GPU counter that is always running.
-u64 read_gpu_counter();
+u64 read_gpu_cycles();
 
 // Waits until the condition is true. Returns false if the time has expired, or if a recovery has begun, since the GPU
 // may never answer then.

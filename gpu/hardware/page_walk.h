@@ -9,10 +9,10 @@ constexpr u64 kNoGpuPage = ~u64{0};
 // address and the size of each table entry.
 template <typename Read>
 u64 translate_gpu_page(const GpuInitData& format, u64 root, u64 address, const Read& read) {
-  const auto output = [](const GpuTableLevel& level, u64 entry) {
+  const auto output = [](const GpuPageTableLevel& level, u64 entry) {
     return (entry & level.output) << ((level.output_to - level.output_from) & 63);
   };
-  const auto place = [=](const GpuTableLevel& level) {
+  const auto place = [=](const GpuPageTableLevel& level) {
     return ((address & level.index) >> (level.index_shift & 63)) * level.entry_size;
   };
   const auto& [first, second, third] = format.table_levels;

@@ -10,9 +10,9 @@ constexpr struct {
   u32 start, end;  // register offsets
   GpuEvent event;
 } kStampRegisters[kDataMasterCount] = {
-    {0x10860, 0x10868, GpuEvent::kVertexTimes},
-    {0x10850, 0x10858, GpuEvent::kPixelTimes},
-    {0x10870, 0x10878, GpuEvent::kComputeTimes},
+    {0x10860, 0x10868, GpuEvent::kVertexTimeMeasured},
+    {0x10850, 0x10858, GpuEvent::kPixelTimeMeasured},
+    {0x10870, 0x10878, GpuEvent::kComputeTimeMeasured},
 };
 
 u64 read_stamp(u32 offset) {

@@ -22,7 +22,7 @@ void invalidate_translations(u32 request) {
 // the context's selector word together with the page tables. `word` is the selector word that the caller has read
 // before this call; it is stored, so that later changes by the host are detected.
 void invalidate_translations(u32 context, u32 level, u32 word) {
-  report(GpuEvent::kSelectorProgrammed, context, 0, level);
+  report(GpuEvent::kTranslationsInvalidated, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3
   invalidate_translations(level_bit | context << 3);
   kpqShared.known_selector_words[context] = word;
@@ -52,14 +52,14 @@ void kpqHALMaintenance() {
   GpuFlush everything;
   everything.kind = 0x1'F73F;
   flush_gpu(everything);
-  report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
+  report(GpuEvent::kTranslationsInvalidated, 0, 1, 1);
   for (u32 context = 0; context < kGpuTranslationContextCount; ++context)
     if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
   invalidate_translations(kAllContexts);
 }
 
-void load_context(const GpuDeviceControlCommand& command) {
-  const u32 context = static_cast<u32>(command.as<GpuLoadTranslation>().translation_context);
+void load_translation_context(const GpuDeviceControlCommand& command) {
+  const u32 context = static_cast<u32>(command.as<GpuLoadTranslationContext>().translation_context);
   if (context >= kGpuTranslationContextCount) return;
   const LockGuard lock(kpqWorkStateLock);
   load(context);

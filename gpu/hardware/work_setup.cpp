@@ -85,7 +85,7 @@ void set_up_units() {
 }
 
 void set_up_memory_control() {
-  const RegisterWindow window = gpu_window(kMemoryControlWindow);
+  const RegisterWindow window = gpu_register_window(kMemoryControlWindow);
   modify_bits32(window, 0x70, 5, 5);
   modify_bits32(window, 0x60, ~0u, kpqConfiguration.memory_control);
   modify_bits32(window, 0x80, ~0xC000'C000u, 0xD2'0134);
@@ -190,7 +190,7 @@ void disconnect_counters() {
 }
 
 void set_up_gpu(const GpuDeviceControlCommand& command) {
-  const auto& values = command.as<GpuSetUpGpu>().values;
+  const auto& values = command.as<GpuInitializeGpu>().values;
   for (u32 i = 0; i < 2; ++i) kpqSharedTable->host_values[i] = values[i];
   kpqGpuWorkSetup();
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});

@@ -54,7 +54,7 @@ constexpr EventHandler kBackgroundHandlers[] = {
 
 void kpqBackgroundLoop() {
   if (kpqRingsPending())
-    kpqPostEvent(kpqBackground, kKickAll);
+    kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   else
     kpqPostEvent(kpqPower, 1 << kPowerUpNotNeeded);
   for (;;) {

@@ -16,13 +16,13 @@
 
 namespace {
 // The GPU's interrupts are served in groups. Two groups are also served without an interrupt: kMemory after the event
-// kServeVertexMemory, and kWork after kRunWork.
+// kHandleVertexMemory, and kWork after kRunWork.
 enum InterruptGroup : u32 { kMemory = 0, kUnhandled = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnhandledInterrupt = 0x2000'0000;
 
 void kpqCompletionProcess(u32 group, u32) {
   if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
-  if (group == kMemory) kpqVertex.serve_memory_requests();
+  if (group == kMemory) kpqVertex.handle_memory_requests();
   if (group == kUnhandled) kpqIrqPending &= ~kUnhandledInterrupt;
 }
 
@@ -78,7 +78,7 @@ constexpr EventHandler kInterruptHandlers[] = {
     {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
     {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
     {kGpuGoingOff, kpqIrqPowerViewSet, kGpuGoingOff},
-    {kServeVertexMemory, kpqCompletionEvent, kMemory},
+    {kHandleVertexMemory, kpqCompletionEvent, kMemory},
     {kRunWork, kpqCompletionEvent, kWork},
 };
 }  // namespace

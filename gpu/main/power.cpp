@@ -81,7 +81,7 @@ void handle_idle_timeout() {
 void change_to_random_state() {
   constexpr u32 kTimeout = 250;
   if (!kpqPerformanceState || !highest_performance_state()) return;
-  const u64 counter = read_gpu_counter();
+  const u64 counter = read_gpu_cycles();
   const u64 chance = counter ^ counter >> 8;
   const u32 state = static_cast<u32>(chance % highest_performance_state()) + 1;
   kpqPollKlompReg(state, kAfterLastChange, kTimeout);
@@ -166,7 +166,7 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kPowerUnused),
     on(kSampleTimer),
     on(kPowerTablesChanged),
-    on(kPowerPing),
+    on(kWakePowerThread),
     on(kHostRequestsPower),
     on(kChangeToRandomState),
     on(kPowerUnused2),

@@ -28,25 +28,25 @@ void kpqMapMemory(const GpuMemory& memory) {
 }
 
 namespace {
-[[gnu::noinline]] void serve_map_requests(volatile GpuMapRing& ring, const GpuMemory* entries) {
+[[gnu::noinline]] void handle_map_requests(volatile GpuMemoryMapRing& ring, const GpuMemory* entries) {
   // The recovery thread and the background thread may both call this function at the same time.
   static _ksq_lock lock;
   const LockGuard guard(lock);
-  while (ring.read != ring.write % kGpuMapRingEntries) {
-    const GpuMemory memory = entries[ring.read % kGpuMapRingEntries];
+  while (ring.read != ring.write % kGpuMemoryMapRingEntries) {
+    const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntries];
     if (!is_image_address(start_of(memory))) {
       if (memory.flags & GpuMemory::kMap)
         kpqMapMemory(memory);
       else
         unmap(memory);
     }
-    ring.read = (ring.read + 1) % kGpuMapRingEntries;
+    ring.read = (ring.read + 1) % kGpuMemoryMapRingEntries;
   }
 }
 }  // namespace
 
 void kpqServiceMapRequests() {
-  volatile GpuMapRing* const ring = kpqShared.map_requests;
-  if (ring && ring->read != ring->write % kGpuMapRingEntries)
-    serve_map_requests(*ring, kpqShared.mapped_memory);
+  volatile GpuMemoryMapRing* const ring = kpqShared.map_requests;
+  if (ring && ring->read != ring->write % kGpuMemoryMapRingEntries)
+    handle_map_requests(*ring, kpqShared.mapped_memory);
 }

@@ -1,7 +1,7 @@
 // The host's memory in the firmware's address space. host_record() is the only function that turns addresses from the
 // host into pointers. Call it each time an address is read from memory that the host can change:
 //
-//   GpuTarget* const target = host_record(work.target);
+//   GpuWorkTarget* const target = host_record(work.target);
 //   if (!target) return;
 //
 // This memory is never cached, even if the host requests it: both sides write to the same cache lines, and writing a

@@ -12,7 +12,7 @@ GpuConfiguration kpqConfiguration;
 u64 kpqTimeOffset;
 GpuSharedTable* kpqSharedTable;
 GpuStateArea* kpqStateArea;
-GpuMapRequests* kpqMapRequestBlock;
+GpuMemoryMapRequests* kpqMapRequestBlock;
 GpuSharedRecords kpqShared;
 
 namespace {
@@ -75,7 +75,7 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
       .log_entries = require_record(table.log_entries, "log ring", kLogEntries),
       .log_texts = require_record(table.log_texts, "log texts", kLogEntries),
   };
-  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
+  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMemoryMapRingEntries);
   if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
   for (u32 i = 0; i < kGpuWorkRingCount; ++i)
     records.work[i] = require_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);

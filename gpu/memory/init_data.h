@@ -16,7 +16,7 @@ extern u64 kpqTimeOffset;   // add to the local time in ticks to get the host's 
 void update_time_offset();  // copies the host's current value, which the host corrects occasionally
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
-extern GpuMapRequests* kpqMapRequestBlock;
+extern GpuMemoryMapRequests* kpqMapRequestBlock;
 
 template <typename Record>
 struct HostRing {
@@ -40,7 +40,7 @@ struct GpuSharedRecords {
   u32* known_selector_words;
   const u64* page_tables;
 
-  GpuMapRing* map_requests;  // null if the host provides no ring for map requests
+  GpuMemoryMapRing* map_requests;  // null if the host provides no ring for map requests
   const GpuMemory* mapped_memory;
   HostRing<GpuWorkEntry> work[kGpuWorkRingCount];
   HostRing<GpuEventRecord> events;

@@ -5,7 +5,7 @@
 #include "kernel/memory/mmu.h"
 
 namespace {
-constexpr u32 host_pages(u64 size) { return static_cast<u32>(size / kGpuPageSize); }
+constexpr u32 host_page_count(u64 size) { return static_cast<u32>(size / kGpuPageSize); }
 }  // namespace
 
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
@@ -14,13 +14,13 @@ void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
     status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
   if (status != KSQ_ST_OK)
     KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address,
-              static_cast<unsigned long long>(physical), host_pages(size), is_cacheable, status);
+              static_cast<unsigned long long>(physical), host_page_count(size), is_cacheable, status);
 }
 
 void unmap_pages(u64 address, u64 size) {
   const KSQ_status status = KSQ_mmu_unmap(virtual_page(address), size / kPageSize);
   if (status != KSQ_ST_OK)
-    KSQ_abort("Unable to unmap VA_%lX num_pages:%u, status:0x%X", address, host_pages(size), status);
+    KSQ_abort("Unable to unmap VA_%lX num_pages:%u, status:0x%X", address, host_page_count(size), status);
 }
 
 bool is_image_address(u64 address) {

@@ -100,7 +100,7 @@ TEST_F(GpuControl, AppliesTheHostsNewParametersInTheNextPeriod) {
 
 TEST_F(GpuControl, LowLoadDoesNotLowerPerformanceWhileALimitApplies) {
   for (u32 i = 0; i < 5; ++i) level_after(100);
-  const GpuController before = record.load;
+  const GpuControlLoop before = record.load;
   record.controller_flag = 11;
   level_after(20);
   EXPECT_EQ(record.load.output, before.output);

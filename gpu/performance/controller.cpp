@@ -32,14 +32,14 @@ FilterWeights filter_weights(s32 periods) {
   return {(count - 1) / count, 1 / count};
 }
 
-void select_gains(GpuController& controller, GainSet gains) {
+void select_gains(GpuControlLoop& controller, GainSet gains) {
   const u32 i = gains == GainSet::kAlternative;
   const float chosen[] = {controller.old_weight[i], controller.input_weight[i], controller.integral_gain[i],
                           controller.proportional_gain[i]};
   for (u32 n = 0; n < 4; ++n) controller.in_use[n] = chosen[n];
 }
 
-ControllerResponse compute_response(const GpuController& controller, float filtered, u32 target) {
+ControllerResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target) {
   const auto clamp = [&](float value) {
     return std::min(std::max(value, +controller.lower_bound), +controller.upper_bound);
   };
@@ -51,14 +51,14 @@ ControllerResponse compute_response(const GpuController& controller, float filte
   return {filtered, error, integral, controller.fixed_output != 0 ? controller.fixed_output : output};
 }
 
-void store_response(GpuController& controller, const ControllerResponse& response) {
+void store_response(GpuControlLoop& controller, const ControllerResponse& response) {
   controller.filtered = response.filtered;
   controller.error = response.error;
   controller.integral = response.integral;
   controller.output = response.output;
 }
 
-u32 output_level(const GpuController& controller) {
+u32 output_level(const GpuControlLoop& controller) {
   return controller.fixed_level
              ? controller.fixed_level
              : controller.base_level +

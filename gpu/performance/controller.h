@@ -13,18 +13,18 @@ struct FilterWeights {
 };
 FilterWeights filter_weights(s32 periods);  // for a filter that averages over this number of periods
 
-enum class GainSet { kNormal, kAlternative };  // the two sets of gains in a GpuController
-void select_gains(GpuController& controller, GainSet gains);
+enum class GainSet { kNormal, kAlternative };  // the two sets of gains in a GpuControlLoop
+void select_gains(GpuControlLoop& controller, GainSet gains);
 
 // The controller's output for a filtered value, calculated with the gains in use, and its intermediate results.
 struct ControllerResponse {
   float filtered, error, integral, output;
 };
-ControllerResponse compute_response(const GpuController& controller, float filtered, u32 target);
-void store_response(GpuController& controller, const ControllerResponse& response);
+ControllerResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target);
+void store_response(GpuControlLoop& controller, const ControllerResponse& response);
 
 // Converts the controller's output to hundredths of a performance state.
-u32 output_level(const GpuController& controller);
+u32 output_level(const GpuControlLoop& controller);
 
 // For registers and shared memory: whole() converts a value to an integer, float_bits() returns the bits of its
 // floating-point format.

@@ -37,7 +37,7 @@ float temperature() {
   // In the register, the value has 17 unused bits above it; six of its own bits are fractional.
   constexpr u32 kUnused = 17, kFraction = 6;
   constexpr float kUnit = 1.f / (1 << (kUnused + kFraction));
-  const u32 word = read<Temperature>(gpu_window(kThermalWindow)).word;
+  const u32 word = read<Temperature>(gpu_register_window(kThermalWindow)).word;
   const s32 signed_value = static_cast<s32>(word << kUnused);  // moves the sign bit of the value to bit 31
   const float celsius = static_cast<float>(signed_value) * kUnit;
   kpqShared.power->temperature = static_cast<s32>(celsius);

@@ -13,7 +13,7 @@ RegisterWindow kpqGpu;
 GpuConfiguration kpqConfiguration;
 GpuSharedRecords kpqShared;
 
-RegisterWindow gpu_window(GpuWindowIndex) { return {0x2'0000'0000, 0x100, true}; }
+RegisterWindow gpu_register_window(GpuRegisterWindowIndex) { return {0x2'0000'0000, 0x100, true}; }
 
 namespace {
 struct GpuPowerEstimator : testing::Test {

@@ -8,7 +8,7 @@
 #include "kernel/memory/order.h"
 
 namespace {
-void set_filter_weights(GpuController& load, u32 i, u32 periods) {
+void set_filter_weights(GpuControlLoop& load, u32 i, u32 periods) {
   const auto [old_weight, input_weight] = filter_weights(static_cast<s32>(periods));
   load.old_weight[i] = old_weight;
   load.input_weight[i] = input_weight;
@@ -20,8 +20,8 @@ void update_controller_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
   kpqStateArea->controller_changed = 0;
   memory_barrier();
-  GpuController& load = record.load;
-  const GpuControllerParameters set = kpqStateArea->controller;
+  GpuControlLoop& load = record.load;
+  const GpuControlLoopParameters set = kpqStateArea->controller;
   load.target = set.target_load ? set.target_load : record.default_load;
   load.fixed_level = set.fixed_level;
   for (u32 i = 0; i < 2; ++i) {
@@ -48,8 +48,8 @@ u32 busy_percent(GpuPowerRecord& record) {
 // Calculates the load controller's output for one period. If the performance is limited and the output would fall,
 // keeps the previous output and returns false.
 bool run(GpuPowerRecord& record, u32 busy) {
-  GpuController& load = record.load;
-  const GpuController before = load;
+  GpuControlLoop& load = record.load;
+  const GpuControlLoop before = load;
   const bool is_falling = load.has_second_set && load.filtered > static_cast<float>(busy) &&
                           load.second_set_from <= static_cast<s32>(busy);
   record.load_flag = 0;
@@ -69,7 +69,7 @@ bool run(GpuPowerRecord& record, u32 busy) {
 }
 
 // Sets the state that the controller reaches after a long time at the target load.
-void reset_to_target(GpuController& load, u32 input) {
+void reset_to_target(GpuControlLoop& load, u32 input) {
   store_response(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
   load.input = input;
 }
@@ -77,7 +77,7 @@ void reset_to_target(GpuController& load, u32 input) {
 
 void kpqUtilController(GpuPowerRecord& record) {
   update_controller_parameters(record);
-  GpuController& load = record.load;
+  GpuControlLoop& load = record.load;
   const u32 uncapped = busy_percent(record), busy = std::min(uncapped, 100u);
   const bool is_at_rest = busy <= load.target && load.level <= load.base_level;
   if (!is_at_rest && !run(record, busy)) return;
@@ -87,12 +87,12 @@ void kpqUtilController(GpuPowerRecord& record) {
     record.load_flag = kAtLowest;
     reset_to_target(load, busy);
   }
-  report(GpuEvent::kLoadControlled, uncapped, float_bits(load.filtered), load.target,
+  report(GpuEvent::kLoadControllerValues, uncapped, float_bits(load.filtered), load.target,
          round_to_integer(load.output));
 }
 
 void reset_load(GpuPowerRecord& record) {
-  GpuController& load = record.load;
+  GpuControlLoop& load = record.load;
   reset_to_target(load, 0);
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }

@@ -16,13 +16,13 @@ namespace {
 _ksq_lock hardware_lock;  // protects the request register and the current state
 volatile u32 requests;    // the number of requests; a new one replaces those that still wait
 
-struct StateWait {
+struct PerformanceStateWait {
   const char* caller;
   u32 expected, limit;
   bool ends_with_recovery;
 };
 
-void log_timeout(const StateWait& wait, u32 waited, u32 value) {
+void log_timeout(const PerformanceStateWait& wait, u32 waited, u32 value) {
   constexpr u32 kRegister = PerformanceControl::offset;
   if (kpqConfiguration.polls_are_fatal)
     KSQ_abort("PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus]", " from ",
@@ -34,7 +34,7 @@ void log_timeout(const StateWait& wait, u32 waited, u32 value) {
 }
 
 template <typename Condition>
-void wait_for_state(const StateWait& wait, Condition is_met) {
+void wait_for_state(const PerformanceStateWait& wait, Condition is_met) {
   const u64 start = _ksq_timebase_now();
   const auto waited = [=] { return static_cast<u32>(_ksq_timer_ticks_to_us(_ksq_timebase_now() - start)); };
   bool is_late = false;
@@ -103,5 +103,5 @@ void kpqSetPerformanceState(u32 state) {
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;
   memory_barrier();
-  report(GpuEvent::kPerformanceState, state, before);
+  report(GpuEvent::kPerformanceStateChanged, state, before);
 }

@@ -26,7 +26,7 @@ void update_limiter_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
   memory_barrier();
-  const GpuLimiterParameters set = kpqStateArea->limiter;
+  const GpuPowerLimiterParameters set = kpqStateArea->limiter;
   record.average_count = std::min(+set.filters, kMaxAverageCount);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
@@ -43,7 +43,7 @@ void update_limiter_parameters(GpuPowerRecord& record) {
   record.limit_input_weight = limit_input_weight;
 
   constexpr u32 kTicksPerMillisecond = 24'000;
-  GpuController& it = record.fast_limiter;
+  GpuControlLoop& it = record.fast_limiter;
   const auto [old_weight, input_weight] = filter_weights(set.periods);
   it.max_steps = static_cast<s32>(max_steps(set.periods));
   it.old_weight[0] = old_weight;
@@ -78,7 +78,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
-u32 highest_level_within_limit(const GpuController& controller) {
+u32 highest_level_within_limit(const GpuControlLoop& controller) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
   const u32 excess = std::min(round_to_integer(controller.output * 100 / controller.upper_bound), 100u),
@@ -91,13 +91,14 @@ u32 highest_level_within_limit(const GpuController& controller) {
 }
 
 void post_limiter_values(const GpuPowerRecord& record) {
-  const GpuController& it = record.fast_limiter;
+  const GpuControlLoop& it = record.fast_limiter;
   kpqStateArea->settings.filtered_power = round_to_integer(it.filtered);
-  GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = round_to_integer(it.filtered)};
+  GpuPowerLimiterStatistic statistic{.kind = kStatisticPowerLimiter,
+                                     .filtered = round_to_integer(it.filtered)};
   for (u32 i = 0; i < kMaxAverageCount; ++i)
     statistic.averages[i] = round_to_integer(record.averages[i].average);
   kpqStatsPost(statistic);
-  report(GpuEvent::kPowerLimit, it.target, it.input, float_bits(it.filtered), it.level);
+  report(GpuEvent::kPowerLimiterValues, it.target, it.input, float_bits(it.filtered), it.level);
 }
 }  // namespace
 
@@ -105,7 +106,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   if (!record.has_fast_limiter) return;
   update_limiter_parameters(record);
   const u32 power = record.power;
-  GpuController& it = record.fast_limiter;
+  GpuControlLoop& it = record.fast_limiter;
   it.target = choose_limit(record, static_cast<float>(power), periods);
   const float input = static_cast<float>(static_cast<s32>(power));
   const bool is_falling =
@@ -122,7 +123,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
 
 void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   if (record.has_fast_limiter) return;
-  GpuController& it = record.power_limiter;
+  GpuControlLoop& it = record.power_limiter;
   const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
   select_gains(it, is_falling ? GainSet::kAlternative : GainSet::kNormal);
   it.input = 0;

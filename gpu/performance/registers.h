@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-inline RegisterWindow power_controller() { return gpu_window(kPowerControllerWindow); }
+inline RegisterWindow power_controller() { return gpu_register_window(kPowerControllerWindow); }
 
 union PerformanceControl {
   static constexpr u32 offset = 0x1000, kRequest = 1 << 4;

@@ -37,7 +37,7 @@ LevelLimit find_level_limit(const GpuPowerRecord& record) {
   const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
   limit.lower_to(second, kSecondLevelCap);
   limit.lower_to(first, kFirstLevelCap);
-  report(GpuEvent::kHostCaps, first, second);
+  report(GpuEvent::kHostPerformanceCaps, first, second);
   return limit;
 }
 
@@ -57,25 +57,25 @@ void choose_states(GpuPowerRecord& record) {
   }
 }
 
-float upper_state_share(const GpuPowerRecord& record) {
+float share_of_upper_state(const GpuPowerRecord& record) {
   return static_cast<float>(record.target_level % 100) / 100;
 }
 
-u64 lower_state_time(const GpuPowerRecord& record) {
+u64 time_in_lower_state(const GpuPowerRecord& record) {
   return static_cast<u64>((1 - record.fraction) * static_cast<float>(record.end - record.start));
 }
 
-void alternate_states(GpuPowerRecord& record) {
-  record.fraction = upper_state_share(record);
-  record.switch_time = record.start + lower_state_time(record);
+void alternate_performance_states(GpuPowerRecord& record) {
+  record.fraction = share_of_upper_state(record);
+  record.switch_time = record.start + time_in_lower_state(record);
   schedule_state_change(record);
 }
 
 void switch_off_for_part_of_period(GpuPowerRecord& record) {
   kpqSwitchTimer.cancel();
-  record.fraction = upper_state_share(record);
+  record.fraction = share_of_upper_state(record);
   const u64 off = kpqSettings.duty_cycle_off ? _ksq_timer_us_to_ticks(kpqSettings.duty_cycle_off)
-                                             : lower_state_time(record);
+                                             : time_in_lower_state(record);
   const u64 passed = now() - record.start;
   record.off_ticks = passed < off ? static_cast<u32>(off - passed) : 0;
   if (!record.off_ticks) {
@@ -114,12 +114,13 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
   record.is_upper = 0;
   record.switch_time = 0;
   record.switched = 0;
-  report(GpuEvent::kTargetChosen, record.target_source, record.target_level, record.start, record.end);
+  report(GpuEvent::kPerformanceTargetChosen, record.target_source, record.target_level, record.start,
+         record.end);
 }
 
 void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: alternate_states(record); break;
+    case GpuPowerRecord::kTwoStates: alternate_performance_states(record); break;
     case GpuPowerRecord::kPartlyOff: switch_off_for_part_of_period(record); break;
     default:
       kpqSwitchTimer.cancel();

@@ -51,7 +51,7 @@ void begin_sleep() {
 
 void end_sleep() {
   kpqPowerState = kGpuOff;
-  kpqPostEvent(kpqBackground, kKickAll);
+  kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   report(GpuEvent::kLowPowerExited, has_remaining_work());
 }
 
@@ -87,7 +87,7 @@ void end_off_time() {
   if (!has_remaining_work() && should_power_down_when_idle())
     run_on_power_thread(kIdlePowerDown);
   else
-    kpqPostEvent(kpqBackground, kKickAll);
+    kpqPostEvent(kpqBackground, kCheckAllDataMasters);
 }
 
 // Switches the GPU off. Call only when all data masters are parked.
@@ -114,7 +114,8 @@ void report_idle_time(GpuEvent event) {
 }
 
 void power_off_if_idle() {
-  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || has_remaining_work()) return;
+  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kCheckAllDataMasters || has_remaining_work())
+    return;
   if (!should_power_down_when_idle() || !has_idled_long_enough()) {
     report_idle_time(GpuEvent::kGpuIdle);
     return;
@@ -146,7 +147,7 @@ void reset_power_state() {
 
 void update_power() {
   if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kNotifiesParent) return;
-  if (!(kpqPowerState & kGpuChanges)) {
+  if (!(kpqPowerState & kGpuPowerChanging)) {
     power_off_if_idle();
     return;
   }

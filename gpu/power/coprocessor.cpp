@@ -24,7 +24,7 @@ void set_awake(u32 is_awake) {
 }
 
 void trace_power_change(u32 is_awake, u32 state) {
-  report(GpuEvent::kCoprocessorPower, is_awake, state, kpqShared.power->transition);
+  report(GpuEvent::kCoprocessorPowerChanged, is_awake, state, kpqShared.power->transition);
 }
 
 void post_power_statistic(u32 is_awake) {
@@ -36,7 +36,7 @@ void handle_wake_up(u32 from) {
   post_power_statistic(1);
   trace_power_change(1, from);
   if (from == KSQ_POWER_NAP) {
-    if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);
+    if (kpqRingsPending()) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   } else {
     set_power_option();
     begin_power_control();
@@ -84,7 +84,7 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
 // While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched
 // off.
 void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
-  report(GpuEvent::kHostPower, change.from, change.to);
+  report(GpuEvent::kHostPowerChanged, change.from, change.to);
   if (change.ends_sleep) _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_WAITS);
   if (change.begins_sleep) _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_IS_OFF);
 }

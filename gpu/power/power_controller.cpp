@@ -7,8 +7,8 @@
 #include "kernel/platform/platform.h"
 
 namespace {
-using Answers = WordRegister<0x50>;
-union Requests {
+using PowerAnswers = WordRegister<0x50>;
+union PowerRequests {
   static constexpr u32 offset = 0x54;
   u32 word = 0;
   Field32<1, 2> pending;
@@ -18,7 +18,7 @@ union CoprocessorIdle {
   u32 word = 0;
   Bit32<0> may_lose_power;
 };
-union Option {
+union PowerOption {
   static constexpr u32 offset = 0x4500;
   u32 word = 0;
   Field32<0, 7> value;
@@ -31,13 +31,13 @@ union CoprocessorOptions {
 }  // namespace
 
 void begin_power_control() {
-  write(power_controller(), Answers{1});
-  modify<Requests>(power_controller(), [](Requests& requests) { requests.pending = 0; });
+  write(power_controller(), PowerAnswers{1});
+  modify<PowerRequests>(power_controller(), [](PowerRequests& requests) { requests.pending = 0; });
 }
 
 void set_power_option() {
   if (const u64 option = kpqConfiguration.power_controller_option)
-    write(power_controller(), Option{static_cast<u32>(option & Field32<0, 7>::mask)});
+    write(power_controller(), PowerOption{static_cast<u32>(option & Field32<0, 7>::mask)});
 }
 
 void kpqHALApplyCoprocessorOption() {

@@ -10,5 +10,5 @@ void set_idle_power_down(const GpuDeviceControlCommand& command) {
 }
 
 void clean_power_tables(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerTablesChanged); }
-void ping_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerPing); }
+void wake_power_thread(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kWakePowerThread); }
 void request_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kHostRequestsPower); }

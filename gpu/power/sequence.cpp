@@ -83,7 +83,8 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
 void report_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   kpqStateArea->performance_state = kpqPerformanceState;
   memory_barrier();
-  report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
+  report(GpuEvent::kPerformanceStateChanged, kpqPerformanceState, 0, was_off >> 32,
+         static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
   post_performance_statistic(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
@@ -155,7 +156,7 @@ void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   kpqStateArea->performance_state = 0;
   memory_barrier();
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
-  report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
+  report(GpuEvent::kPerformanceStateChanged, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();
   kpqPollKlompReg(0, kAtOnce, kTimeout);
   post_performance_statistic(now(), stays_off, 0);

@@ -6,7 +6,7 @@
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
 // Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If the
-// queue's last commands are barriers, the host first has to add a GpuStampOnly command behind them.
+// queue's last commands are barriers, the host first has to add a GpuStampCommand behind them.
 //
 // The firmware silently skips entries and commands that it cannot read. A wrong stamp or an invalid command stream
 // stops it.
@@ -15,7 +15,7 @@
 
 struct [[gnu::packed]] GpuCommandRing {
   // Index of the first command that is not done. The host may reuse the memory of earlier commands, but that of work
-  // with a GpuTarget only after the target's release: until then, the firmware reads the work's GpuCompletion.
+  // with a GpuWorkTarget only after the target's release: until then, the firmware reads the work's GpuCompletion.
   u32 read;
   Padding<0x4, 0x30> gap_4;
   u32 write;  // the last write index that the firmware has received; the host has its own copy
@@ -45,19 +45,19 @@ static_assert(sizeof(GpuTimeSlice) == 0x20);
 
 // A list of the targets of a context's work: the memory that the work draws or computes into (gpu/work/targets.h). It
 // is ordered by sequence numbers.
-struct [[gnu::packed]] GpuTargetList {
-  GpuPointer<struct GpuTarget> first;
+struct [[gnu::packed]] GpuWorkTargetList {
+  GpuPointer<struct GpuWorkTarget> first;
   u64 last_link;  // address of the last target's `next`
   u32 release_all;
 };
-static_assert(sizeof(GpuTargetList) == 0x14);
+static_assert(sizeof(GpuWorkTargetList) == 0x14);
 
 struct [[gnu::packed]] GpuChannelContext {
   static constexpr u32 kUnbound = 0xFFFF'FFFF;
 
   GpuPointer<GpuCommandRing> ring;
   GpuPointer<u64> commands;  // addresses of `ring->size` commands
-  GpuPointer<GpuTargetList> targets;
+  GpuPointer<GpuWorkTargetList> targets;
   // Memory for 128 records of 72 bytes about commands; unused, since the firmware stores them elsewhere.
   u64 entries;
   u32 scanned;  // the firmware has read the ring up to this index

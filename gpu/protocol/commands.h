@@ -6,23 +6,23 @@
 enum GpuCommandKind : u32 {
   kVertexWork,
   kPixelWork,
-  kPlainPixelWork,  // does not depend on vertex work
+  kStandalonePixelWork,  // does not depend on vertex work
   kComputeWork,
   kBarrier,
   kGrowBuffer,
   kRebuildBuffer,
-  kStampOnly,
+  kStampCommand,
   kCommandKindCount,  // commands of other kinds are skipped
 };
 
-struct GpuTarget;
+struct GpuWorkTarget;
 struct GpuParameterBuffer;
 struct GpuGeometryState;
 
 // How the firmware reports that work is completed. All kinds of work contain this record, at different offsets.
 struct [[gnu::packed]] GpuCompletion {
-  // Receives the stamp when the work's GpuTarget is released, i.e. when all work for this target is done. The host is
-  // notified at that time.
+  // Receives the stamp when the work's GpuWorkTarget is released, i.e. when all work for this target is done. The host
+  // is notified at that time.
   GpuPointer<u32> target_word;
   GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;
@@ -35,7 +35,7 @@ static_assert(sizeof(GpuCompletion) == 0x24);
 struct [[gnu::packed]] GpuVertexWork {
   u32 kind, translation_context;
   Padding<0x8, 0xC> gap_8;
-  GpuPointer<GpuTarget> target;
+  GpuPointer<GpuWorkTarget> target;
   s32 buffer_id;
   Padding<0x18, 0x1C> gap_18;
   GpuPointer<GpuParameterBuffer> buffer;
@@ -75,7 +75,7 @@ struct [[gnu::packed]] GpuPixelWork {
   Padding<0x8, 0xC> gap_8;
   GpuPointer<u8> stream;
   u32 stream_size;
-  GpuPointer<GpuTarget> target;
+  GpuPointer<GpuWorkTarget> target;
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   Padding<0x30, 0x638> gap_30;
@@ -119,9 +119,9 @@ static_assert(offsetof(GpuPixelWork, stream) == 0xC && offsetof(GpuPixelWork, va
               offsetof(GpuPixelWork, work_units) == 0x8EC &&
               offsetof(GpuPixelWork, stop_requested) == 0x914 && sizeof(GpuPixelWork) == 0x920);
 
-struct [[gnu::packed]] GpuPlainPixelWork {
+struct [[gnu::packed]] GpuStandalonePixelWork {
   u32 kind, translation_context;
-  GpuPointer<GpuTarget> target;
+  GpuPointer<GpuWorkTarget> target;
   Padding<0x10, 0x490> gap_10;
   GpuPointer<u8> stream;
   u32 stream_size;
@@ -133,16 +133,17 @@ struct [[gnu::packed]] GpuPlainPixelWork {
   u64 stop_requested;
   Padding<0x63C, 0x640> gap_63c;
 };
-static_assert(offsetof(GpuPlainPixelWork, stream) == 0x490 &&
-              offsetof(GpuPlainPixelWork, completion) == 0x5B4 &&
-              offsetof(GpuPlainPixelWork, counter_limits) == 0x600 &&
-              offsetof(GpuPlainPixelWork, stop_requested) == 0x634 && sizeof(GpuPlainPixelWork) == 0x640);
+static_assert(offsetof(GpuStandalonePixelWork, stream) == 0x490 &&
+              offsetof(GpuStandalonePixelWork, completion) == 0x5B4 &&
+              offsetof(GpuStandalonePixelWork, counter_limits) == 0x600 &&
+              offsetof(GpuStandalonePixelWork, stop_requested) == 0x634 &&
+              sizeof(GpuStandalonePixelWork) == 0x640);
 
 struct [[gnu::packed]] GpuComputeWork {
   u32 kind;
   Padding<0x4, 0x8> gap_4;
   u32 translation_context;
-  GpuPointer<GpuTarget> target;
+  GpuPointer<GpuWorkTarget> target;
   Padding<0x14, 0x1E8> gap_14;
   GpuPointer<u8> stream;
   u32 stream_size;
@@ -198,13 +199,13 @@ struct [[gnu::packed]] GpuRebuildBuffer {
 static_assert(sizeof(GpuRebuildBuffer) == 0x20);
 
 // An entry that passes through the queue like work, but only writes its stamp.
-struct [[gnu::packed]] GpuStampOnly {
+struct [[gnu::packed]] GpuStampCommand {
   u32 kind;
   Padding<0x4, 0x8> gap_4;
   u32 data_master;
   GpuCompletion completion;
 };
-static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly) == 0x30);
+static_assert(offsetof(GpuStampCommand, data_master) == 0x8 && sizeof(GpuStampCommand) == 0x30);
 
 // The offsets of the fields that the kinds of work have in common. 0: this kind of command has no such field.
 struct GpuWorkLayout {
@@ -217,14 +218,15 @@ constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKindCount] = {
     {sizeof(GpuPixelWork), offsetof(GpuPixelWork, completion), offsetof(GpuPixelWork, stream),
      offsetof(GpuPixelWork, target), offsetof(GpuPixelWork, translation_context),
      offsetof(GpuPixelWork, stop_requested), offsetof(GpuPixelWork, counter_limits)},
-    {sizeof(GpuPlainPixelWork), offsetof(GpuPlainPixelWork, completion), offsetof(GpuPlainPixelWork, stream),
-     offsetof(GpuPlainPixelWork, target), offsetof(GpuPlainPixelWork, translation_context),
-     offsetof(GpuPlainPixelWork, stop_requested), offsetof(GpuPlainPixelWork, counter_limits)},
+    {sizeof(GpuStandalonePixelWork), offsetof(GpuStandalonePixelWork, completion),
+     offsetof(GpuStandalonePixelWork, stream), offsetof(GpuStandalonePixelWork, target),
+     offsetof(GpuStandalonePixelWork, translation_context), offsetof(GpuStandalonePixelWork, stop_requested),
+     offsetof(GpuStandalonePixelWork, counter_limits)},
     {sizeof(GpuComputeWork), offsetof(GpuComputeWork, completion), offsetof(GpuComputeWork, stream),
      offsetof(GpuComputeWork, target), offsetof(GpuComputeWork, translation_context),
      offsetof(GpuComputeWork, stop_requested), offsetof(GpuComputeWork, counter_limits)},
     {.size = sizeof(GpuBarrier)},
     {.size = sizeof(GpuGrowBuffer)},
     {.size = sizeof(GpuRebuildBuffer)},
-    {.size = sizeof(GpuStampOnly), .completion = offsetof(GpuStampOnly, completion)},
+    {.size = sizeof(GpuStampCommand), .completion = offsetof(GpuStampCommand, completion)},
 };

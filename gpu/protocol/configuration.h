@@ -2,16 +2,16 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-struct [[gnu::packed]] GpuWindow {
+struct [[gnu::packed]] GpuRegisterWindow {
   u64 physical;  // 0 if the window does not exist
   u64 address;   // the address at which the firmware has mapped it; the firmware sets this
   u32 size;
   Padding<0x14, 0x18> gap_14;
   u64 is_written;  // 0 if the firmware can only read it
 };
-static_assert(offsetof(GpuWindow, is_written) == 0x18 && sizeof(GpuWindow) == 0x20);
+static_assert(offsetof(GpuRegisterWindow, is_written) == 0x18 && sizeof(GpuRegisterWindow) == 0x20);
 
-enum GpuWindowIndex : u32 {
+enum GpuRegisterWindowIndex : u32 {
   kPowerControllerWindow = 0,
   kInterruptReplyWindow = 2,
   kGpuWindow = 3,
@@ -34,7 +34,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0xF0, 0x120> gap_f0;
   u64 values_13100[18];
   Padding<0x1B0, 0x1D0> gap_1b0;
-  GpuWindow windows[kGpuWindowCount];
+  GpuRegisterWindow windows[kGpuWindowCount];
   Padding<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Padding<0x470, 0x474> gap_470;

@@ -7,7 +7,7 @@
 struct [[gnu::packed]] GpuCounterSource {
   enum Flag : u32 {
     kPeriodInTicks = 1 << 0,
-    kWithWork = 1 << 1,  // takes a sample when work begins, and one when it ends
+    kAtWorkBoundaries = 1 << 1,  // takes a sample when work begins, and one when it ends
     kPeriodInCycles = 1 << 3,
     kPeriodically = kPeriodInTicks | kPeriodInCycles,
     kWaitsForSampler = 1 << 4,  // waits until the sampler is not busy before triggering it

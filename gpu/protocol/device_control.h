@@ -4,34 +4,34 @@
 #include "gpu/protocol/layout.h"
 
 enum class GpuDeviceControl : u32 {
-  kLoadContext = 3,
+  kLoadTranslationContext = 3,
   kSetSampleRing = 4,
   kSetSampleMode = 5,
   kStartSampling = 6,
   kStopSampling = 7,
   kSetRegisterList = 8,
   kSetCounterBuffers = 9,
-  kSetSelectors = 10,
+  kSetCounterSelectors = 10,
   kStartCounters = 11,
   kStopCounters = 12,
   kAnswerPartialRender = 13,
   kAcknowledge = 14,
   kSetIdlePowerDown = 15,
   kCleanPowerTables = 16,
-  kPingPower = 17,
+  kWakePowerThread = 17,
   kRequestPower = 18,
-  kSetUpGpu = 20,
-  kFreeTimeSlice = 23,
+  kInitializeGpu = 20,
+  kReleaseTimeSlice = 23,
   kSettingsChanged = 25,
-  kLatencies = 30,
+  kLatencyCommand = 30,
 };
 
-struct [[gnu::packed]] GpuLoadTranslation {
+struct [[gnu::packed]] GpuLoadTranslationContext {
   u32 kind;
   s32 translation_context;
   Padding<0x8, 0x30> gap_8;
 };
-static_assert(sizeof(GpuLoadTranslation) == 0x30);
+static_assert(sizeof(GpuLoadTranslationContext) == 0x30);
 
 struct [[gnu::packed]] GpuSetSampleRing {
   u32 kind;
@@ -44,10 +44,10 @@ struct [[gnu::packed]] GpuSetSampleRing {
 static_assert(sizeof(GpuSetSampleRing) == 0x30);
 
 struct [[gnu::packed]] GpuSetSampleMode {
-  // What the firmware writes to the sample ring. kOnlyUnits: only the counters of the GPU's units. The other modes
-  // differ in what happens at the end of the ring. kOverwrite: the oldest samples are overwritten. kStopWhenFull: no
-  // more samples are written. kCircular: samples are only written where the host has read the old ones.
-  enum RingMode : u8 { kOnlyUnits = 1, kOverwrite, kStopWhenFull, kCircular };
+  // What the firmware writes to the sample ring. kUnitCountersOnly: only the counters of the GPU's units. The other
+  // modes differ in what happens at the end of the ring. kOverwrite: the oldest samples are overwritten. kStopWhenFull:
+  // no more samples are written. kCircular: samples are only written where the host has read the old ones.
+  enum RingMode : u8 { kUnitCountersOnly = 1, kOverwrite, kStopWhenFull, kCircular };
 
   u32 kind, period;
   u8 ring_mode, groups, flags;
@@ -93,23 +93,23 @@ struct [[gnu::packed]] GpuSetIdlePowerDown {
 };
 static_assert(sizeof(GpuSetIdlePowerDown) == 0x30);
 
-struct [[gnu::packed]] GpuSetUpGpu {
+struct [[gnu::packed]] GpuInitializeGpu {
   u32 kind;
   u64 values[2];
   Padding<0x14, 0x30> gap_14;
 };
-static_assert(sizeof(GpuSetUpGpu) == 0x30);
+static_assert(sizeof(GpuInitializeGpu) == 0x30);
 
-struct [[gnu::packed]] GpuFreeTimeSlice {
+struct [[gnu::packed]] GpuReleaseTimeSlice {
   u32 kind;
   u8 group, slot;
   Padding<0x6, 0xC> gap_6;
   u64 time_slice;
   Padding<0x14, 0x30> gap_14;
 };
-static_assert(offsetof(GpuFreeTimeSlice, time_slice) == 0xC && sizeof(GpuFreeTimeSlice) == 0x30);
+static_assert(offsetof(GpuReleaseTimeSlice, time_slice) == 0xC && sizeof(GpuReleaseTimeSlice) == 0x30);
 
-struct [[gnu::packed]] GpuLatencies {
+struct [[gnu::packed]] GpuLatencyCommand {
   enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };
 
   u32 kind, index;
@@ -117,4 +117,4 @@ struct [[gnu::packed]] GpuLatencies {
   u8 operation;
   Padding<0xD, 0x30> gap_d;
 };
-static_assert(offsetof(GpuLatencies, operation) == 0xC && sizeof(GpuLatencies) == 0x30);
+static_assert(offsetof(GpuLatencyCommand, operation) == 0xC && sizeof(GpuLatencyCommand) == 0x30);

@@ -35,7 +35,7 @@ union GpuDoorbell {
   Field64<48, 53> type;
   Field64<0, 1> data_master;  // for kWork
   Field64<2, 4> level;        // kGpuPriorityLevelCount: commands for the firmware itself (device_control.h)
-  Field64<0, 43> token;       // for kRecover: the current GpuMapRequests::token
+  Field64<0, 43> token;       // for kRecover: the current GpuMemoryMapRequests::token
 };
 
 // A range of the host's memory, and its address in the firmware.
@@ -52,13 +52,13 @@ struct [[gnu::packed]] GpuMemory {
 static_assert(sizeof(GpuMemory) == 20);
 
 // The indices of a ring of GpuMemory records, with which the host changes the memory that the firmware can access.
-struct GpuMapRing {
+struct GpuMemoryMapRing {
   u32 read;
   Padding<0x4, 0x10> gap_4;
   u32 write;
 };
-static_assert(offsetof(GpuMapRing, write) == 0x10);
-constexpr u32 kGpuMapRingEntries = 256;
+static_assert(offsetof(GpuMemoryMapRing, write) == 0x10);
+constexpr u32 kGpuMemoryMapRingEntries = 256;
 
 // The record also contains the state of a recovery, which restarts the GPU after a hang or a fault, or because the host
 // has requested it (GpuDoorbell::kRecover):
@@ -72,8 +72,8 @@ constexpr u32 kGpuMapRingEntries = 256;
 //
 // If `host_requested` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps
 // are written as if it were done: the host must read GpuStateArea::in_flight to find it.
-struct GpuMapRequests {
-  GpuPointer<GpuMapRing> ring;
+struct GpuMemoryMapRequests {
+  GpuPointer<GpuMemoryMapRing> ring;
   GpuPointer<GpuMemory> entries;
   // Incremented by each recovery; the host's request for a recovery must contain the current value.
   u64 token;
@@ -86,14 +86,14 @@ struct GpuMapRequests {
   Padding<0x44, 0x50> gap_44;
   u32 progress;  // increases while the GPU's work makes progress
 };
-static_assert(offsetof(GpuMapRequests, recovery_pending) == 0x20);
-static_assert(offsetof(GpuMapRequests, host_is_done) == 0x30);
-static_assert(offsetof(GpuMapRequests, host_requested) == 0x40);
-static_assert(offsetof(GpuMapRequests, progress) == 0x50);
+static_assert(offsetof(GpuMemoryMapRequests, recovery_pending) == 0x20);
+static_assert(offsetof(GpuMemoryMapRequests, host_is_done) == 0x30);
+static_assert(offsetof(GpuMemoryMapRequests, host_requested) == 0x40);
+static_assert(offsetof(GpuMemoryMapRequests, progress) == 0x50);
 
 // The format of one level of the GPU's page tables. Entries of the first level always have 4 bytes and no valid bit,
 // and their index consists of all address bits from `index_shift` on.
-struct [[gnu::packed]] GpuTableLevel {
+struct [[gnu::packed]] GpuPageTableLevel {
   u8 entry_size;
   u8 output_from, output_to;  // bit output_from of a table entry becomes bit output_to of the address
   u8 index_shift;
@@ -102,17 +102,17 @@ struct [[gnu::packed]] GpuTableLevel {
   u64 output;  // mask of an entry's address bits
   u64 index;   // mask of the bits of a GPU address that select the entry
 };
-static_assert(sizeof(GpuTableLevel) == 32);
+static_assert(sizeof(GpuPageTableLevel) == 32);
 
 struct [[gnu::packed]] GpuInitData {
   u64 unused[2];
   GpuPointer<GpuSharedTable> shared_table;
   GpuPointer<GpuStateArea> state_area;
-  GpuPointer<GpuMapRequests> map_requests;
+  GpuPointer<GpuMemoryMapRequests> map_requests;
   u16 gpu_page_size;
   u8 gpu_page_shift;
   u8 unused_2;
-  GpuTableLevel table_levels[3];
+  GpuPageTableLevel table_levels[3];
   u32 unused_3;
   u64 memory_list;  // physical address of an array of GpuMemory records
   u64 memory_count;

@@ -11,7 +11,7 @@ static_assert(sizeof(GpuCompletionSlots) == 0x24);
 
 // The memory that work draws or computes into (gpu/work/targets.h). The record determines when the host is notified
 // about the work.
-struct [[gnu::packed]] GpuTarget {
+struct [[gnu::packed]] GpuWorkTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;
   // Number of completed commands. The target is complete when this number reaches `*stamp_word`, the number of commands
@@ -21,10 +21,10 @@ struct [[gnu::packed]] GpuTarget {
   u32 uses[kDataMasterCount], access, translation_context;
   GpuCompletionSlots completions[kDataMasterCount];
   u32 is_listed;
-  GpuPointer<GpuTarget> next;
+  GpuPointer<GpuWorkTarget> next;
   u64 link;  // address of the `next` or `first` field that points to this target
 };
-static_assert(sizeof(GpuTarget) == 0xA8);
+static_assert(sizeof(GpuWorkTarget) == 0xA8);
 
 // Memory for vertex data until pixel work has read it. The GPU's buffer manager allocates it in pages of 4 KB.
 struct [[gnu::packed]] GpuParameterBuffer {

@@ -8,7 +8,7 @@
 
 // A proportional-integral controller with a filtered input. Arrays of two contain the normal value, and the one for a
 // falling input.
-struct [[gnu::packed]] GpuController {
+struct [[gnu::packed]] GpuControlLoop {
   s32 max_steps;  // maximum number of elapsed periods that the filter takes into account at once
   u32 has_second_set;
   s32 second_set_from;  // the values for a falling input are only used while the input is at least this high
@@ -28,7 +28,7 @@ struct [[gnu::packed]] GpuController {
   float in_use
       [4];  // the current values of `old_weight`, `input_weight`, `integral_gain` and `proportional_gain`
 };
-static_assert(sizeof(GpuController) == 0x84);
+static_assert(sizeof(GpuControlLoop) == 0x84);
 
 struct [[gnu::packed]] GpuPowerAverage {
   float average;
@@ -68,11 +68,11 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 power;  // average power of the last period
   u32 residency_time, residency[16];
   Padding<0x204, 0x64C> gap_204;
-  GpuController power_limiter;
+  GpuControlLoop power_limiter;
   Padding<0x6D0, 0x75C> gap_6d0;
   u32 default_load, load_flag;
   Padding<0x764, 0x774> gap_764;
-  GpuController load;
+  GpuControlLoop load;
   Padding<0x7F8, 0x838> gap_7f8;
   u32 accumulator, accumulated[16];
   Padding<0x87C, 0xB94> gap_87c;
@@ -84,7 +84,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 limit_most_steps;
   Padding<0xC54, 0xC58> gap_c54;
   GpuPowerAverage averages[5];
-  GpuController fast_limiter;
+  GpuControlLoop fast_limiter;
   Padding<0xD7C, 0x3644> gap_d7c;
   u32 host_request;
   Padding<0x3648, 0x3C94> gap_3648;

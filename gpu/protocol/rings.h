@@ -84,7 +84,7 @@ struct [[gnu::packed]] GpuMessage {
 };
 static_assert(sizeof(GpuMessage) == 0x38);
 
-// Tells the host which channels have completed work. Sent when a GpuTarget is released, i.e. when all work for this
+// Tells the host which channels have completed work. Sent when a GpuWorkTarget is released, i.e. when all work for this
 // target is done.
 struct [[gnu::packed]] GpuCompletionNotification {
   static constexpr u32 kKind = 1;
@@ -100,7 +100,7 @@ struct [[gnu::packed]] GpuRecoveryReport {
   static constexpr u32 kKind = 4, kNone = 0xFFFF'FFFF;
 
   u32 kind;
-  u64 token;    // the value of GpuMapRequests::token before this recovery increments it
+  u64 token;    // the value of GpuMemoryMapRequests::token before this recovery increments it
   u32 channel;  // the channel whose work caused the recovery, or kNone
   Padding<0x10, 0x38> gap_10;
 };
@@ -158,11 +158,11 @@ struct [[gnu::packed]] GpuEnergyStatistic {
 };
 static_assert(sizeof(GpuEnergyStatistic) == 0x30);
 
-struct [[gnu::packed]] GpuLimiterStatistic {
+struct [[gnu::packed]] GpuPowerLimiterStatistic {
   u32 kind, averages[5], filtered;
   Padding<0x1C, 0x30> gap_1c;
 };
-static_assert(sizeof(GpuLimiterStatistic) == 0x30);
+static_assert(sizeof(GpuPowerLimiterStatistic) == 0x30);
 
 struct [[gnu::packed]] GpuPartialRenderStatistic {
   u32 kind;

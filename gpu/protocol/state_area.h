@@ -28,7 +28,7 @@ struct [[gnu::packed]] GpuSettings {
   // firmware replaces 2 by 3 once it has applied arbitration_word.
   u32 arbitration;
   u32 arbitration_word;
-  u32 keeps_running;  // running work is not stopped for work of more urgent priority levels
+  u32 disables_preemption;  // running work is not stopped for work of more urgent priority levels
   u32 arbitration_is_off, partial_renders_are_off;
   Padding<0x54, 0x5E> gap_54;
   u32 recovery_holds_threads;  // recoveries pause the firmware's other threads; takes effect immediately
@@ -50,10 +50,10 @@ struct [[gnu::packed]] GpuRegisterEntry {
 };
 static_assert(sizeof(GpuRegisterEntry) == 0x20);
 
-struct [[gnu::packed]] GpuSelectorList {
+struct [[gnu::packed]] GpuCounterSelectorList {
   u32 values[256], count;
 };
-static_assert(sizeof(GpuSelectorList) == 0x404);
+static_assert(sizeof(GpuCounterSelectorList) == 0x404);
 
 struct [[gnu::packed]] GpuRegisterPatch {
   u64 mask, value;
@@ -67,7 +67,7 @@ struct [[gnu::packed]] GpuPowerFilter {
 };
 static_assert(sizeof(GpuPowerFilter) == 0xC);
 
-struct [[gnu::packed]] GpuLimiterParameters {
+struct [[gnu::packed]] GpuPowerLimiterParameters {
   u32 changed;
   u32 filters;  // number of filters, at most 5
   s32 periods;
@@ -76,9 +76,9 @@ struct [[gnu::packed]] GpuLimiterParameters {
   s32 limit_periods;
   GpuPowerFilter filter[5];
 };
-static_assert(sizeof(GpuLimiterParameters) == 0x58);
+static_assert(sizeof(GpuPowerLimiterParameters) == 0x58);
 
-struct [[gnu::packed]] GpuControllerParameters {
+struct [[gnu::packed]] GpuControlLoopParameters {
   u32 target_load;  // in percent; 0 selects the default
   u32 fixed_level;
   Padding<0x8, 0x14> gap_8;
@@ -88,8 +88,8 @@ struct [[gnu::packed]] GpuControllerParameters {
   // Which values to apply: filter_periods, integral_gain, proportional_gain (2 each), has_second_set.
   u8 is_applied[7];
 };
-static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
-              sizeof(GpuControllerParameters) == 0x34);
+static_assert(offsetof(GpuControlLoopParameters, filter_periods) == 0x14 &&
+              sizeof(GpuControlLoopParameters) == 0x34);
 
 // The work that was on the GPU when it was restarted. It is lost, although its stamps are written.
 union GpuInFlightFlags {
@@ -120,7 +120,7 @@ struct [[gnu::packed]] GpuStateArea {
   GpuRegisterEntry counters[512];
   u32 counter_count;
   Padding<0x407C, 0x4080> gap_407c;
-  GpuSelectorList selectors[18];
+  GpuCounterSelectorList selectors[18];
   u32 sampling;
   Padding<0x88CC, 0x88D0> gap_88cc;
   u64 sample_region;
@@ -130,8 +130,8 @@ struct [[gnu::packed]] GpuStateArea {
   u64 counter_buffers;
   Padding<0x88F8, 0x8900> gap_88f8;
   u32 second_idle[2], power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
-  GpuLimiterParameters limiter;
-  GpuControllerParameters controller;
+  GpuPowerLimiterParameters limiter;
+  GpuControlLoopParameters controller;
   Padding<0x89AC, 0x9008> gap_89ac;
   u32 lowest_state;
   Padding<0x900C, 0x9010> gap_900c;

@@ -71,7 +71,7 @@ void record_data_master(GpuRecovery& info, u32 data_master) {
 
 // Finds the data master's running work in this translation context, and stores the last match for the report to the
 // host. Returns whether there is such work.
-bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
+bool record_running_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i) {
     if (!kpqDataMasters[data_master]->is_running(i) || translation_context_of(data_master, i) != context)
@@ -84,23 +84,23 @@ bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   return info.matches;
 }
 
-void find_page_fault(GpuRecovery& info) {
+void record_page_fault(GpuRecovery& info) {
   const auto fault = read<PageFault>(kpqGpu);
   const u32 requestor = static_cast<u32>(fault.requestor), context = static_cast<u32>(fault.context);
   if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestor)) return;
   switch (requestor == kUnnamedRequestor ? 'a' : kRequestors[requestor]) {
-    case 'v': find_work(info, kVertex, context); break;
-    case 'p': find_work(info, kPixel, context); break;
-    case 'c': find_work(info, kCompute, context); break;
+    case 'v': record_running_work(info, kVertex, context); break;
+    case 'p': record_running_work(info, kPixel, context); break;
+    case 'c': record_running_work(info, kCompute, context); break;
     case 'a':
       for (const u32 d : {kVertex, kPixel, kCompute})
-        if (find_work(info, d, context)) break;
+        if (record_running_work(info, d, context)) break;
       break;
     default: kpqLog("Unexpected page fault requestor (%u)", requestor);
   }
 }
 
-void find_error(GpuRecovery& info) {
+void record_faulty_unit(GpuRecovery& info) {
   constexpr u32 kNoDataMaster = kDataMasterCount;
   constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNoDataMaster, kVertex, kVertex, kCompute, kNoDataMaster};
   const auto error = read<Error>(kpqGpu);
@@ -117,17 +117,17 @@ void clear_fault(GpuRecovery& info) {
 
 // Takes the lock, so that other threads first finish starting their work on the GPU. Otherwise that work would be lost
 // without being reported.
-void find_cause(GpuRecovery& info) {
+void record_fault_cause(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;
   const LockGuard lock(kpqWorkStateLock);
   const SavedRegisterSelections guard;
   if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledInterruptsOfVariant2) {
     clear_fault(info);
-    find_error(info);
+    record_faulty_unit(info);
   }
   if (kpqRecoveryCause & kPageFault) {
     clear_fault(info);
-    find_page_fault(info);
+    record_page_fault(info);
   }
 }

@@ -7,4 +7,4 @@
 bool is_hang(GpuRecovery& info);
 
 // Finds the work whose fault the GPU has reported; call before the GPU is restarted.
-void find_cause(GpuRecovery& info);
+void record_fault_cause(GpuRecovery& info);

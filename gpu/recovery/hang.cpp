@@ -57,7 +57,7 @@ void resume_work() {
   set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
   if (kpqPerformanceState) kpqRunWork();
-  if (has_remaining_work()) kpqPostEvent(kpqBackground, kKickAll);
+  if (has_remaining_work()) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
 }
 }  // namespace
 
@@ -67,7 +67,7 @@ bool is_hang(GpuRecovery& info) {
   info.has_queue = 0;
   info.has_data_master = 0;
   info.has_instance = 0;
-  clear_idle_suspects();  // queues whose work has ended since their last check may still count as stalled
+  reset_progress_of_idle_masters();  // queues whose work has ended since their last check may still count as stalled
   if (!has_stalled_queue()) {
     resume_work();
     return false;

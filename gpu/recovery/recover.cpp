@@ -76,7 +76,7 @@ void clear_vertex_memory() {
 }
 
 void wait_for_host(bool host_requested) {
-  volatile GpuMapRequests& host = *kpqMapRequestBlock;
+  volatile GpuMemoryMapRequests& host = *kpqMapRequestBlock;
   host.host_requested = host_requested;
   host.recovery_pending = 1;
   memory_barrier();
@@ -86,7 +86,7 @@ void wait_for_host(bool host_requested) {
   host.host_is_done = 0;
 }
 
-void clear_suspicions() {
+void reset_progress_states() {
   for (DataMaster* const master : kpqDataMasters)
     for (GpuProgress& queue : master->progress()) queue = {};
 }
@@ -115,8 +115,8 @@ void restart_gpu() {
     kpqLoadTranslationContexts();
   }
   set_recovery_state(GpuRecovery::kNone);
-  clear_suspicions();
-  kpqPostEvent(kpqBackground, kKickAll);
+  reset_progress_states();
+  kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   kpqUsageTimersResume();
 }
 
@@ -144,7 +144,7 @@ void discard_all_work() {
   kpqDataMasterOpsInit();
   for (DataMaster* const master : kpqDataMasters) master->reset();
   kpqCommandLookupReset(1);
-  clear_suspicions();
+  reset_progress_states();
 }
 
 void recover(GpuRecovery& info) {
@@ -154,7 +154,7 @@ void recover(GpuRecovery& info) {
   const bool host_requested = info.host_requested;
   kpqRecoveryDropsWork = host_requested;
   info.drops_work = host_requested;
-  find_cause(info);
+  record_fault_cause(info);
   if (kpqStateArea->settings.recovery_holds_threads || host_requested) {
     hold_all_threads();
     clear_vertex_memory();

@@ -64,7 +64,7 @@ void list_in_flight_work(GpuInFlightReport& report, const GpuRecovery& info, con
 }
 
 // Returns the states of all data masters, with one byte for each.
-u32 describe_data_masters() {
+u32 pack_data_master_states() {
   u32 word = 0;
   for (const DataMaster* const master : kpqDataMasters) {
     const bool waits = master->waiting != 0;
@@ -84,7 +84,7 @@ void report_recovery(const GpuRecovery& info) {
             .group = faulty.group,
             .reason = info.reason,
             .scheduler = kNothingRuns,
-            .data_masters = describe_data_masters()};
+            .data_masters = pack_data_master_states()};
   list_in_flight_work(report, info, faulty);
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, faulty.group}});
   kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = faulty.channel});

@@ -42,7 +42,8 @@ bool wait_for_space(const HostRing<GpuEventRecord>& ring, u32 needed) {
 // ring.
 void notify_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
-  const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;
+  const bool is_power_off =
+      (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceStateChanged) && argument_0 == 0;
   const bool is_half_full = !((read - ring.write) & kGpuEventRingEntries / 2);
   event_doorbell.notify_if_needed(is_power_off || is_half_full, read);
 }

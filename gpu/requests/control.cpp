@@ -10,26 +10,26 @@ constexpr struct {
   GpuDeviceControl kind;
   void (*run)(const GpuDeviceControlCommand&);
 } kCommands[] = {
-    {GpuDeviceControl::kLoadContext, load_context},
+    {GpuDeviceControl::kLoadTranslationContext, load_translation_context},
     {GpuDeviceControl::kSetSampleRing, set_sample_ring},
     {GpuDeviceControl::kSetSampleMode, set_sample_mode},
     {GpuDeviceControl::kStartSampling, start_sampling},
     {GpuDeviceControl::kStopSampling, stop_sampling},
     {GpuDeviceControl::kSetRegisterList, set_register_list},
     {GpuDeviceControl::kSetCounterBuffers, set_counter_buffers},
-    {GpuDeviceControl::kSetSelectors, set_selectors},
+    {GpuDeviceControl::kSetCounterSelectors, set_counter_selectors},
     {GpuDeviceControl::kStartCounters, start_counters},
     {GpuDeviceControl::kStopCounters, stop_counters},
     {GpuDeviceControl::kAnswerPartialRender, answer_partial_render},
     {GpuDeviceControl::kAcknowledge, handle_acknowledgement},
     {GpuDeviceControl::kSetIdlePowerDown, set_idle_power_down},
     {GpuDeviceControl::kCleanPowerTables, clean_power_tables},
-    {GpuDeviceControl::kPingPower, ping_power},
+    {GpuDeviceControl::kWakePowerThread, wake_power_thread},
     {GpuDeviceControl::kRequestPower, request_power},
-    {GpuDeviceControl::kSetUpGpu, set_up_gpu},
-    {GpuDeviceControl::kFreeTimeSlice, free_time_slice},
-    {GpuDeviceControl::kSettingsChanged, change_settings},
-    {GpuDeviceControl::kLatencies, handle_latency_command},
+    {GpuDeviceControl::kInitializeGpu, set_up_gpu},
+    {GpuDeviceControl::kReleaseTimeSlice, release_time_slice},
+    {GpuDeviceControl::kSettingsChanged, reload_settings},
+    {GpuDeviceControl::kLatencyCommand, handle_latency_command},
 };
 
 // Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.
@@ -44,7 +44,7 @@ void serve_command(const GpuDeviceControlCommand& command) {
 }
 }  // namespace
 
-void change_settings(const GpuDeviceControlCommand&) {
+void reload_settings(const GpuDeviceControlCommand&) {
   kpqSettingsChanged = true;
   kpqSettingsReload();
 }

@@ -18,24 +18,24 @@ struct GpuDeviceControlCommand {
 };
 
 #define CONTROL_HANDLER [[gnu::weak]] void
-CONTROL_HANDLER load_context(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER load_translation_context(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_sample_ring(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_sample_mode(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER start_sampling(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER stop_sampling(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_register_list(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_counter_buffers(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER set_selectors(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER set_counter_selectors(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER start_counters(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER stop_counters(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER answer_partial_render(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER handle_acknowledgement(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_idle_power_down(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER clean_power_tables(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER ping_power(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER wake_power_thread(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER request_power(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_up_gpu(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER free_time_slice(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER change_settings(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER release_time_slice(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER reload_settings(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER handle_latency_command(const GpuDeviceControlCommand& command);
 #undef CONTROL_HANDLER

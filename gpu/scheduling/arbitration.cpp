@@ -9,7 +9,7 @@
 #include "gpu/work/in_flight.h"
 
 namespace {
-constexpr u32 kShareParts = 16;
+constexpr u32 kTotalShares = 16;
 // The GPU counts each data master's use in a different unit. Divided by these numbers, the counts are comparable.
 constexpr u32 kUsageDivisors[kDataMasterCount] = {3, 5, 2};
 
@@ -50,13 +50,13 @@ void randomize_shares() {
   constexpr struct {
     u32 vertex, pixel;
   } kOrders[3][2] = {{{9, 4}, {9, 2}}, {{2, 9}, {4, 9}}, {{4, 2}, {2, 4}}};
-  const u64 cycles = read_gpu_counter();
+  const u64 cycles = read_gpu_cycles();
   const u64 chance = cycles ^ cycles >> 8;
   const auto& [vertex, pixel] = kOrders[chance % 3][chance & 1];
   modify<Shares>(kpqGpu, [=](Shares& shares) {
     shares.vertex = vertex;
     shares.pixel = pixel;
-    shares.compute = std::min(kShareParts - vertex - pixel, 10u);
+    shares.compute = std::min(kTotalShares - vertex - pixel, 10u);
     shares.unused = 0;
   });
 }
@@ -83,7 +83,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   }
   if (!working) return;
   if (working == 1) {
-    set_shares(vertex ? kShareParts : 0, pixel ? kShareParts : 0, compute ? kShareParts : 0);
+    set_shares(vertex ? kTotalShares : 0, pixel ? kTotalShares : 0, compute ? kTotalShares : 0);
     return;
   }
   u32 weights[kDataMasterCount], scores[kDataMasterCount]{}, shares[kDataMasterCount]{};
@@ -99,10 +99,10 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
     sum += scores[d];
   }
   for (u32 d = 0; d < kDataMasterCount; ++d) {
-    if (sum) shares[d] = scores[d] * kShareParts / sum;
+    if (sum) shares[d] = scores[d] * kTotalShares / sum;
     given += shares[d];
   }
-  set_shares(shares[kVertex], shares[kPixel] + kShareParts - given, shares[kCompute]);
+  set_shares(shares[kVertex], shares[kPixel] + kTotalShares - given, shares[kCompute]);
 }
 
 namespace {
@@ -110,7 +110,7 @@ namespace {
 // urgent than all other work in flight on its data master.
 void update_shares(const Channel& channel, u64 begins) {
   const bool is_fixed =
-      kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;
+      kpqConfiguration.fixed_arbitration & 1 || kpqSettings.disables_preemption || kpqSettings.arbitration;
   u64 in_flight[kDataMasterCount];
   for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_in_flight(d);
   u64& own = in_flight[channel.data_master];
@@ -126,18 +126,18 @@ void on_channel_work_completed(const Channel& channel) {
   update_shares(channel, 0);
 }
 
-void vary_test_shares(u32 tick) {
-  enum Mode : u32 { kByUsage, kRandom, kSetRequested, kSetDone };
+void apply_test_arbitration(u32 tick) {
+  enum Mode : u32 { kByUsage, kRandom, kFixedRequested, kFixedApplied };
   constexpr u32 kAcknowledged = 2;
-  if (kpqSettings.keeps_running == 1) {
-    kpqSettings.keeps_running = kAcknowledged;
-    kpqStateArea->settings.keeps_running = kAcknowledged;
+  if (kpqSettings.disables_preemption == 1) {
+    kpqSettings.disables_preemption = kAcknowledged;
+    kpqStateArea->settings.disables_preemption = kAcknowledged;
   }
   const u32 word = kpqSettings.arbitration_word;
-  if (kpqSettings.arbitration == kSetRequested) {
+  if (kpqSettings.arbitration == kFixedRequested) {
     write(kpqGpu, Shares{word});
-    kpqSettings.arbitration = kSetDone;
-    kpqStateArea->settings.arbitration = kSetDone;
+    kpqSettings.arbitration = kFixedApplied;
+    kpqStateArea->settings.arbitration = kFixedApplied;
   } else if (kpqSettings.arbitration == kRandom && word && tick % word == 0) {
     randomize_shares();
   }

@@ -12,4 +12,4 @@ u64 total_usage(u32 data_master);  // total use since the start, up to the last 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);
 void on_channel_work_added(const Channel& channel);      // call when the channel has new work
 void on_channel_work_completed(const Channel& channel);  // call when some of the channel's work is completed
-void vary_test_shares(u32 tick);  // for tests: changes the shares as the host has requested
+void apply_test_arbitration(u32 tick);  // for tests: changes the shares as the host has requested

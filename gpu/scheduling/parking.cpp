@@ -23,7 +23,7 @@ void set_parked(u32 data_master, bool is_parked) {
 void kpqParkDataMasters() {
   set_parked(kVertex, true);
   if (vertex_needs_memory()) {
-    kpqPostEvent(kpqBackground, kKickAll);
+    kpqPostEvent(kpqBackground, kCheckAllDataMasters);
     return;
   }
   for (const u32 d : kOtherDataMasters) set_parked(d, true);

@@ -56,14 +56,14 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
 }
 
 void handle_latency_command(const GpuDeviceControlCommand& command) {
-  const auto& request = command.as<GpuLatencies>();
+  const auto& request = command.as<GpuLatencyCommand>();
   GpuSharedTable& shared = *kpqSharedTable;
   if (request.index >= std::size(shared.latencies)) return;
   const u8 bit = static_cast<u8>(1 << request.index);
   switch (request.operation) {
-    case GpuLatencies::kClear: shared.latencies[request.index] = {}; break;
-    case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
-    case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    case GpuLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
+    case GpuLatencyCommand::kCount: shared.measured_latencies |= bit; break;
+    case GpuLatencyCommand::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
     default: break;  // kPublish needs no action, since the host can always read the values
   }
 }

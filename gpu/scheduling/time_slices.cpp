@@ -33,7 +33,7 @@ void update_group_count() {
 }
 
 // Returns how much GPU time a context may use until the next period, in the units of the GPU's counters.
-u32 compute_budget(const TimeSlice& slice) {
+u32 calculate_time_budget(const TimeSlice& slice) {
   const u32 sharers = counts().groups * groups[slice.group].weight;
   const u32 capacity = kpqFrequency * 16000 / 64512;  // depends on the clock of the current performance state
   return sharers ? capacity * slice.weight * 8 / sharers : 0;
@@ -120,7 +120,7 @@ TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record) {
     slice.weight = kClassWeights[channel.scheduling_class];
     record.weight = static_cast<u8>(slice.weight);
     groups[slice.group].weight += slice.weight;
-    record.budget = compute_budget(slice);
+    record.budget = calculate_time_budget(slice);
   }
   slice.channels.add(channel.number());
   publish_channels(slice, record);
@@ -137,7 +137,7 @@ void leave_time_slice(const Channel& channel) {
 
 void kpqTimeSliceFree(TimeSlice& slice) {
   if (!slice.address) return;
-  report(GpuEvent::kTimeSliceFreed, 1, slot_of(slice), slice.group, slice.address.address);
+  report(GpuEvent::kTimeSliceReleased, 1, slot_of(slice), slice.group, slice.address.address);
   BudgetGroup& group = groups[slice.group];
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
   for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
@@ -168,7 +168,7 @@ void expire_time_slices() {
       continue;
     }
     if (counts().budgets_changed && !slice.channels.is_empty()) {
-      record->budget = compute_budget(slice);
+      record->budget = calculate_time_budget(slice);
       record->is_new = 0;
     }
     record->used = 0;
@@ -176,8 +176,8 @@ void expire_time_slices() {
   counts().budgets_changed = 0;
 }
 
-void free_time_slice(const GpuDeviceControlCommand& command) {
-  const auto& request = command.as<GpuFreeTimeSlice>();
+void release_time_slice(const GpuDeviceControlCommand& command) {
+  const auto& request = command.as<GpuReleaseTimeSlice>();
   const LockGuard lock(kpqWorkStateLock);
   if (request.slot >= kSlotCount || request.group == GpuTimeSlice::kNone) return;
   TimeSlice& slice = slices[request.slot];

@@ -13,7 +13,7 @@ Stream::Action wait_event(Stream& stream) {
     master.waiting &= ~(1 << stream.instance);
     return stream.advance();
   }
-  return stream.repeat_after(events);
+  return stream.repeat_after_interrupts(events);
 }
 
 // Wakes a thread for each bit of `posted`. With `to_interrupt_thread`, the bits are events of the interrupt thread.
@@ -24,9 +24,9 @@ Stream::Action post_event(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u32 posted = word.posted;
   if (word.to_interrupt_thread) {
-    if (const u32 events = posted & (kServeVertexMemory | kRunWork)) kpqPostEvent(kpqInterrupt, events);
+    if (const u32 events = posted & (kHandleVertexMemory | kRunWork)) kpqPostEvent(kpqInterrupt, events);
   } else {
-    if (const u32 kicks = posted & kKickAll) kpqPostEvent(kpqBackground, kicks);
+    if (const u32 kicks = posted & kCheckAllDataMasters) kpqPostEvent(kpqBackground, kicks);
     if (posted & kSamplerBit) kpqPostEvent(kpqSampler, kTakeSample);
   }
   return stream.advance();

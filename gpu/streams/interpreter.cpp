@@ -37,8 +37,8 @@ constexpr struct {
     {KPQSKUCommandTypeVertexEnd, end_vertex},
     {KPQSKUCommandTypeFragmentStart, start_pixel},
     {KPQSKUCommandTypeFragmentEnd, end_pixel},
-    {KPQSKUCommandTypeFragmentStart2, start_plain_pixel},
-    {KPQSKUCommandTypeFragmentEnd2, end_plain_pixel},
+    {KPQSKUCommandTypeFragmentStart2, start_standalone_pixel},
+    {KPQSKUCommandTypeFragmentEnd2, end_standalone_pixel},
     {KPQSKUCommandTypeComputeStart, start_compute},
     {KPQSKUCommandTypeComputeEnd, end_compute},
 };

@@ -22,7 +22,7 @@ Stream::Action Stream::defer_begin(s32 resume) {
   return kReturn;
 }
 
-Stream::Action Stream::repeat_after(u32 interrupts) {
+Stream::Action Stream::repeat_after_interrupts(u32 interrupts) {
   data_master.waiting |= 1 << instance;
   data_master.instances[instance].awaited = interrupts;
   return kReturn;

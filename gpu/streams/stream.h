@@ -48,7 +48,7 @@ struct Stream {
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Action stop(s32 resume);
   Action defer_begin(s32 resume);       // like stop(), for work that has not begun
-  Action repeat_after(u32 interrupts);  // runs the command again after one of these interrupts
+  Action repeat_after_interrupts(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void abort_invalid_address(u64 address);
 };
@@ -77,8 +77,8 @@ STREAM_COMMAND start_vertex(Stream& stream);
 STREAM_COMMAND end_vertex(Stream& stream);
 STREAM_COMMAND start_pixel(Stream& stream);
 STREAM_COMMAND end_pixel(Stream& stream);
-STREAM_COMMAND start_plain_pixel(Stream& stream);
-STREAM_COMMAND end_plain_pixel(Stream& stream);
+STREAM_COMMAND start_standalone_pixel(Stream& stream);
+STREAM_COMMAND end_standalone_pixel(Stream& stream);
 STREAM_COMMAND start_compute(Stream& stream);
 STREAM_COMMAND end_compute(Stream& stream);
 #undef STREAM_COMMAND

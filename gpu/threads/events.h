@@ -8,7 +8,7 @@ extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuLogSource
 // The background thread takes work from the host and decides about the GPU's power. Bit d means that data master d may
 // have something to do.
 enum BackgroundEvent : u32 {
-  kKickAll = 7,
+  kCheckAllDataMasters = 7,
   kHoldBackground = 1 << 24,
   kReleaseBackground = 1 << 25,
   kLowPowerBegin = 1 << 26,
@@ -22,7 +22,7 @@ extern Worker kpqBackground;
 
 // Events of the interrupt thread, which runs work on the GPU.
 enum InterruptEvent : u32 {
-  kServeVertexMemory = 1 << 0,
+  kHandleVertexMemory = 1 << 0,
   kRunWork = 1 << 3,
   kHoldInterrupt = 1 << 26,
   kReleaseInterrupt = 1 << 27,
@@ -47,7 +47,7 @@ enum PowerEvent : u32 {
   kIdleTimer,
   kHoldPower,
   kPowerUnused,
-  kPowerPing,
+  kWakePowerThread,
   kHostRequestsPower,
   kChangeToRandomState,
   kReleasePower,

@@ -11,7 +11,7 @@ enum GpuPowerState : u32 {
   kOffToSleep = 0x10,
   kOffRequested = 0x20,
   kSleepRequested = 0x40,
-  kGpuChanges = kOffForPartOfPeriod | kOffToSleep | kOffRequested | kSleepRequested,
+  kGpuPowerChanging = kOffForPartOfPeriod | kOffToSleep | kOffRequested | kSleepRequested,
 };
 extern u32 kpqPowerState;  // written by the background thread
 

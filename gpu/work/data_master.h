@@ -35,13 +35,13 @@ class DataMaster {
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
   virtual void end_completion(const Completion&, Channel&) {}
-  virtual void end_pass() {}  // called after the completed work of all channels was handled
+  virtual void end_completion_pass() {}  // called after the completed work of all channels was handled
 
   // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now.
   // can_ignore_barrier() returns whether work can begin before the condition of this barrier is fulfilled.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_ignore_barrier(const Entry&, const GpuBarrier&) const { return false; }
-  virtual void prepare_pass() {}         // called before work is selected
+  virtual void prepare_dispatch() {}     // called before work is selected
   virtual void select_registers(u32) {}  // selects the instance whose registers the GPU shows
 
   // Returns whether the instance runs work, according to its record in the host's memory.

@@ -36,7 +36,7 @@ struct Entry {
   u64 started;
 
   const GpuWorkLayout& layout() const { return kGpuWorkLayouts[kind]; }
-  bool is_stamp_only() const { return kind == kStampOnly; }
+  bool is_stamp_command() const { return kind == kStampCommand; }
 
   // Returns a field of the host's command. `offset` comes from the kind's layout.
   template <typename T>

@@ -13,7 +13,7 @@ bool is_any_work_in_flight() {
   return counts.in_flight[kVertex] | counts.in_flight[kPixel] | counts.in_flight[kCompute];
 }
 
-bool needs_performance(u32 starts, u32 level) {
+bool has_performance_demand(u32 starts, u32 level) {
   if (starts == 1 && level != kLowestLevel) return true;
   if (!is_any_work_in_flight()) return false;
   constexpr u64 kLowest = level_mask(kLowestLevel);
@@ -30,7 +30,7 @@ bool needs_performance(u32 starts, u32 level) {
 
 void kpqIdleAccounting(u32 starts, u32 level) {
   GpuPowerRecord& record = *kpqShared.power;
-  const bool is_idle = !needs_performance(starts, level);
+  const bool is_idle = !has_performance_demand(starts, level);
   if (is_idle == (record.is_off != 0)) return;
   if (is_idle)
     record_idle_time(record, now());

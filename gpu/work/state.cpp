@@ -40,7 +40,7 @@ bool has_stalled_queue() {
 }
 
 bool kpqMayStartWork() {
-  if (kpqPowerState & kGpuChanges && !vertex_needs_memory()) return false;
+  if (kpqPowerState & kGpuPowerChanging && !vertex_needs_memory()) return false;
   kpqRecoveryRecheck();
   return kpqRecoveryState == GpuRecovery::kNone && !has_stalled_queue();
 }
@@ -60,7 +60,7 @@ u32 kpqHighestQueueState(u32 data_master) {
   return highest;
 }
 
-bool clear_idle_suspects() {
+bool reset_progress_of_idle_masters() {
   bool has_cleared = false;
   for (DataMaster* const master : kpqDataMasters) {
     u32 running = 0;
@@ -75,6 +75,6 @@ bool clear_idle_suspects() {
 }
 
 void kpqRecoveryRecheck() {
-  if (kpqRecoveryState == GpuRecovery::kSuspected && clear_idle_suspects())
+  if (kpqRecoveryState == GpuRecovery::kSuspected && reset_progress_of_idle_masters())
     kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

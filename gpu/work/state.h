@@ -19,6 +19,7 @@ bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
 
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
-bool clear_idle_suspects();  // returns whether it has marked any queue
-// If a hang is suspected, calls clear_idle_suspects(). If this clears any queue, makes the recovery thread check again.
+bool reset_progress_of_idle_masters();  // returns whether it has marked any queue
+// If a hang is suspected, calls reset_progress_of_idle_masters(). If this clears any queue, makes the recovery thread
+// check again.
 void kpqRecoveryRecheck();

@@ -7,41 +7,44 @@
 #include "gpu/reports/messages.h"
 
 namespace {
-// A field that points to a target: GpuTargetList::first or GpuTarget::next. The `last_link` of a list and the `link` of
-// a target contain the address of such a field.
-using TargetPointer = GpuPointer<GpuTarget>;
+// A field that points to a target: GpuWorkTargetList::first or GpuWorkTarget::next. The `last_link` of a list and the
+// `link` of a target contain the address of such a field.
+using TargetPointer = GpuPointer<GpuWorkTarget>;
 
 constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
-u64 next_field_address(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
+u64 next_field_address(const GpuWorkTarget* target) {
+  return address_of(target) + offsetof(GpuWorkTarget, next);
+}
 
-GpuTarget* work_target(const Entry& entry) {
+GpuWorkTarget* work_target(const Entry& entry) {
   return host_record(entry.at<TargetPointer>(entry.layout().target));
 }
 
 // Finds the link after which the target has to be inserted. Lists are ordered by sequence numbers.
-TargetPointer* find_insertion_point(GpuTargetList* list, const GpuTarget* target) {
-  const u64 first = address_of(list) + offsetof(GpuTargetList, first);
+TargetPointer* find_insertion_point(GpuWorkTargetList* list, const GpuWorkTarget* target) {
+  const u64 first = address_of(list) + offsetof(GpuWorkTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
   for (u32 left = kMaxTargets; left; --left) {
     TargetPointer* const found = host_record(GpuPointer<TargetPointer>{link});
     if (!found || link == first) return found;
-    const GpuTarget* const before = host_record(GpuPointer<GpuTarget>{link - offsetof(GpuTarget, next)});
+    const GpuWorkTarget* const before =
+        host_record(GpuPointer<GpuWorkTarget>{link - offsetof(GpuWorkTarget, next)});
     if (!before || static_cast<s32>(target->sequence - before->sequence) >= 1) return found;
     link = before->link;
   }
   return nullptr;
 }
 
-void insert_target(GpuTargetList* list, TargetPointer next, u64 link) {
-  if (GpuTarget* const target = host_record(next))
+void insert_target(GpuWorkTargetList* list, TargetPointer next, u64 link) {
+  if (GpuWorkTarget* const target = host_record(next))
     target->link = link;
   else
     list->last_link = link;
 }
 
-void remove_target(GpuTargetList* list, GpuTarget* target) {
+void remove_target(GpuWorkTargetList* list, GpuWorkTarget* target) {
   const TargetPointer next = target->next;
   if (TargetPointer* const before = host_record(GpuPointer<TargetPointer>{target->link})) *before = next;
   insert_target(list, next, target->link);
@@ -49,7 +52,7 @@ void remove_target(GpuTargetList* list, GpuTarget* target) {
 }
 
 // Returns whether the host must be notified now. Otherwise the notification waits for further work.
-bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
+bool is_due(const GpuWorkTargetList& list, const GpuWorkTarget& target, u32 done) {
   if (list.release_all || !kpqConfiguration.collects_targets || target.commands == done || target.access)
     return true;
   for (const u32 uses : target.uses)
@@ -58,7 +61,7 @@ bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
 }
 
 // Makes the GPU write its cached data of the target to memory.
-void flush(const GpuTarget& target) {
+void flush(const GpuWorkTarget& target) {
   GpuFlush request;
   request.kind = 0x7000;
   request.target_sequence = target.sequence;
@@ -66,9 +69,9 @@ void flush(const GpuTarget& target) {
   flush_gpu(request);
 }
 
-ChannelMask notify(const GpuTarget& target, u32 tag) {
-  constexpr GpuEvent kNotified[] = {GpuEvent::kVertexNotified, GpuEvent::kPixelNotified,
-                                    GpuEvent::kComputeNotified};
+ChannelMask notify(const GpuWorkTarget& target, u32 tag) {
+  constexpr GpuEvent kNotified[] = {GpuEvent::kVertexCompletionNotified, GpuEvent::kPixelCompletionNotified,
+                                    GpuEvent::kComputeCompletionNotified};
   ChannelMask notified;
   for (u32 d = 0; d < kDataMasterCount; ++d)
     for (u32 slot = 0; slot < 4; ++slot) {
@@ -84,13 +87,13 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
   return notified;
 }
 
-ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
-  const GpuTarget copy = copy_once(*target);
+ChannelMask release(GpuWorkTargetList* list, GpuWorkTarget* target, u32 done, u32 tag) {
+  const GpuWorkTarget copy = copy_once(*target);
   target->access = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) target->uses[d] = 0;
   if (copy.commands == done) {
-    report(GpuEvent::kTargetReached, 0, address_of(target));
-    report(GpuEvent::kTargetReleased, address_of(list), address_of(target), tag);
+    report(GpuEvent::kWorkTargetReached, 0, address_of(target));
+    report(GpuEvent::kWorkTargetReleased, address_of(list), address_of(target), tag);
     remove_target(list, target);
   }
   if (!(copy.completions[kVertex].used | copy.completions[kPixel].used | copy.completions[kCompute].used))
@@ -101,10 +104,10 @@ ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
 }
 }  // namespace
 
-void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target, u32 tag) {
-  report(GpuEvent::kTargetUsed, data_master, address_of(target), address_of(list), tag);
+void kpqTargetListInsert(u32 data_master, GpuWorkTargetList* list, GpuWorkTarget* target, u32 tag) {
+  report(GpuEvent::kWorkTargetUsed, data_master, address_of(target), address_of(list), tag);
   if (target->is_listed) return;
-  report(GpuEvent::kTargetListed, address_of(list), address_of(target));
+  report(GpuEvent::kWorkTargetListed, address_of(list), address_of(target));
   TargetPointer* const before = find_insertion_point(list, target);
   if (!before) return;
   target->next = *before;
@@ -114,11 +117,11 @@ void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target
   target->is_listed = 1;
 }
 
-void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
+void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag) {
   ChannelMask notified;
   TargetPointer link = list->first;
   for (u32 left = kMaxTargets; left; --left) {
-    GpuTarget* const target = host_record(link);
+    GpuWorkTarget* const target = host_record(link);
     if (!target) break;
     const u32* const word = host_record(target->stamp_word);
     const u32 done = word ? *word : target->commands;
@@ -133,14 +136,14 @@ void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
 }
 
 void add_target_to_list(Channel& channel, const Entry& entry) {
-  GpuTargetList* const list = host_record(channel.context->targets);
-  GpuTarget* const target = work_target(entry);
+  GpuWorkTargetList* const list = host_record(channel.context->targets);
+  GpuWorkTarget* const target = work_target(entry);
   if (!list || !target) return;
   kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 
 void record_completion_in_target(Channel& channel, const Entry& entry) {
-  GpuTarget* const target = work_target(entry);
+  GpuWorkTarget* const target = work_target(entry);
   const GpuCompletion completion = entry.completion();
   if (!target || completion.target_slot >= 4) return;
   const u32 d = channel.data_master;

@@ -9,6 +9,6 @@
 // when it is completed. When all completed work of a channel has been recorded, call kpqTargetListRelease().
 void add_target_to_list(Channel& channel, const Entry& entry);
 void record_completion_in_target(Channel& channel, const Entry& entry);
-void kpqTargetListRelease(GpuTargetList* list, u32 tag);
+void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag);
 
-void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target, u32 tag);
+void kpqTargetListInsert(u32 data_master, GpuWorkTargetList* list, GpuWorkTarget* target, u32 tag);

@@ -6,8 +6,8 @@
 
 namespace host {
 namespace {
-// Offsets of the ring for map requests and of the ring's entries. They follow the GpuMapRequests record in the same
-// pages.
+// Offsets of the ring for map requests and of the ring's entries. They follow the GpuMemoryMapRequests record in the
+// same pages.
 constexpr u64 kMapRequestRingOffset = 0x100, kMapRequestEntriesOffset = 0x200;
 
 soc::ChipOptions gpu_chip_options() {
@@ -50,7 +50,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       memory_list(session.memory.allocate(kGpuPageSize)),
       shared_table(allocate_shared_buffer(sizeof(GpuSharedTable))),
       state_area(allocate_shared_buffer(sizeof(GpuStateArea))),
-      map_requests(allocate_shared_buffer(sizeof(GpuMapRequests))),
+      map_requests(allocate_shared_buffer(sizeof(GpuMemoryMapRequests))),
       pool([this](u64 size) {
         const SharedBuffer memory = allocate_shared_buffer(size, shares_cacheable_memory);
         return SharedPool::Range{memory.bytes, memory.firmware_address};
@@ -59,15 +59,16 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       gpu(chip),
       power_controller(gpu),
       driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()),
-      recoveries(session, driver, map_requests.at<GpuMapRequests>()) {
+      recoveries(session, driver, map_requests.at<GpuMemoryMapRequests>()) {
   auto& data = init_data.at<GpuInitData>();
   data.shared_table = {shared_table.firmware_address};
   data.state_area = {state_area.firmware_address};
   data.map_requests = {map_requests.firmware_address};
   data.memory_list = memory_list.address;
   GpuAddressSpace::fill_init_data(data);
-  map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRequestRingOffset},
-                                       .entries = {map_requests.firmware_address + kMapRequestEntriesOffset}};
+  map_requests.at<GpuMemoryMapRequests>() = {
+      .ring = {map_requests.firmware_address + kMapRequestRingOffset},
+      .entries = {map_requests.firmware_address + kMapRequestEntriesOffset}};
   state_area.at<GpuStateArea>().has_started = kNoStatus;
   driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.schedule_answer(); };
   map_hardware();
@@ -97,9 +98,9 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
     memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
     return;
   }
-  auto& ring = map_requests.at<GpuMapRing>(kMapRequestRingOffset);
+  auto& ring = map_requests.at<GpuMemoryMapRing>(kMapRequestRingOffset);
   map_requests.at<GpuMemory>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
-  ring.write = (ring.write + 1) % kGpuMapRingEntries;
+  ring.write = (ring.write + 1) % kGpuMemoryMapRingEntries;
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kMemory;
   session.mailbox[kGpuDoorbellEndpoint].send(bell.word);
@@ -110,8 +111,9 @@ void GpuMachine::map_hardware() {
   for (u32 d = 0; d < kDataMasterCount; ++d) configuration->instances[d] = (1 << kGpuInstanceCounts[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
   chip.core.add_device(chip::kGpu, chip::kGpuSize, gpu);
-  for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,
-                                     kBufferManagerWindow, kMemoryControlWindow, kInterruptCauseWindow}) {
+  for (const GpuRegisterWindowIndex index :
+       {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow, kBufferManagerWindow,
+        kMemoryControlWindow, kInterruptCauseWindow}) {
     const u64 address = chip::kGpuPeripherals + index * chip::kGpuPeripheralSize;
     configuration->windows[index] = {.physical = address, .size = chip::kGpuPeripheralSize, .is_written = 1};
     soc::Storage* block = &neighbours[index];

@@ -36,7 +36,8 @@ class GpuMachine : public Machine {
 
   soc::Gpu gpu;
   soc::GpuPowerController power_controller;
-  std::map<GpuWindowIndex, soc::Storage> neighbours;  // the blocks around the GPU that the firmware uses
+  std::map<GpuRegisterWindowIndex, soc::Storage>
+      neighbours;  // the blocks around the GPU that the firmware uses
   GpuDriver driver;
   GpuRecoveryHandler recoveries;
 

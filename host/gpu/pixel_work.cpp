@@ -55,13 +55,14 @@ void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& w
   set_stream(it.work, work, parameters, records.member(it.stream));
 }
 
-void fill_plain_pixel_records(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                              const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
-  PlainPixelWorkRecords& it = *records.record;
+void fill_standalone_pixel_records(SharedRecord<StandalonePixelWorkRecords> records, const GpuWork& work,
+                                   const WorkParameters& parameters,
+                                   SharedRecord<GpuPixelMasterState> block) {
+  StandalonePixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  describe(work, kPlainPixelRegisters64, it.long_words);
+  describe(work, kStandalonePixelRegisters64, it.long_words);
   it.stream = make_stream(parameters,
                           GpuFragmentStart2{.word = command_word(KPQSKUCommandTypeFragmentStart2),
                                             .words = {records.address_of(it.words)},
@@ -74,7 +75,7 @@ void fill_plain_pixel_records(SharedRecord<PlainPixelWorkRecords> records, const
                                           .instances = instances,
                                           .is_finished = work.is_skipped,
                                           .stored = stored});
-  it.work = {.kind = kPlainPixelWork, .target = target_of(work), .completion = parameters.completion};
+  it.work = {.kind = kStandalonePixelWork, .target = target_of(work), .completion = parameters.completion};
   set_stream(it.work, work, parameters, records.member(it.stream));
 }
 

@@ -13,17 +13,17 @@ struct PixelWorkRecords {
   WorkStream<GpuFragmentStart, GpuFragmentEnd> stream;
 };
 
-struct PlainPixelWorkRecords {
-  alignas(32) GpuPlainPixelWork work;
-  alignas(8) u64 long_words[std::size(kPlainPixelRegisters64)];
-  u32 words[std::size(kPlainPixelRegisters32)];
+struct StandalonePixelWorkRecords {
+  alignas(32) GpuStandalonePixelWork work;
+  alignas(8) u64 long_words[std::size(kStandalonePixelRegisters64)];
+  u32 words[std::size(kStandalonePixelRegisters32)];
   GpuStoredPixelWork stored;
   WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
 };
 
 void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
                         const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
-void fill_plain_pixel_records(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                              const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
+void fill_standalone_pixel_records(SharedRecord<StandalonePixelWorkRecords> records, const GpuWork& work,
+                                   const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 
 }  // namespace host

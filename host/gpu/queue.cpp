@@ -23,14 +23,14 @@ constexpr u64 lower_priority_mask(u32 level) {
 // All records of a work item, stored at the index of its entry.
 struct GpuQueue::WorkRecords {
   alignas(32) GpuBarrier barriers[kMaxBarriers];
-  alignas(32) GpuStampOnly stamp_only;
+  alignas(32) GpuStampCommand stamp_command;
   alignas(32) GpuGrowBuffer grow;
   GpuWorkPeriod times;
   GpuTimeRange range;
   union {
     VertexWorkRecords vertex;
     PixelWorkRecords pixel;
-    PlainPixelWorkRecords plain_pixel;
+    StandalonePixelWorkRecords standalone_pixel;
     ComputeWorkRecords compute;
   };
 };
@@ -44,7 +44,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       ring_(driver.pool.add<GpuCommandRing>()),
       commands_(driver.pool.add<u64>(kCommandCapacity)),
       time_slice_(driver.pool.add<GpuTimeSlice>()),
-      targets_(driver.pool.add<GpuTargetList>()),
+      targets_(driver.pool.add<GpuWorkTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
       usage_(driver.pool.add<u64>()),
       slots_(driver.pool.add<WorkRecords>(kGpuChannelEntries)) {
@@ -61,7 +61,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
 }
 
 GpuSharedTarget GpuQueue::add_target(u32 commands) {
-  const GpuSharedTarget target{driver_.pool.add<GpuTarget>(), driver_.pool.add<u32>()};
+  const GpuSharedTarget target{driver_.pool.add<GpuWorkTarget>(), driver_.pool.add<u32>()};
   *target.commands.record = commands;
   target.record->stamp_word = target.commands;
   target.record->sequence = ++targets_added_;
@@ -98,8 +98,8 @@ u64 GpuQueue::fill_work_records(SharedRecord<WorkRecords> slot, const GpuWork& w
                                 const GpuCompletion& completion) {
   WorkRecords& it = *slot.record;
   if (work.duration == 0) {
-    it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
-    return slot.address_of(it.stamp_only);
+    it.stamp_command = {.kind = kStampCommand, .data_master = data_master, .completion = completion};
+    return slot.address_of(it.stamp_command);
   }
   it.times = {};
   it.range = {{slot.address_of(it.times.begin)}, {slot.address_of(it.times.end)}};
@@ -113,8 +113,8 @@ u64 GpuQueue::fill_work_records(SharedRecord<WorkRecords> slot, const GpuWork& w
     return slot.address_of(it.compute.work);
   }
   if (!work.geometry) {
-    fill_plain_pixel_records(slot.member(it.plain_pixel), work, parameters, driver_.pixel);
-    return slot.address_of(it.plain_pixel.work);
+    fill_standalone_pixel_records(slot.member(it.standalone_pixel), work, parameters, driver_.pixel);
+    return slot.address_of(it.standalone_pixel.work);
   }
   fill_pixel_records(slot.member(it.pixel), work, parameters, driver_.pixel);
   return slot.address_of(it.pixel.work);

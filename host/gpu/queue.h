@@ -22,7 +22,7 @@ struct GpuStamp {
 // A target stands for one notification of the host. Several work items of a queue can share it: the firmware then
 // notifies the host only once, when as many commands are done as `commands` says.
 struct GpuSharedTarget {
-  SharedRecord<GpuTarget> record;
+  SharedRecord<GpuWorkTarget> record;
   SharedRecord<u32> commands;
 };
 
@@ -96,7 +96,7 @@ class GpuQueue {
   SharedRecord<GpuCommandRing> ring_;
   SharedRecord<u64> commands_;
   SharedRecord<GpuTimeSlice> time_slice_;
-  SharedRecord<GpuTargetList> targets_;
+  SharedRecord<GpuWorkTargetList> targets_;
   SharedRecord<GpuChannelContext> context_;
   SharedRecord<u64> usage_;
   SharedRecord<WorkRecords> slots_;

@@ -8,12 +8,13 @@ namespace host {
 
 class GpuRecoveryHandler {
  public:
-  GpuRecoveryHandler(Session& session, GpuDriver& driver, GpuMapRequests& requests)
+  GpuRecoveryHandler(Session& session, GpuDriver& driver, GpuMemoryMapRequests& requests)
       : session_(session), driver_(driver), requests_(requests) {}
 
   void request();  // requests a recovery, which discards all work
-  // Answers the next recovery: returns at once, waits until the firmware has set GpuMapRequests::recovery_pending, and
-  // then does the host's part. Call this when a recovery was requested or reported.
+  // Answers the next recovery: returns at once, waits until the firmware has set
+  // GpuMemoryMapRequests::recovery_pending, and then does the host's part. Call this when a recovery was requested or
+  // reported.
   void schedule_answer();
 
   soc::Time answer_delay = 20 * soc::kMicrosecond;  // how long the host takes to answer, at least
@@ -22,7 +23,7 @@ class GpuRecoveryHandler {
  private:
   Session& session_;
   GpuDriver& driver_;
-  GpuMapRequests& requests_;
+  GpuMemoryMapRequests& requests_;
 };
 
 }  // namespace host

@@ -27,8 +27,8 @@ inline GpuTimestampCommand timestamp_command(const WorkParameters& parameters, b
           .identifier = parameters.completion.tag};
 }
 
-inline GpuPointer<GpuTarget> target_of(const GpuWork& work) {
-  return work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{};
+inline GpuPointer<GpuWorkTarget> target_of(const GpuWork& work) {
+  return work.target ? GpuPointer<GpuWorkTarget>{work.target->record.address} : GpuPointer<GpuWorkTarget>{};
 }
 
 inline u32 command_word(KPQSKUCommandType type) {  // for commands without operands

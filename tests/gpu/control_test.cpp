@@ -20,8 +20,8 @@ struct GpuControl : testing::Test {
     machine.driver.control(command);
     serve();
   }
-  void measure_stops(u32 index, GpuLatencies::Operation operation) {
-    send(GpuDeviceControl::kLatencies, GpuLatencies{.index = index, .operation = operation});
+  void measure_stops(u32 index, GpuLatencyCommand::Operation operation) {
+    send(GpuDeviceControl::kLatencyCommand, GpuLatencyCommand{.index = index, .operation = operation});
   }
   void serve() {
     const GpuRing& ring = *machine.driver.control_ring().record;
@@ -43,7 +43,7 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
   machine.gpu.set(0x16050, 0x4321'4321);
   machine.gpu.set(kPatched, 0x1111'1111);
   machine.session.boot();
-  send(GpuDeviceControl::kSetUpGpu, GpuSetUpGpu{.values = {5, 6}});
+  send(GpuDeviceControl::kInitializeGpu, GpuInitializeGpu{.values = {5, 6}});
 
   // 0x10220 is written for each pixel instance and keeps the last instance's value.
   const std::pair<u64, u64> registers[] = {
@@ -60,10 +60,10 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
 
 TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
-  measure_stops(kCompute, GpuLatencies::kCount);
-  measure_stops(kVertex, GpuLatencies::kCount);
-  measure_stops(8, GpuLatencies::kCount);
-  measure_stops(kVertex, GpuLatencies::kIgnore);
+  measure_stops(kCompute, GpuLatencyCommand::kCount);
+  measure_stops(kVertex, GpuLatencyCommand::kCount);
+  measure_stops(8, GpuLatencyCommand::kCount);
+  measure_stops(kVertex, GpuLatencyCommand::kIgnore);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
   host::GpuQueue& less_urgent = machine.driver.add_queue(kCompute, 2);
@@ -74,7 +74,7 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
     ASSERT_TRUE(machine.wait_for(urgent));
   }
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
-  measure_stops(kCompute, GpuLatencies::kClear);
+  measure_stops(kCompute, GpuLatencyCommand::kClear);
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
 }
 
@@ -91,7 +91,7 @@ TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
   };
   const host::GpuStamp first = preempt(3 * soc::kMillisecond);
   machine.session.run_for(100 * soc::kMicrosecond);
-  measure_stops(kCompute, GpuLatencies::kCount);
+  measure_stops(kCompute, GpuLatencyCommand::kCount);
   EXPECT_FALSE(first.is_reached());
   ASSERT_TRUE(machine.wait_for(first));
   for (const soc::Time stopping_time : {700, 1500, 700})
@@ -118,6 +118,6 @@ TEST_F(GpuControl, LogsTheStateOfTheShaderCoresOnRequest) {
 TEST_F(GpuControl, IgnoresUnknownCommands) {
   machine.session.boot();
   for (const u32 kind : {0u, 2u, 19u, 26u, 33u, 99u, ~0u})
-    send(static_cast<GpuDeviceControl>(kind), GpuSetUpGpu{});
+    send(static_cast<GpuDeviceControl>(kind), GpuInitializeGpu{});
 }
 }  // namespace

@@ -149,7 +149,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
 TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   machine.configuration->pipes = 2;
   machine.session.boot();
-  start({.ring_mode = GpuSetSampleMode::kOnlyUnits, .groups = 1, .flags = 2});
+  start({.ring_mode = GpuSetSampleMode::kUnitCountersOnly, .groups = 1, .flags = 2});
   std::vector<u32> program;
   for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
   count(program, true, 0, 0);
@@ -243,7 +243,7 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffers{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
-  control(GpuDeviceControl::kSetSelectors);
+  control(GpuDeviceControl::kSetCounterSelectors);
   control(GpuDeviceControl::kStartSampling);
   machine.session.run_for(100 * soc::kMicrosecond);
   EXPECT_EQ(machine.gpu.get(0x1FA20), 9u);
@@ -399,7 +399,7 @@ TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
   state.counter_buffers = buffers.address;
   for (u16 i = 0; i < kWanted; ++i) state.counters[i] = counter(i, GpuCounterDescriptor::kDirect);
   sources[0]->buffers = sources[1]->buffers = sources[1]->first_buffer = 1;
-  sources[0]->flags = sources[1]->flags = GpuCounterSource::kWithWork;
+  sources[0]->flags = sources[1]->flags = GpuCounterSource::kAtWorkBoundaries;
   sources[0]->counter_count = kWanted;
   sources[1]->address_mask = ~u64{0};
   sources[1]->base_register = kBuffer;

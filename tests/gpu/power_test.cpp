@@ -259,7 +259,8 @@ TEST_F(GpuPower, LetsTheIdleCoprocessorNap) {
   const auto naps = [&] {
     machine.driver.read_new_reports();
     return std::ranges::count_if(machine.driver.events, [](const GpuEventRecord& event) {
-      return static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kCoprocessorPower &&
+      return static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) ==
+                 GpuEvent::kCoprocessorPowerChanged &&
              !event.arguments[0] && event.arguments[1] == KSQ_POWER_NAP;
     });
   };
@@ -290,7 +291,7 @@ TEST_F(GpuPower, IdleTimerIsCancelledBeforeTheGpuPowersOn) {
     });
   };
   ASSERT_NE(place_of(GpuEvent::kIdleTimerEnded), machine.driver.events.end());
-  EXPECT_LT(place_of(GpuEvent::kIdleTimerEnded), place_of(GpuEvent::kPerformanceState));
+  EXPECT_LT(place_of(GpuEvent::kIdleTimerEnded), place_of(GpuEvent::kPerformanceStateChanged));
 }
 
 TEST_F(GpuPower, LogsThatThePowerControllerIsSlow) {

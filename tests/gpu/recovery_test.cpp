@@ -187,7 +187,7 @@ class RandomFaults {
   // Requests a recovery and waits until one begins. The firmware may start a recovery of its own first, which makes the
   // request obsolete.
   void request_recovery() {
-    const auto& requests = machine_.map_requests.at<GpuMapRequests>();
+    const auto& requests = machine_.map_requests.at<GpuMemoryMapRequests>();
     const u64 token = requests.token;
     machine_.recoveries.request();
     ASSERT_TRUE(machine_.session.run_until([&] { return requests.token != token; }));
@@ -269,7 +269,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   machine.session.boot();
   machine.gpu.outcome = [](u64) { return Outcome::kFaulted; };
   machine.recoveries.answer_delay = soc::kMillisecond;
-  auto& requests = machine.map_requests.at<GpuMapRequests>();
+  auto& requests = machine.map_requests.at<GpuMemoryMapRequests>();
   const auto& changes = machine.power_controller.changes;
   for (u32 round = 1; round <= 2; ++round) {
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond, .identifier = round});
@@ -293,7 +293,7 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   machine.session.boot();
   machine.gpu.outcome = [](u64) { return Outcome::kFaulted; };
   machine.driver.on_recovery = [&](const GpuRecoveryReport&) {
-    machine.map_requests.at<GpuMapRequests>().host_is_done = 1;
+    machine.map_requests.at<GpuMemoryMapRequests>().host_is_done = 1;
   };
   const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
   while (reports(machine).empty()) {
@@ -440,9 +440,9 @@ TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHung : Outcome::kCompleted; };
   const auto progress_in = [&](soc::Time time) {
-    const u32 before = machine.map_requests.at<GpuMapRequests>().progress;
+    const u32 before = machine.map_requests.at<GpuMemoryMapRequests>().progress;
     machine.session.run_for(time);
-    return machine.map_requests.at<GpuMapRequests>().progress - before;
+    return machine.map_requests.at<GpuMemoryMapRequests>().progress - before;
   };
   const host::GpuStamp stamp = queue.submit({.duration = 12 * soc::kMillisecond});
   queue.submit({.duration = soc::kMillisecond, .identifier = 1});

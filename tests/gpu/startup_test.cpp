@@ -64,12 +64,12 @@ TEST_F(GpuStart, ReportsMemoryThatItCannotMap) {
 }
 
 TEST_F(GpuStart, ReportsRegistersThatItCannotMap) {
-  for (const GpuWindowIndex index : {kPowerControllerWindow, kGpuWindow})
+  for (const GpuRegisterWindowIndex index : {kPowerControllerWindow, kGpuWindow})
     for (const u32 size : {0u, ~0u}) {
       SCOPED_TRACE(testing::Message() << index << ", " << size);
       host::GpuMachine machine;
       machine.enable_power_control();
-      GpuWindow& window = machine.configuration->windows[index];
+      GpuRegisterWindow& window = machine.configuration->windows[index];
       const u64 address = size ? +window.physical : 0;
       window = {.physical = address, .size = size, .is_written = 1};
       machine.session.start();
@@ -81,7 +81,7 @@ TEST_F(GpuStart, ReportsRegistersThatItCannotMap) {
 }
 
 TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
-  GpuWindow& window = machine.configuration->windows[1];
+  GpuRegisterWindow& window = machine.configuration->windows[1];
   window = {.physical = 0x123, .address = 0x456, .size = ~0u};
   session.boot();
   EXPECT_EQ(window.address, 0x456u);

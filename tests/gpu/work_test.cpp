@@ -34,7 +34,7 @@ TEST(GpuWork, ReportsEventsOnlyIfTheHostEnablesThem) {
   };
   const auto code = [](GpuEvent event) { return static_cast<u32>(event) | kInterruptThread << 24; };
   EXPECT_EQ(run(0), std::vector<u32>());
-  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeTimes),
+  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeTimeMeasured),
                                  code(GpuEvent::kComputeEnded)}));
 }
 

@@ -10,7 +10,7 @@ Stream::Action start_compute(Stream& stream) {
   const bool resumes = stream.record(command.stored)->is_stored;
   write(kpqGpu, ComputeContext{make_context_word(command)});
   write_registers(stream, command.long_words, kComputeRegisters64);
-  if (resumes) report(GpuEvent::kComputeContext, command.identifier, 1, 0, command.context.address);
+  if (resumes) report(GpuEvent::kComputeContextSwitched, command.identifier, 1, 0, command.context.address);
   report(GpuEvent::kComputeStarted, command.identifier, 0, pack_start_details(stream, command.trace, 0),
          command.context.address);
 
@@ -39,7 +39,7 @@ Stream::Action end_compute(Stream& stream) {
     if (is_slice_over) modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 0; });
     if (read<ComputeStatus>(kpqGpu).has_stopped && !is_slice_over) {
       stream.record(command.stored)->is_stored = 1;
-      report(GpuEvent::kComputeContext, command.identifier, 0, 0, command.trace);
+      report(GpuEvent::kComputeContextSwitched, command.identifier, 0, 0, command.trace);
       instance = {};
       return stream.stop(command.resume);
     }

@@ -6,23 +6,23 @@
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
 
-bool Compute::accept(Channel& channel, Entry&) {
+bool ComputeMaster::accept(Channel& channel, Entry&) {
   kpqPreemptLower(true, channel, kCompute);
   request_compute(channel);
   return true;
 }
 
-bool Compute::complete(Channel& channel, Entry&) {
+bool ComputeMaster::complete(Channel& channel, Entry&) {
   if (awaits_answer(channel)) return false;
   ++kpqShared.compute->completed;
   return true;
 }
 
-bool Compute::is_running(u32) const {
+bool ComputeMaster::is_running(u32) const {
   return kpqShared.compute->instance.state == GpuComputeInstance::kRunning;
 }
 
-bool Compute::stop(u32, u32 reason) {
+bool ComputeMaster::stop(u32, u32 reason) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   if (instance.stop_reason) return false;
   report(GpuEvent::kComputeStopping, 0, reason, 0, instance.context);
@@ -43,11 +43,11 @@ bool kpqComputeSliceStop() {
   return true;
 }
 
-void Compute::mark_work_lost(u32) {
+void ComputeMaster::mark_work_lost(u32) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   instance.state = GpuComputeInstance::kDiscarded;
   instance.stop_reason = 0;
   instance.stop_requested = 0;
 }
 
-std::span<GpuProgress> Compute::progress() const { return {kpqShared.compute->progress, 1}; }
+std::span<GpuProgress> ComputeMaster::progress() const { return {kpqShared.compute->progress, 1}; }

@@ -2,9 +2,9 @@
 #pragma once
 #include "gpu/work/data_master.h"
 
-class Compute : public DataMaster {
+class ComputeMaster : public DataMaster {
  public:
-  constexpr Compute() : DataMaster(kCompute) {}
+  constexpr ComputeMaster() : DataMaster(kCompute) {}
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
@@ -13,6 +13,6 @@ class Compute : public DataMaster {
   void mark_work_lost(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 };
-extern Compute kpqCompute;
+extern ComputeMaster kpqCompute;
 
 bool kpqComputeSliceStop();  // permanently stops the running work; returns false if there is none

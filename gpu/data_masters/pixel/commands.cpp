@@ -21,7 +21,7 @@ template <typename Command>
 bool restore_stopped_work(const Stream& stream, const Command& command) {
   const GpuStoredPixelWork& stored = *stream.record(command.stored);
   if (!stored.is_stored) return false;
-  report(GpuEvent::kPixelContext, command.identifier, 1, 0, command.context.address);
+  report(GpuEvent::kPixelContextSwitched, command.identifier, 1, 0, command.context.address);
   write(kpqGpu, WordRegister<0x16100, u64>{stored.value_16300});
   write(kpqGpu, WordRegister<0x16108, u64>{stored.value_16308});
   write(kpqGpu, WordRegister<0x14658, u64>{stored.value_14660});
@@ -34,7 +34,7 @@ void save_stopped_work(const Stream& stream, GpuPointer<GpuStoredPixelWork> poin
                        u64 trace) {
   GpuStoredPixelWork& stored = *stream.record(pointer);
   report(GpuEvent::kPixelLeftGpu, identifier, 0, stream.instance, trace);
-  report(GpuEvent::kPixelContext, identifier, 0, 0, trace);
+  report(GpuEvent::kPixelContextSwitched, identifier, 0, 0, trace);
   stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
   stored.value_16308 = read<WordRegister<0x16308, u64>>(kpqGpu).word;
   stored.value_14660 = read<WordRegister<0x14660, u64>>(kpqGpu).word;
@@ -104,7 +104,7 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
 
 void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {
   if (kpqSettings.partial_renders_are_off) {
-    report(GpuEvent::kPartialRendersOff);
+    report(GpuEvent::kPartialRendersDisabled);
     write(kpqGpu, PixelReturnMode{1});
     write(kpqGpu, WordRegister<0x14658>{0});
     write(kpqGpu, WordRegister<0x14610>{0});
@@ -136,7 +136,7 @@ Stream::Action start_pixel(Stream& stream) {
   report(GpuEvent::kPixelStarted, command.identifier, is_part,
          pack_start_details(stream, command.trace, was_skipped), command.context.address);
   if (is_aborted) {
-    if (!was_skipped) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
+    if (!was_skipped) report(GpuEvent::kStartCommandAborted, command.identifier, stream.instance);
     kpqIrqPending |= kPixelDone << stream.instance;
   } else if (runs) {
     kick();
@@ -161,7 +161,7 @@ Stream::Action end_pixel(Stream& stream) {
     if (is_discarded)
       report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
     else if (!has_to_stop)
-      report(GpuEvent::kEndAborted, command.identifier, stream.instance);
+      report(GpuEvent::kEndCommandAborted, command.identifier, stream.instance);
     complete(stream, command);
     report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded, is_aborted);
     end(stream, instance);
@@ -172,7 +172,7 @@ Stream::Action end_pixel(Stream& stream) {
     const u32 stopped = kPixelStopped << stream.instance;
     if (!(kpqIrqPending & stopped)) {
       instance.is_stopping = 1;
-      return stream.repeat_after(kPixelStopped);
+      return stream.repeat_after_interrupts(kPixelStopped);
     }
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
@@ -186,12 +186,12 @@ Stream::Action end_pixel(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Action start_plain_pixel(Stream& stream) {
+Stream::Action start_standalone_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentStart2>();
   unbind_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{make_context_word(command)});
-  write_registers(stream, command.words, kPlainPixelRegisters32);
-  write_registers(stream, command.long_words, kPlainPixelRegisters64);
+  write_registers(stream, command.words, kStandalonePixelRegisters32);
+  write_registers(stream, command.long_words, kStandalonePixelRegisters64);
   write_progress_word(command.progress);
   restore_stopped_work(stream, command);
   report(GpuEvent::kPixelStarted, command.identifier, 0x10,
@@ -200,12 +200,12 @@ Stream::Action start_plain_pixel(Stream& stream) {
     skip_work(stream.instance);
   else
     kick();
-  begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
+  begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kStandalone,
         command.is_skipped, command.context.address);
   return stream.advance(sizeof command);
 }
 
-Stream::Action end_plain_pixel(Stream& stream) {
+Stream::Action end_standalone_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentEnd2>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;

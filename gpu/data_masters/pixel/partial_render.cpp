@@ -51,7 +51,7 @@ bool must_load_picture(const GpuPixelWork& work, u32 completed_parts, bool is_pa
 }
 }  // namespace
 
-bool Pixel::request_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
+bool PixelMaster::request_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
   PartialRender& render = requested_[vertex_instance];
   if (render.is_requested || work.partial_render_channel >= kGpuChannelCount) return false;
   const GpuCompletion completion = work.completion;
@@ -62,12 +62,12 @@ bool Pixel::request_partial_render(u32 vertex_instance, const GpuVertexWork& wor
   return true;
 }
 
-void Pixel::cancel_partial_render(u32 vertex_instance) {
+void PixelMaster::cancel_partial_render(u32 vertex_instance) {
   requested_[vertex_instance].is_requested = false;
   kpqShared.pixel->partial_renders[0].channel = ~u32{0};
 }
 
-bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
+bool PixelMaster::will_return_memory(const GpuParameterBuffer& buffer) const {
   for (const u32 number : kpqChannelSets.data_master[kPixel]) {
     const Channel& channel = kpqChannels[number];
     for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
@@ -85,7 +85,7 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
 
 // Starts the requested partial renders whose pixel work is next in its channel. The others stay requested, since their
 // pixel work may not have arrived yet or may be behind other work.
-void Pixel::prepare_pass() {
+void PixelMaster::prepare_dispatch() {
   for (PartialRender& render : requested_) {
     if (!render.is_requested) continue;
     Channel& channel = kpqChannels[render.channel];
@@ -99,12 +99,12 @@ void Pixel::prepare_pass() {
     ++kpqShared.pixel->partial_renders[0].handed_over;
     render.is_requested = false;
     // Another instance of the vertex data master may need memory, too.
-    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
     kpqChannelSets.to_dispatch.add(render.channel);
   }
 }
 
-bool Pixel::can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const {
+bool PixelMaster::can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const {
   return entry.partial_render == 1 + (barrier.channel & 0xFF) &&
          static_cast<s32>(barrier.value - entry.stamp) >= 0;
 }

@@ -44,21 +44,21 @@ void record_buffer_use(GpuGeometryState& geometry, const GpuParameterBuffer& buf
 }
 }  // namespace
 
-bool Pixel::accept(Channel& channel, Entry&) {
+bool PixelMaster::accept(Channel& channel, Entry&) {
   kpqPreemptLower(channel.context->runs_aside != 1, channel, kPixel);
   kpqComputePreempt(kPixel, channel.context->outranked, channel.level);
   return true;
 }
 
-bool Pixel::complete(Channel& channel, Entry& entry) {
+bool PixelMaster::complete(Channel& channel, Entry& entry) {
   switch (entry.kind) {
     case kPixelWork: return complete_rendering(channel, entry);
-    case kPlainPixelWork: return true;
+    case kStandalonePixelWork: return true;
     default: ++kpqShared.pixel->completed; return true;
   }
 }
 
-bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
+bool PixelMaster::complete_rendering(Channel& channel, Entry& entry) {
   auto& work = entry.work<GpuPixelWork>();
   if (awaits_answer(channel) || request_acknowledgement(channel, work)) return false;
   ++kpqShared.pixel->completed;
@@ -71,11 +71,13 @@ bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   return true;
 }
 
-void Pixel::end_completion(const Completion& completion, Channel&) { release_last_buffer(completion.tag); }
+void PixelMaster::end_completion(const Completion& completion, Channel&) {
+  release_last_buffer(completion.tag);
+}
 
 // Releases the buffer of the last completed work if the host has not issued further work for it, so that the host can
 // use its memory for something else.
-void Pixel::release_last_buffer(u32 tag) {
+void PixelMaster::release_last_buffer(u32 tag) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);
   last_buffer_ = {};
   const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
@@ -84,19 +86,19 @@ void Pixel::release_last_buffer(u32 tag) {
   KPQParameterBufferCleanup(buffer);
 }
 
-void Pixel::end_pass() {
+void PixelMaster::end_completion_pass() {
   if (!partial_renders_) return;
   if (kpqStatsPost(GpuPartialRenderStatistic{.kind = kStatisticPartialRenders, .count = partial_renders_}))
     partial_renders_ = 0;
 }
 
-void Pixel::select_registers(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
+void PixelMaster::select_registers(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
 
-bool Pixel::is_running(u32 instance) const {
+bool PixelMaster::is_running(u32 instance) const {
   return kpqShared.pixel->instances[instance].kind != GpuPixelInstance::kIdle;
 }
 
-bool Pixel::stop(u32 number, u32 reason) {
+bool PixelMaster::stop(u32 number, u32 reason) {
   GpuPixelInstance& instance = kpqShared.pixel->instances[number];
   if (instance.stop_reason || instance.is_skipped || instance.kind == GpuPixelInstance::kPartialRender)
     return false;
@@ -122,9 +124,9 @@ bool Pixel::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Pixel::mark_work_lost(u32 instance) {
+void PixelMaster::mark_work_lost(u32 instance) {
   kpqShared.pixel->instances[instance].kind = GpuPixelInstance::kDiscarded;
   kpqShared.pixel->instances[instance].context = 0;
 }
 
-std::span<GpuProgress> Pixel::progress() const { return {kpqShared.pixel->progress, 2}; }
+std::span<GpuProgress> PixelMaster::progress() const { return {kpqShared.pixel->progress, 2}; }

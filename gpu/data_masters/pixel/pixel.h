@@ -4,14 +4,14 @@
 #include "gpu/protocol/memory.h"
 #include "gpu/work/data_master.h"
 
-class Pixel : public DataMaster {
+class PixelMaster : public DataMaster {
  public:
-  constexpr Pixel() : DataMaster(kPixel) {}
+  constexpr PixelMaster() : DataMaster(kPixel) {}
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
   void end_completion(const Completion& completion, Channel& channel) override;
-  void end_pass() override;
+  void end_completion_pass() override;
   void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
@@ -23,7 +23,7 @@ class Pixel : public DataMaster {
   void cancel_partial_render(u32 vertex_instance);
   // Returns whether pixel work that renders this buffer is running or could run now.
   bool will_return_memory(const GpuParameterBuffer& buffer) const;
-  void prepare_pass() override;
+  void prepare_dispatch() override;
   bool can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const override;
 
  private:
@@ -39,7 +39,7 @@ class Pixel : public DataMaster {
   GpuPointer<GpuParameterBuffer> last_buffer_{};  // the buffer of the last completed work
   u32 partial_renders_ = 0;                       // number of partial renders since the last report
 };
-extern Pixel kpqPixel;
+extern PixelMaster kpqPixel;
 
 void kpqPixelPartialRender(GpuPixelWork& work, u32 instance);
 void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance);

@@ -49,7 +49,7 @@ void program(const Stream& stream, const GpuVertexStart& command, GpuGeometrySta
     return;
   }
   restore_stopped_work(geometry, stored);
-  report(GpuEvent::kVertexContext, command.identifier, 1, 0, command.context.address);
+  report(GpuEvent::kVertexContextSwitched, command.identifier, 1, 0, command.context.address);
 }
 
 enum class Outcome { kCompleted, kStopped, kDiscarded };
@@ -61,7 +61,7 @@ Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
     return Outcome::kCompleted;
   }
   if (geometry.is_aborted) {
-    if (!command.saves_nothing) report(GpuEvent::kEndAborted, command.identifier, stream.instance);
+    if (!command.saves_nothing) report(GpuEvent::kEndCommandAborted, command.identifier, stream.instance);
     return Outcome::kCompleted;
   }
   GpuStoredVertexWork& stored = *stream.record(command.stored);
@@ -71,7 +71,7 @@ Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
   }
   const bool has_stopped = read<VertexStatus>(kpqGpu).has_stopped;
   if (has_stopped && !command.saves_nothing) {
-    report(GpuEvent::kVertexContext, command.identifier, 0, 0, command.trace);
+    report(GpuEvent::kVertexContextSwitched, command.identifier, 0, 0, command.trace);
     save_stopped_work(stored);
   }
   save_geometry(geometry);
@@ -86,7 +86,7 @@ Stream::Action start_vertex(Stream& stream) {
   const bool was_aborted = geometry.is_aborted;
   const bool runs = !was_aborted && !command.is_skipped;
   if (runs) program(stream, command, geometry);
-  if (was_aborted) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
+  if (was_aborted) report(GpuEvent::kStartCommandAborted, command.identifier, stream.instance);
   if (!runs) geometry.is_aborted = 1;
 
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];

@@ -43,7 +43,7 @@ u32 translation_context() {
 }
 }  // namespace
 
-struct Vertex::WaitingWork {
+struct VertexMaster::WaitingWork {
   u32 number;
   GpuVertexInstance& instance;
   const GpuVertexWork& work;
@@ -90,7 +90,7 @@ struct Vertex::WaitingWork {
   }
 };
 
-void Vertex::handle_memory_events() {
+void VertexMaster::handle_memory_events() {
   constexpr u64 kTimeout = 30;
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
@@ -102,7 +102,7 @@ void Vertex::handle_memory_events() {
       report(GpuEvent::kVertexOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
       if (has_work) instance.sub_state = GpuVertexInstance::kPausedForMemory;
-      if (kpqIrqPowerView & kReportedGoingOff) kpqPostEvent(kpqBackground, kKickAll);
+      if (kpqIrqPowerView & kReportedGoingOff) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
     }
     if (consume_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
@@ -115,7 +115,7 @@ void Vertex::handle_memory_events() {
   }
 }
 
-void Vertex::serve_memory_requests() {
+void VertexMaster::handle_memory_requests() {
   handle_memory_events();
   kpqRunningEntries(enabled, [this](u32 i) {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
@@ -126,7 +126,7 @@ void Vertex::serve_memory_requests() {
   });
 }
 
-void Vertex::try_resume(const WaitingWork& waiting) {
+void VertexMaster::try_resume(const WaitingWork& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
   if (instance.sub_state == GpuVertexInstance::kPartialRendering && !(rendering_ >> waiting.number & 1)) {
@@ -170,18 +170,18 @@ void Vertex::try_resume(const WaitingWork& waiting) {
 }
 
 // An instance that continues for any reason withdraws its request to the host, so that another instance can send one.
-void Vertex::cancel_host_request(u32 number) {
+void VertexMaster::cancel_host_request(u32 number) {
   if (!kpqShared.vertex->partial_render || requesting_instance_ != number) return;
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoRequest;
-  kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+  kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
 }
 
-bool Vertex::awaits_host_decision(u32 number) const {
+bool VertexMaster::awaits_host_decision(u32 number) const {
   return kpqShared.vertex->partial_render == GpuPartialRenderAnswer::kRequested &&
          requesting_instance_ == number;
 }
 
-void Vertex::request_host_decision(const WaitingWork& waiting) {
+void VertexMaster::request_host_decision(const WaitingWork& waiting) {
   const u32 sequence = waiting.buffer.partial_render_sequence++, context = translation_context();
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kRequested;
   requesting_instance_ = waiting.number;
@@ -194,7 +194,7 @@ void Vertex::request_host_decision(const WaitingWork& waiting) {
                                          .token = kpqMapRequestBlock->token});
 }
 
-void Vertex::begin_partial_render(const WaitingWork& waiting) {
+void VertexMaster::begin_partial_render(const WaitingWork& waiting) {
   const GpuVertexWork& work = waiting.work;
   if (!kpqPixel.request_partial_render(waiting.number, work)) return;
   save_geometry(waiting.geometry);
@@ -207,18 +207,18 @@ void Vertex::begin_partial_render(const WaitingWork& waiting) {
 
 // Ends the wait of the instance whose partial render is done. Several instances may wait, each for its own partial
 // render.
-void Vertex::on_partial_render_done(u32 channel, u32 stamp) {
+void VertexMaster::on_partial_render_done(u32 channel, u32 stamp) {
   kpqRunningEntries(rendering_, [=, this](u32 i) {
     const GpuCompletion completion = instances[i].entry->completion();
     if (completion.channel == channel && completion.stamp == stamp) rendering_ &= ~(1 << i);
   });
 }
 
-void Vertex::on_memory_returned(u32 slot) {
+void VertexMaster::on_memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     select_registers(i);
     if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_needs_memory()) {
-      kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+      kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
       return;
     }
   }
@@ -245,5 +245,5 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
         is_granted ? GpuPartialRenderAnswer::kResume : GpuPartialRenderAnswer::kRender;
   }
   report(GpuEvent::kPartialRenderAnswered, is_granted, answer.tag, pages);
-  kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+  kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
 }

@@ -65,7 +65,7 @@ void rebuild_buffer_if_attached(Entry& entry) {
 }
 }  // namespace
 
-bool Vertex::accept(Channel& channel, Entry& entry) {
+bool VertexMaster::accept(Channel& channel, Entry& entry) {
   grow_buffer_if_attached(entry);
   const auto& work = entry.work<GpuVertexWork>();
   if (GpuParameterBuffer* const buffer = host_record(work.buffer)) {
@@ -80,7 +80,7 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
 // Vertex work must not start before the earlier work of its channel has ended. Otherwise, it might take all memory,
 // which it only returns after the earlier work has ended, and the earlier work could not end for lack of memory. A
 // parameter buffer that has to be rebuilt must be empty first.
-bool Vertex::may_begin(Channel& channel, Entry& entry) {
+bool VertexMaster::may_begin(Channel& channel, Entry& entry) {
   if (channel.dispatched != channel.retired) return false;
   const auto& work = entry.work<GpuVertexWork>();
   GpuParameterBuffer* const buffer = host_record(work.buffer);
@@ -99,18 +99,18 @@ bool Vertex::may_begin(Channel& channel, Entry& entry) {
   return true;
 }
 
-bool Vertex::complete(Channel&, Entry&) {
+bool VertexMaster::complete(Channel&, Entry&) {
   ++kpqShared.vertex->completed;
   return true;
 }
 
-void Vertex::select_registers(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
+void VertexMaster::select_registers(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
 
-bool Vertex::is_running(u32 instance) const {
+bool VertexMaster::is_running(u32 instance) const {
   return kpqShared.vertex->instances[instance].state == GpuVertexInstance::kRunning;
 }
 
-bool Vertex::stop(u32 number, u32 reason) {
+bool VertexMaster::stop(u32 number, u32 reason) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   if (instance.stop_reason) return false;
   select_registers(number);
@@ -132,7 +132,7 @@ bool Vertex::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Vertex::mark_work_lost(u32 number) {
+void VertexMaster::mark_work_lost(u32 number) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   const u32 sub_state = instance.sub_state;
   if (sub_state > GpuVertexInstance::kDiscarded)
@@ -147,11 +147,11 @@ void Vertex::mark_work_lost(u32 number) {
 }
 
 // Marks the geometry as lost: neither this work nor its pixel work can use the buffer's contents.
-void Vertex::mark_stopped_work_lost(Entry& entry) {
+void VertexMaster::mark_stopped_work_lost(Entry& entry) {
   const GpuCompletion completion = entry.completion();
   report(GpuEvent::kCommandAborted, completion.channel, completion.stamp, completion.tag);
   if (GpuGeometryState* const geometry = host_record(entry.work<GpuVertexWork>().geometry))
     geometry->is_aborted = 1;
 }
 
-std::span<GpuProgress> Vertex::progress() const { return {kpqShared.vertex->progress, 1}; }
+std::span<GpuProgress> VertexMaster::progress() const { return {kpqShared.vertex->progress, 1}; }

@@ -3,9 +3,9 @@
 #include "gpu/protocol/memory.h"
 #include "gpu/work/data_master.h"
 
-class Vertex : public DataMaster {
+class VertexMaster : public DataMaster {
  public:
-  constexpr Vertex() : DataMaster(kVertex) {}
+  constexpr VertexMaster() : DataMaster(kVertex) {}
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
@@ -19,7 +19,7 @@ class Vertex : public DataMaster {
 
   // Called on the interrupt thread: continues vertex work that has been waiting for memory, or tries to obtain more
   // memory for it.
-  void serve_memory_requests();
+  void handle_memory_requests();
   void on_partial_render_done(u32 channel,
                               u32 stamp);  // call when the partial render for this vertex work is done
   void on_memory_returned(u32 slot);       // call when pixel work has rendered the buffer in this slot
@@ -37,4 +37,4 @@ class Vertex : public DataMaster {
   u32 rendering_ = 0;            // a bit for each instance that waits for a partial render
   u32 requesting_instance_ = 0;  // the instance of the last request to the host for a partial render
 };
-extern Vertex kpqVertex;
+extern VertexMaster kpqVertex;
