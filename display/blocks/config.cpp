@@ -129,10 +129,10 @@ void UPBlock_Config::trace_interrupt() const {
   if (!debug_.reports_latency || !_ksq_kdebug_is_recording) return;
   const auto word = [&](u32 offset) { return stream.read<Start>(offset).word; };
   const auto half = [&](u32 offset) { return word(offset) & 0xFFFF; };
-  trace(TraceCode::first_latencies, half(0x46150), half(0x46154));
-  trace(TraceCode::second_latencies, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
-  trace(TraceCode::third_latencies, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
-  trace(TraceCode::fourth_latencies, half(0x46180));
+  trace(TraceCode::latencies_1, half(0x46150), half(0x46154));
+  trace(TraceCode::latencies_2, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
+  trace(TraceCode::latencies_3, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
+  trace(TraceCode::latencies_4, half(0x46180));
 }
 
 // The tunables (tunables.cpp) write the same value to register 0x46040 for every panel. So this function need not read

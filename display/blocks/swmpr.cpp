@@ -16,14 +16,15 @@ using Temperature = WordRegister<0x803C>;
 using Voltage = WordRegister<0x8040>;
 }  // namespace
 
-UPBlock_SWMPR::UPBlock_SWMPR(PipeServices& pipe) : pipe_(pipe), source_lines_(pipe), voltage_(pipe) {
-  source_lines_.attach(source_line_changes_);
+UPBlock_SWMPR::UPBlock_SWMPR(PipeServices& pipe) : pipe_(pipe), dbsr_compensator_(pipe), voltage_(pipe) {
+  dbsr_compensator_.attach(source_line_changes_);
   voltage_.attach(voltage_changes_);
 }
 
 void UPBlock_SWMPR::did_boot() {
-  source_lines_.load();
-  pipe_.block_data.add<&DBSRCompensator::get_record, &DBSRCompensator::set_record>(28, source_lines_, {4, 4});
+  dbsr_compensator_.load();
+  pipe_.block_data.add<&DBSRCompensator::get_record, &DBSRCompensator::set_record>(28, dbsr_compensator_,
+                                                                                   {4, 4});
 }
 
 bool UPBlock_SWMPR::load_voltages() {
@@ -60,8 +61,8 @@ void UPBlock_SWMPR::program() {
   program_dbvvp();
 }
 void UPBlock_SWMPR::program_dbsr() {
-  pipe_.stream.writeDirect(BrightnessCode{source_lines_.code()});
-  pipe_.stream.writeDirect(SourceLines{source_lines_.value()});
+  pipe_.stream.writeDirect(BrightnessCode{dbsr_compensator_.code()});
+  pipe_.stream.writeDirect(SourceLines{dbsr_compensator_.value()});
 }
 void UPBlock_SWMPR::program_temperature() { pipe_.stream.writeDirect(Temperature{temperature_}); }
 void UPBlock_SWMPR::program_dbvvp() { pipe_.stream.writeDirect(Voltage{voltage_.value()}); }
@@ -78,7 +79,7 @@ void UPBlock_SWMPR::dbvvp_changed() {
 }
 
 void UPBlock_SWMPR::set_brightness(u16 code, bool is_dimmed_digitally) {
-  source_lines_.set_code(code);
+  dbsr_compensator_.set_code(code);
   voltage_.set_code(code, is_dimmed_digitally);
 }
 

@@ -22,7 +22,7 @@ class UPBlock_SWMPR final {
   void set_brightness(u16 code, bool is_dimmed_digitally);
   void set_temperature(s32 temperature);  // `temperature` is in degrees (16.16)
 
-  DBSRCompensator& source_lines() { return source_lines_; }
+  DBSRCompensator& dbsr_compensator() { return dbsr_compensator_; }
 
  private:
   void dbsr_changed();
@@ -33,7 +33,7 @@ class UPBlock_SWMPR final {
   void call_platform_enable();
 
   PipeServices& pipe_;
-  DBSRCompensator source_lines_;
+  DBSRCompensator dbsr_compensator_;
   DBVVPCompensator voltage_;
   CompensatorClientAdapter<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
   CompensatorClientAdapter<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};

@@ -9,7 +9,7 @@ TEST(PanelSettings, FollowBrightnessAndTemperature) {
   NativePipe pipe;
   GXV::UPBlock_SWMPR block(pipe);
   const DBSRRecord record{.version = 1, .pairs = {{0, 100}, {1000, 300}}, .count = 2};
-  EXPECT_EQ(block.source_lines().set_record(record), GXV_OK);
+  EXPECT_EQ(block.dbsr_compensator().set_record(record), GXV_OK);
   const auto told = [&] {
     return std::array{pipe.registers.get(0x20'8034), pipe.registers.get(0x20'8038),
                       pipe.registers.get(0x20'803C)};

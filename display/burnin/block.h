@@ -154,15 +154,15 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // --- Registers ----------------------------------------------------------------------------------------------------
   enum DirtyFlag : u32 {
     kGains = 1 << 1,
-    kTables = 1 << 2,
-    kFormat = 1 << 3,
+    kTableAddresses = 1 << 2,
+    kMapFormats = 1 << 3,
     kTunables = 1 << 4,
-    kCaptures = 1 << 5,  // addresses of the capture buffers; once they are written, the statistics start
-    kTemperature = 1 << 6,
-    kStatistics = 1 << 8,
-    kLevel = 1 << 9,
-    kLight = 1 << 10,
-    kControl = 1 << 11,
+    kCaptureAddresses = 1 << 5,  // once they are written, the statistics start
+    kTemperatures = 1 << 6,
+    kStatisticsSettings = 1 << 8,
+    kBrightnessLevel = 1 << 9,
+    kExposureSettings = 1 << 10,
+    kControlWord = 1 << 11,
     kReadOut = 1 << 12,
   };
   bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }

@@ -240,7 +240,7 @@ TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
     BicSampleRun run;
     for (u32 i = 0; i < kSamples; i += 53) {
       const u32 x = i % kWidth, y = i / kWidth;
-      ASSERT_TRUE(bic_map_decode_run({}, table[2 * y + x / 128], data.first(reg(0x9017C + 4 * c)), run));
+      ASSERT_TRUE(decode_bic_map_run({}, table[2 * y + x / 128], data.first(reg(0x9017C + 4 * c)), run));
       const double time = bics_params(30).ageing_time[c];
       EXPECT_NEAR(run[x % 128], 2048 * (std::exp(std::pow(words[c * kSamples + i] / 32.0 / time, 0.6)) - 1),
                   0.51);

@@ -34,14 +34,14 @@ void UPBlock_BICS_v4::write_capture_addresses() {
 
 void UPBlock_BICS_v4::program_statistics() {
   constexpr u32 kMode = 2;
-  if (consume_change(kStatistics)) {
+  if (consume_change(kStatisticsSettings)) {
     stream.write(Statistics{0});
     stream.write(StatisticsDimensions(pipe.height, pipe.width));
     stream.write(StatisticsMode{kMode});
-    dirty_ |= kLight;
+    dirty_ |= kExposureSettings;
   }
-  if (consume_change(kTemperature)) write_temperatures();
-  if (!consume_change(kLevel | kLight)) return;
+  if (consume_change(kTemperatures)) write_temperatures();
+  if (!consume_change(kBrightnessLevel | kExposureSettings)) return;
   stream.write(BandLevel{to_fixed(levels_.band_level, 18, 20)});
   stream.write(ReferenceLevel{to_fixed(levels_.reference, 18, 19)});
   stream.write(Slope{to_fixed(params_->slope, 18, 19)});
@@ -78,7 +78,7 @@ void UPBlock_BICS_v4::request_update_unless_held() {
   if (!part_temperatures_) request_gains_update();
 }
 void UPBlock_BICS_v4::request_gains_update() {
-  dirty_ |= kTemperature;
+  dirty_ |= kTemperatures;
   pipe.request_kpe();
 }
 
@@ -87,7 +87,7 @@ void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
   record_exposure(true);
   accounted_until_ = 0;
   allows_statistics_ = allowed;
-  dirty_ |= kControl;
+  dirty_ |= kControlWord;
 }
 
 }  // namespace GXV

@@ -25,24 +25,24 @@ bool UPBlock_BICS_v4::consume_change(u32 dirty) {
 
 // Programs the block for a frame. Returns early if nothing has changed.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
-  constexpr u32 kForStatistics = kTemperature | kStatistics | kLevel | kLight;
-  constexpr u32 kForCompensation = kGains | kTables | kFormat | kTunables;
-  constexpr u32 kAlways = kCaptures | kControl | kReadOut;
+  constexpr u32 kForStatistics = kTemperatures | kStatisticsSettings | kBrightnessLevel | kExposureSettings;
+  constexpr u32 kForCompensation = kGains | kTableAddresses | kMapFormats | kTunables;
+  constexpr u32 kAlways = kCaptureAddresses | kControlWord | kReadOut;
   if (!is_powered_) return GXV_OK;
   is_adopting_ = false;
-  if (retired_ && dirty_ & kTables) retired_until_ = request.swap.swap_id;
+  if (retired_ && dirty_ & kTableAddresses) retired_until_ = request.swap.swap_id;
   update_brightness_limits();
   record_exposure();
   const bool compensates = can_compensate() && !is_passthrough;
-  const bool counts = Control{control_}.counts || dirty_ & kCaptures;
+  const bool counts = Control{control_}.counts || dirty_ & kCaptureAddresses;
   u32 work = kAlways;
   if (compensates) work |= kForCompensation;
   if (counts) work |= kForStatistics;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
 
-  if (dirty_ & (kGains | kLight)) stream.write(Dimming{to_fixed(levels_.dimming, 18, 19)});
+  if (dirty_ & (kGains | kExposureSettings)) stream.write(Dimming{to_fixed(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
-  if (consume_change(kCaptures)) write_capture_addresses();
+  if (consume_change(kCaptureAddresses)) write_capture_addresses();
   if (counts) program_statistics();
   // The register for the read-out timing is not written, because nothing provides this timing.
   if (consume_change(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
@@ -55,7 +55,7 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
   control.compensates = compensates;
   control.counts = counts;
   const bool has_changed = std::exchange(control_, control.word) != control.word;
-  if (!consume_change(kControl) && !has_changed) return;
+  if (!consume_change(kControlWord) && !has_changed) return;
   if (!allows_statistics_) control.counts = 0;
   stream.write(control);
 }
@@ -64,8 +64,8 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
 
 void UPBlock_BICS_v4::program_compensation() {
   if (consume_change(kTunables)) write_tunables();
-  if (consume_change(kFormat)) write_format();
-  if (consume_change(kTables)) write_table_addresses();
+  if (consume_change(kMapFormats)) write_format();
+  if (consume_change(kTableAddresses)) write_table_addresses();
   if (consume_change(kGains)) write_gains();
 }
 
@@ -131,7 +131,7 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
 
 void UPBlock_BICS_v4::update_levels(double level) {
   levels_ = BicLevels::at(*params_, level, picture_level_);
-  dirty_ |= kLight;
+  dirty_ |= kExposureSettings;
 }
 
 // Calculates the gains, which make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain
@@ -153,7 +153,7 @@ void UPBlock_BICS_v4::update_gains() {
 void UPBlock_BICS_v4::program_tables() {
   current_->validate(kRawRunIntervals);
   update_gains();
-  dirty_ |= kTables | kFormat | kTunables;
+  dirty_ |= kTableAddresses | kMapFormats | kTunables;
   is_adopting_ = true;
   pipe.request_kpe();
 }
@@ -161,7 +161,7 @@ void UPBlock_BICS_v4::program_tables() {
 void UPBlock_BICS_v4::set_level(u32 level) {
   record_exposure();  // the time until now counts with the old level
   level_ = level;
-  dirty_ |= kLevel;
+  dirty_ |= kBrightnessLevel;
   update_gains();
 }
 
@@ -184,11 +184,11 @@ void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first
 bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
   const Control control{control_};
-  const bool counts = control.counts || dirty_ & kCaptures;
+  const bool counts = control.counts || dirty_ & kCaptureAddresses;
   // To switch the compensation on or off, a frame for the whole panel is needed.
   if (control.compensates != can_compensate()) return false;
-  if (control.compensates && dirty_ & (kGains | kTables | kFormat | kTunables)) return false;
-  return !(counts && dirty_ & (kTemperature | kStatistics | kLevel | kCaptures));
+  if (control.compensates && dirty_ & (kGains | kTableAddresses | kMapFormats | kTunables)) return false;
+  return !(counts && dirty_ & (kTemperatures | kStatisticsSettings | kBrightnessLevel | kCaptureAddresses));
 }
 
 GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {

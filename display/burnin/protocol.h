@@ -89,7 +89,7 @@ struct ConfigurationReport {
   float level_coefficient, common_time, unused;
   // The lowest resolution of a history: how many columns and rows of the panel share a sample.
   std::array<u16, 2> history_scale;
-  u32 history_words;  // size of a history with this resolution
+  u32 history_word_count;  // size of a history with this resolution
 };
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 

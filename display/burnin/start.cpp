@@ -71,7 +71,7 @@ bool UPBlock_BICS_v4::adopt_boot_tables() {
   }
   current_->set_scales(scales);
   current_->validate(kRawRunIntervals);
-  dirty_ |= kTables;
+  dirty_ |= kTableAddresses;
   return true;
 }
 
@@ -97,7 +97,7 @@ bool UPBlock_BICS_v4::alloc_early_buffers() {
   if (!exposure_.alloc_captures(widths, height, block) ||
       !pool_.init(widths, height, params_->sample_bits, block))
     return false;
-  dirty_ |= kCaptures;
+  dirty_ |= kCaptureAddresses;
   current_ = pool_.allocate();
   return static_cast<bool>(current_);
 }
@@ -141,7 +141,7 @@ void UPBlock_BICS_v4::set_config(const BicParams& params) {
   highest_brightness_ = 0;
   written_ = {};
   update_gains();
-  dirty_ |= kTemperature | kStatistics | kLevel;
+  dirty_ |= kTemperatures | kStatisticsSettings | kBrightnessLevel;
 }
 
 // --- Power ------------------------------------------------------------------------------------------------------------
@@ -177,8 +177,9 @@ void UPBlock_BICS_v4::will_power_off() {
 }
 
 void UPBlock_BICS_v4::mark_all_registers_dirty() {
-  dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight | kControl;
-  if (current_) dirty_ |= kCaptures;
+  dirty_ |= kGains | kTableAddresses | kMapFormats | kTunables | kTemperatures | kStatisticsSettings |
+            kBrightnessLevel | kExposureSettings | kControlWord;
+  if (current_) dirty_ |= kCaptureAddresses;
   written_ = {};
   UPBlock::mark_all_registers_dirty();
 }

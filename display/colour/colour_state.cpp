@@ -3,7 +3,9 @@
 #include <cmath>
 
 namespace {
-bool has_destination(const DisplayColorState& state) { return state.destination && state.destination->type; }
+bool has_destination_curve(const DisplayColorState& state) {
+  return state.destination && state.destination->type;
+}
 }  // namespace
 
 TransferCurve output_curve(const DisplayColorState& state, float scale) {
@@ -16,7 +18,7 @@ TransferCurve output_curve(const DisplayColorState& state, float scale) {
 
 double source_signal(const DisplayColorState& state, double light, float scale) {
   if (!state.source.params) return 0;
-  if (has_destination(state)) light = std::pow(light / scale, 1 / double{state.destination->g}) * scale;
+  if (has_destination_curve(state)) light = std::pow(light / scale, 1 / double{state.destination->g}) * scale;
   return invert_curve(state.source, light);
 }
 
@@ -24,7 +26,7 @@ namespace {
 TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   if (!state.source.params) return nullptr;
   TransferCurve curve = make_transfer_curve(state.source);
-  if (!curve || !has_destination(state)) return curve;
+  if (!curve || !has_destination_curve(state)) return curve;
   return compose(scaled_power(state.destination->g, scale), std::move(curve));
 }
 

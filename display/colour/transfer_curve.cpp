@@ -11,7 +11,7 @@ constexpr float kSrgbEncodingExponent = 0.41666666f;  // the exponent 1 / 2.4
 double power(double x, float exponent) { return std::pow(static_cast<float>(x), exponent); }
 
 // A power function above a threshold and a line below it
-struct PowerWithLinearToe {
+struct PowerCurveWithLinearToe {
   double operator()(double x) const {
     return x < threshold ? slope * x + below : power(double{params.a} * x + params.b, params.g) + above;
   }
@@ -43,10 +43,10 @@ TransferCurve make_transfer_curve(const CurveDescriptor& descriptor) {
   const CurveParams& params = *descriptor.params;
   switch (params.type) {
     case kPowerCurve: return [g = params.g](double x) { return power(x, g); };
-    case kZeroToeCurve: return PowerWithLinearToe{params, -params.b / params.a, 0, 0, 0};
-    case kFlatToeCurve: return PowerWithLinearToe{params, -params.b / params.a, 0, params.c, 0};
-    case kLinearToeCurve: return PowerWithLinearToe{params, params.d, params.c, 0, 0};
-    case kOffsetToeCurve: return PowerWithLinearToe{params, params.d, params.c, params.f, params.e};
+    case kZeroToeCurve: return PowerCurveWithLinearToe{params, -params.b / params.a, 0, 0, 0};
+    case kFlatToeCurve: return PowerCurveWithLinearToe{params, -params.b / params.a, 0, params.c, 0};
+    case kLinearToeCurve: return PowerCurveWithLinearToe{params, params.d, params.c, 0, 0};
+    case kOffsetToeCurve: return PowerCurveWithLinearToe{params, params.d, params.c, params.f, params.e};
     case kPqEncodingCurve: return pq_inverse_eotf;
     case kPqDecodingCurve: return pq_eotf;
     case kTableCurve:

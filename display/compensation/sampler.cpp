@@ -25,7 +25,7 @@ s32 interpolate(std::span<const KeyPosition> points, s32 KeyPosition::*from, s32
 
 // Assigns each key of the compensator's table, such as a temperature, to the nearest of the hardware's 17 entries. If
 // two keys are nearest to the same entry, one of them is moved to the next free one.
-void GainSampler::assign_keys_to_entries(std::span<const s32> keys) {
+void GainSampler::map_keys_to_entries(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntryCount || keys.front() == keys.back()) return;
   std::array<std::optional<s32>, kEntryCount> places;
@@ -53,7 +53,7 @@ s32 GainSampler::key_to_position(s32 key) const {
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {
-  assign_keys_to_entries(table.keys());
+  map_keys_to_entries(table.keys());
   Words words;
   for (u32 i = 0; i < kEntryCount; ++i) {
     const Gains gains = table.lookup_interpolated(position_to_key(static_cast<s32>(i * step_)));

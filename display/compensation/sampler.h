@@ -21,7 +21,7 @@ class GainSampler {
   struct KeyPosition {
     s32 key, position;
   };
-  void assign_keys_to_entries(std::span<const s32> keys);
+  void map_keys_to_entries(std::span<const s32> keys);
   s32 position_to_key(s32 position) const;
 
   u32 step_;

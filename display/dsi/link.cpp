@@ -29,10 +29,10 @@ IoStatus PanelLink::enableInterface(bool enable) {
 }
 
 void PanelLink::write_host_registers(std::initializer_list<u32> offsets) const {
-  for (const u32 offset : offsets) write_host(offset, images_[mode_].host[offset]);
+  for (const u32 offset : offsets) write_host_register(offset, images_[mode_].host[offset]);
 }
 void PanelLink::write_phy_registers(std::initializer_list<u32> offsets) const {
-  for (const u32 offset : offsets) write_phy(offset, images_[mode_].phy[offset]);
+  for (const u32 offset : offsets) write_phy_register(offset, images_[mode_].phy[offset]);
 }
 
 void PanelLink::bring_up_link() {
@@ -47,7 +47,7 @@ void PanelLink::bring_up_link() {
   for (const PhySetting& setting : configuration_.phy) set_phy_register(setting);
   for (const u32 power : {4, 5, 7}) {
     wait(30);
-    write_host(kDsiPhyPower, power);
+    write_host_register(kDsiPhyPower, power);
   }
   start_lanes(start_clock());
   if (configuration_.has_queue) {
@@ -76,13 +76,13 @@ void PanelLink::prepare_registers() {
 void PanelLink::program() {
   constexpr u32 kClockOff = 0x8000'0000;
   write_host_registers({kDsiChannel, kDsi3D});
-  write_phy(kPhyStart, kClockOff);
+  write_phy_register(kPhyStart, kClockOff);
   write_host_registers({kDsiPixelFormat, 0x114});
   write_phy_registers({kPhyPixelFormat, 0x10});
   write_host_registers({kDsiClocks, kDsiPackets, kDsiPolarities, kDsiSlowCommands, kDsiVideo, kDsiLineSize,
                         kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime, kDsiSyncLines, kDsiBackPorchLines,
                         kDsiActiveLines, kDsiFrontPorchLines, 0xD0, 0xD4, 0x104, 0x108, 0x120});
-  write_host(kDsiClockLane, 0);
+  write_host_register(kDsiClockLane, 0);
   write_host_registers({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
   if (configuration_.modes[mode_].link->maps_lanes) write_phy_registers({kPhyLaneMap});
   write_host_registers({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
@@ -130,29 +130,29 @@ u32 PanelLink::start_clock() {
   constexpr u32 kPllSettle = 30, kPlainSettle = 5;
   const u32 start = images_[mode_].phy[kPhyStart] & PllStartValue::kMask;
   if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_set()) {
-    write_host(kDsiPower, 1);
-    write_host(kDsiPhyPower, 4);
-    write_phy(kPhyStart, PllStartValue::value(start) | kWithoutPll);
+    write_host_register(kDsiPower, 1);
+    write_host_register(kDsiPhyPower, 4);
+    write_phy_register(kPhyStart, PllStartValue::value(start) | kWithoutPll);
     return kPlainSettle;
   }
-  write_phy(kPhyStart, kPllOff);
-  write_host(kDsiPower, 1);
-  write_host(kDsiPhyPower, 7);
-  write_phy(kPhyStart, start | kPllOn);
-  write_phy(kPhyStart, start | kPllOn | kCalibrates);
+  write_phy_register(kPhyStart, kPllOff);
+  write_host_register(kDsiPower, 1);
+  write_host_register(kDsiPhyPower, 7);
+  write_phy_register(kPhyStart, start | kPllOn);
+  write_phy_register(kPhyStart, start | kPllOn | kCalibrates);
   poll_until([this] { return !(read_register32(hardware_.phy.base + kPhyStart) & kCalibrates); });
   write_phy_registers({kPhyDividers});
   if (configuration_.version == 4) write_phy_registers({0x68, 0x6C});
   write_phy_registers({kPhyPll});
   wait(5);
-  write_phy(kPhyStart, start | kPllOn | kUpdates);
+  write_phy_register(kPhyStart, start | kPllOn | kUpdates);
   wait(1);
-  write_phy(kPhyStart, start | kPllOn);
+  write_phy_register(kPhyStart, start | kPllOn);
   wait(1);
   if (is_agile_) {
     write_phy_registers({0x28});
-    write_phy(kPhyStart, read_register32(hardware_.phy.base + kPhyStart) & 0xEFFF'CFFF);
-    write_phy(kPhyRetune, read_register32(hardware_.phy.base + kPhyRetune) & ~4u);
+    write_phy_register(kPhyStart, read_register32(hardware_.phy.base + kPhyStart) & 0xEFFF'CFFF);
+    write_phy_register(kPhyRetune, read_register32(hardware_.phy.base + kPhyRetune) & ~4u);
   }
   wait(30);
   return kPllSettle;
@@ -161,9 +161,9 @@ u32 PanelLink::start_clock() {
 void PanelLink::start_lanes(u32 settle) {
   // Bits that show that all lanes have stopped, indexed by the number of lanes.
   constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};
-  write_host(kDsiPhyPower, 0xD);
+  write_host_register(kDsiPhyPower, 0xD);
   wait(settle);
-  write_host(kDsiPhyPower, 0xF);
+  write_host_register(kDsiPhyPower, 0xF);
   poll_until([this] { return read_register32(hardware_.phy.base + kPhyLocked) & 0x10; });
   const u32 stopped = kStopped[images_[mode_].host[kDsiLanes] & 3];
   poll_until([&] { return (read_register32(hardware_.host.base + kDsiPhyStatus) & stopped) == stopped; },
@@ -175,12 +175,12 @@ void PanelLink::bring_down_link() {
   write(hardware_.host, DsiTestControl{1});
   wait(1);
   const auto clear = [this](u32 bits) {
-    write_host(kDsiPhyPower, read_register32(hardware_.host.base + kDsiPhyPower) & ~bits);
+    write_host_register(kDsiPhyPower, read_register32(hardware_.host.base + kDsiPhyPower) & ~bits);
   };
   clear(0xD);
   wait(1);
   clear(2);
-  write_host(kDsiPower, 0);
+  write_host_register(kDsiPower, 0);
   hardware_.owner->set_link_power(false);
 }
 
@@ -200,6 +200,6 @@ void PanelLink::write_interrupt_masks(bool on) {
     write_host_registers({kDsiMask0, kDsiMask1});
     return;
   }
-  write_host(kDsiMask0, 0);
-  write_host(kDsiMask1, 0);
+  write_host_register(kDsiMask0, 0);
+  write_host_register(kDsiMask1, 0);
 }

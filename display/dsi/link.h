@@ -90,8 +90,12 @@ class PanelLink {
   void set_link_up(bool is_up);
   void write_interrupt_masks(bool on);
 
-  void write_host(u32 offset, u32 value) const { write_register32(hardware_.host.base + offset, value); }
-  void write_phy(u32 offset, u32 value) const { write_register32(hardware_.phy.base + offset, value); }
+  void write_host_register(u32 offset, u32 value) const {
+    write_register32(hardware_.host.base + offset, value);
+  }
+  void write_phy_register(u32 offset, u32 value) const {
+    write_register32(hardware_.phy.base + offset, value);
+  }
   void write_host_registers(std::initializer_list<u32> offsets) const;
   void write_phy_registers(std::initializer_list<u32> offsets) const;
 

@@ -45,7 +45,7 @@ IoStatus PanelLink::setPLLFreq(u32 n, u32 m, u32 p) {
     const auto retune = [this] { return read_register32(hardware_.phy.base + kPhyRetune); };
     poll_until([&] { return !(retune() & kRetunes); });
     modify<PhyPll>(hardware_.phy, [&](PhyPll& pll) { pll.set_dividers(n, m, p); });
-    write_phy(kPhyRetune, retune() | kRetunes);
+    write_phy_register(kPhyRetune, retune() | kRetunes);
     return IoStatus::ok;
   });
 }
@@ -73,8 +73,8 @@ IoStatus PanelLink::pulseClockLane() {
 
 void PanelLink::stop_lanes() {
   if (!is_up_) return;
-  write_phy(0x14, 0);
-  write_phy(0x10, 0x3F);
+  write_phy_register(0x14, 0);
+  write_phy_register(0x10, 0x3F);
 }
 
 bool PanelLink::handle_interrupt() {

@@ -55,8 +55,8 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   trace(TraceCode::shown_surfaces, id, pack(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
   trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);
-  trace(TraceCode::first_host_time, id, +swap.host_times[0]);
-  trace(TraceCode::second_host_time, id, +swap.host_times[1]);
+  trace(TraceCode::host_time_1, id, +swap.host_times[0]);
+  trace(TraceCode::host_time_2, id, +swap.host_times[1]);
 }
 
 }  // namespace GXV

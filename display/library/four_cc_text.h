@@ -2,8 +2,8 @@
 #pragma once
 #include "common/types.h"
 
-struct CodeText {
-  explicit constexpr CodeText(u32 code)
+struct FourCcText {
+  explicit constexpr FourCcText(u32 code)
       : text{char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0} {}
   char text[5];
 };

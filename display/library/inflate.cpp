@@ -109,23 +109,23 @@ class Inflater {
 
   bool read_codes() {
     constexpr u8 kOrder[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
-    enum : u32 { kRepeat = 16, kFewZeros, kManyZeros };
+    enum : u32 { kRepeatPrevious = 16, kShortZeroRun, kLongZeroRun };
     const u32 literals = read_bits(5) + 257, all = literals + read_bits(5) + 1, count = read_bits(4) + 4;
     std::array<u8, 320> lengths{};
     for (u32 i = 0; i < count; ++i) lengths[kOrder[i]] = static_cast<u8>(read_bits(3));
     literals_.build_code(std::span(lengths).first(std::size(kOrder)));
     for (u32 i = 0; i < all;) {
       const u32 next = read_symbol(literals_);
-      if (failed_ || (next == kRepeat && i == 0)) return false;
+      if (failed_ || (next == kRepeatPrevious && i == 0)) return false;
       u8 length = 0;
       u32 times;
       switch (next) {
-        case kRepeat:
+        case kRepeatPrevious:
           length = lengths[i - 1];
           times = 3 + read_bits(2);
           break;
-        case kFewZeros: times = 3 + read_bits(3); break;
-        case kManyZeros: times = 11 + read_bits(7); break;
+        case kShortZeroRun: times = 3 + read_bits(3); break;
+        case kLongZeroRun: times = 11 + read_bits(7); break;
         default:
           length = static_cast<u8>(next);
           times = 1;

@@ -1,6 +1,6 @@
 #include "display/library/ref_counted.h"
 
-#include "display/library/code_text.h"
+#include "display/library/four_cc_text.h"
 #include "kernel/crash.h"
 #include "kernel/scheduler/lock.h"
 
@@ -18,8 +18,9 @@ void increment_count(TypeCount& type_count, u32 tag) {
   if (++type_count.alive > type_count.most) type_count.most = type_count.alive;
 }
 void decrement_count(TypeCount& type_count, u32 tag) {
-  if (!type_count.tag) KSQ_abort("RefCounted: decrementing type never incremented '%s'", CodeText(tag).text);
-  if (!type_count.alive) KSQ_abort("RefCounted: records count undeflow for type '%s'", CodeText(tag).text);
+  if (!type_count.tag)
+    KSQ_abort("RefCounted: decrementing type never incremented '%s'", FourCcText(tag).text);
+  if (!type_count.alive) KSQ_abort("RefCounted: records count undeflow for type '%s'", FourCcText(tag).text);
   --type_count.alive;
 }
 }  // namespace

@@ -28,8 +28,8 @@ enum class TraceCode : u32 {
   completion_begin = 0x3180'01E9,   // whether the swap was shown
   shown_surfaces = 0x3180'001C,     // surfaces and formats of three layers
   completion_time = 0x3180'0040,    // time, mask of layers
-  first_host_time = 0x3180'0044,    // time from the host's record of the swap
-  second_host_time = 0x3180'0048,   // the same
+  host_time_1 = 0x3180'0044,        // time from the host's record of the swap
+  host_time_2 = 0x3180'0048,        // the same
   report_sent = 0x3180'044D,
   report_answered = 0x3180'044E,  // no arguments
 
@@ -60,10 +60,10 @@ enum class TraceCode : u32 {
   dimming_step = 0x3180'01C4,
 
   // Others
-  first_latencies = 0x3180'0188,
-  second_latencies = 0x3180'018C,
-  third_latencies = 0x3180'0190,
-  fourth_latencies = 0x3180'0194,
+  latencies_1 = 0x3180'0188,
+  latencies_2 = 0x3180'018C,
+  latencies_3 = 0x3180'0190,
+  latencies_4 = 0x3180'0194,
   wear_begin = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
   link_begin = 0x3180'01F1,
   parameter_begin = 0x3180'01CD,

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/library/code_text.h"
+#include "display/library/four_cc_text.h"
 #include "display/library/log.h"
 #include "display/link/power.h"
 #include "display/link/stream.h"
@@ -65,7 +65,7 @@ void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
   const LinkCallHandler answer = link_rpc_lookup(header.selector);
   if (!answer)
     KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
-              CodeText(header.selector).text);
+              FourCcText(header.selector).text);
   const u32 input = stream.peer_buffer_offset() + request.offset + sizeof header;
   const MappedLinkMemory range(input, header.input_length, header.output_length);
   u8* const record = link.region + input;

@@ -30,16 +30,17 @@ LinkResult send(LinkMessageType type, LinkPhase phase, u64 value) {
   return send(message);
 }
 
-void check_sent(LinkResult result, const char* step) {
+void check_send_result(LinkResult result, const char* step) {
   if (result == kLinkOk) return;
   log_error("ap_link: %s failed with 0x%x\n", step, result);
   KSQ_abort("ap_link: link_message_handler failed with 0x%x", result);
 }
 void link_init_callback() {
-  check_sent(send(kLinkInit, kLinkReply, link.region_address), "link_init_callback");
+  check_send_result(send(kLinkInit, kLinkReply, link.region_address), "link_init_callback");
 }
 void link_init_ready_callback() {
-  check_sent(send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()), "link_init_ready_callback");
+  check_send_result(send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()),
+                    "link_init_ready_callback");
 }
 
 void map_region(u64 address) {

@@ -22,7 +22,7 @@ UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
 GXV::UPPipe& pipe() { return framebuffer().pipe(); }
 GXV::PropMgr& properties() { return pipe().properties; }
 GXV::PanelMeasurements& panel_measurements() { return pipe().panel_measurements(); }
-GXV::RunModes& run_modes() { return pipe().run_modes(); }
+GXV::RunModeManager& run_modes() { return pipe().run_modes(); }
 GXV::PipeColour& colour() { return pipe().colour(); }
 GXV::UPBlock_WPC_UC& white_point() { return pipe().white_point(); }
 GXV::PanelBrightness& brightness() { return pipe().brightness(); }

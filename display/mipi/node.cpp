@@ -17,7 +17,7 @@ constexpr auto kResetLineData = to_data(kPanelReset), kClockLineData = to_data(k
 constexpr auto kUnlockData = to_data(PanelRegister{0xB0, chip::kPanelUnlockKey}),
                kLockData = to_data(PanelRegister{0xB0, chip::kPanelLockKey});
 
-constexpr DataWord kYes(1u), kNo(0u);
+constexpr DataWord kTrueWord(1u), kFalseWord(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.
 // Keys with this number at their end replace the usual ones for the variant.
 constexpr DataWord kLargePanelVariant(1u), kFirstBuildVariant(1u);
@@ -25,11 +25,11 @@ constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
                                     {"display-timing-1", kLargeTimingData},
                                     {"mipi-config", kLinkData},
                                     {"phy-settings", kPhyData},
-                                    {"apply-phy-settings", kYes},
+                                    {"apply-phy-settings", kTrueWord},
                                     {"DispTargetWx72-2a-lut", kLargePanelVariant},
-                                    {"mipi-swmpr", kYes},
-                                    {"mipi-support-lpm", kNo},
-                                    {"supports-partial-display", kNo},
+                                    {"mipi-swmpr", kTrueWord},
+                                    {"mipi-support-lpm", kFalseWord},
+                                    {"supports-partial-display", kFalseWord},
                                     {"reset-gpio", kResetLineData},
                                     {"refclk-gpio", kClockLineData},
                                     {"vdd-power", kVddLineData},
@@ -43,11 +43,11 @@ constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
                                     {"host-pwrdn-offset", DataWord(504u)},
                                     {"mcs-lock-sequence", kLockData},
                                     {"mcs-unlock-sequence", kUnlockData},
-                                    {"target-need-dbvvp", kYes},
-                                    {"target-need-extend-id", kYes},
-                                    {"target-require-1hzdtx-wa", kYes},
+                                    {"target-need-dbvvp", kTrueWord},
+                                    {"target-need-extend-id", kTrueWord},
+                                    {"target-require-1hzdtx-wa", kTrueWord},
                                     {"target-1hzdtx-build-id", kFirstBuildVariant},
-                                    {"sac-enable", kYes}};
+                                    {"sac-enable", kTrueWord}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)

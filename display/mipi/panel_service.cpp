@@ -78,7 +78,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
     if (options & kKeepsMode || !mipi_device().supportsLPM()) return IoStatus::ok;
     const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
     if (wanted == mipi_device().link().mode()) return IoStatus::ok;
-    if (panel_->was_woken_early()) ignore(stop_gated());
+    if (panel_->was_woken_early()) ignore(stop_link_gated());
     const IoStatus status = mipi_device().link().enableLPM(wanted == PanelLink::kLowPower);
     if (status != IoStatus::ok)
       KSQ_abort("Set LPM %sable failed ret = %x.", wanted ? "En" : "Dis", static_cast<u32>(status));
@@ -87,12 +87,12 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
 }
 
 IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
-  const IoStatus status = getWorkloop()->runAction([&] { return start_gated(link); });
+  const IoStatus status = getWorkloop()->runAction([&] { return start_link_gated(link); });
   if (status == IoStatus::ok) PYXExpert::instance()->send_to_all(kChildren, kPYXMessageTypePanel, 0);
   return status;
 }
 
-IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
+IoStatus VelkoPYXMIPIPanel::start_link_gated(const LinkRecord* link) {
   // The panel is losing its power. IoStatus::no_device would mean that there is no panel, and the framebuffer would show
   // no more frames.
   if (device().is_terminating()) return IoStatus::offline;
@@ -115,15 +115,15 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
     return status;
   }
   AV_LOG(kAvError, "startLinkGated", "error=0x%x", static_cast<u32>(status));
-  ignore(stop_gated());
+  ignore(stop_link_gated());
   return status;
 }
 
 IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
-  return getWorkloop()->runAction([this] { return stop_gated(); });
+  return getWorkloop()->runAction([this] { return stop_link_gated(); });
 }
 
-IoStatus VelkoPYXMIPIPanel::stop_gated() {
+IoStatus VelkoPYXMIPIPanel::stop_link_gated() {
   if (!mipi_device().link().getLinkStatus() && !panel_->is_self_refreshing()) {
     AV_LOG(kAvWarning, "stopLinkGated", "Redundant stopLink() call");
     return IoStatus::ok;

@@ -52,8 +52,8 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   void publish_delays();
   bool wake_panel_early();
   bool requests_low_power(const LinkRecord* link) const;
-  IoStatus start_gated(const LinkRecord* link);
-  IoStatus stop_gated();
+  IoStatus start_link_gated(const LinkRecord* link);
+  IoStatus stop_link_gated();
   template <typename Action>
   IoStatus run_if_link_enabled(Action action);
 

@@ -46,7 +46,7 @@ void VelkoPYXMIPIPowerController::publish() {
 
 IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   const IoStatus status =
-      supplies_.switch_panel(on, [this](bool on) { return setRemoteDisplayPower(on, 0); });
+      supplies_.set_panel_power(on, [this](bool on) { return setRemoteDisplayPower(on, 0); });
   AV_LOG(kAvInfo, __func__, "%s %sable", __func__, on ? "en" : "dis");
   return status;
 }

@@ -16,7 +16,7 @@ IoStatus log_failed_step(const char* step, IoStatus status) {
 }
 }  // namespace
 
-Panel::Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag,
+Panel::Panel(PanelLink& link, PanelResetAndClock& lines, ZLKService& expert, const ZLKString& tag,
              PanelSettings settings)
     : link_(link), lines_(lines), expert_(expert), tag_(tag), settings_(std::move(settings)) {
   if (const auto voltage = read_stored_data(kSupplyVoltageProperty); voltage && voltage->getLength()) {

@@ -10,7 +10,7 @@
 constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";
 
 // The reset and the clock of the panel, which another service controls.
-class PanelLines {
+class PanelResetAndClock {
  public:
   virtual IoStatus assertReset(bool assert) = 0;
   virtual IoStatus enableDispRefClock(bool enable) = 0;
@@ -18,14 +18,15 @@ class PanelLines {
   virtual u64 getResetReleaseTime() const = 0;
 
  protected:
-  ~PanelLines() = default;
+  ~PanelResetAndClock() = default;
 };
 
 class Panel {
  public:
   // Starts with the supply voltage that setVSHValue() has stored in the platform expert's property
   // "panel-current-vsh-value", so that a new panel object uses the same voltage as the previous one.
-  Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
+  Panel(PanelLink& link, PanelResetAndClock& lines, ZLKService& expert, const ZLKString& tag,
+        PanelSettings settings);
 
   // Starts the link, then the panel; returns the status of the first step that fails.
   IoStatus handleStartLink();
@@ -61,7 +62,7 @@ class Panel {
   std::span<const u8> identity() const;  // empty if it is not known yet
   void read_additional_identity();
   IoStatus read_glass_serial();
-  void find_colour_index();
+  void publish_colour_index();
   void readDBVVP();
   void send1HzDTXWorkAround();
 
@@ -93,7 +94,7 @@ class Panel {
   void publish(const char* key, std::span<const u8> value);
 
   PanelLink& link_;
-  PanelLines& lines_;
+  PanelResetAndClock& lines_;
   ZLKService& expert_;
   const ZLKString& tag_;
   const PanelSettings settings_;

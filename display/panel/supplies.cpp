@@ -64,7 +64,7 @@ IoStatus PanelSupplies::switch_off() {
   return write(settings_.dvdd, false);
 }
 
-IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote) {
+IoStatus PanelSupplies::set_panel_power(bool on, const std::function<IoStatus(bool on)>& switch_remote) {
   are_on_ = false;
   const auto remote = [&] { return settings_.needs_remote_power ? switch_remote(on) : IoStatus::ok; };
   if (!on) {

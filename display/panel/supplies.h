@@ -21,7 +21,7 @@ struct PanelSupplySettings {
 // `display_id` in its name, replaces "vdd-power" for that display.
 PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id);
 
-class PanelSupplies : public PanelLines {
+class PanelSupplies : public PanelResetAndClock {
  public:
   // Returns null if there is no system management controller.
   using FindController = std::function<Ref<ZLKSMCService>()>;
@@ -31,7 +31,7 @@ class PanelSupplies : public PanelLines {
     controller_ = std::move(controller);
   }
 
-  IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
+  IoStatus set_panel_power(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
   bool are_all_on() const { return are_on_; }  // whether all supplies are on
   // Returns whether the supplies are known to be off. Without the system management controller, their state is unknown.

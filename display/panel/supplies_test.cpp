@@ -46,7 +46,7 @@ struct SuppliesTest : testing::Test {
   }
   IoStatus turn(bool on) {
     controller->written.clear();
-    return supplies.switch_panel(on, [](bool) { return IoStatus::ok; });
+    return supplies.set_panel_power(on, [](bool) { return IoStatus::ok; });
   }
 
   NativeChip chip;

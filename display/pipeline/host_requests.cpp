@@ -23,7 +23,7 @@ bool UnifiedPipeline::refresh_digital_out_mode() {
   return true;
 }
 
-void UnifiedPipeline::find_display_size() {
+void UnifiedPipeline::update_display_size() {
   u32 width = 0, height = 0;
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }

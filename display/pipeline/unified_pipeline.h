@@ -48,11 +48,11 @@ class UnifiedPipeline final : public Gexpo,
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();
   u32 find_display_width() {
-    find_display_size();
+    update_display_size();
     return display_width();
   }
   u32 find_display_height() {
-    find_display_size();
+    update_display_size();
     return display_height();
   }
   u32 refresh_rate() const;  // returns the refresh rate of the link's current mode, in Hz
@@ -238,7 +238,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_display_visible_gated(bool on) override;
   void on_light_steady() override { swap_begin_gated(); }
 
-  void find_display_size();  // does nothing if the size is already known
+  void update_display_size();  // does nothing if the size is already known
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();

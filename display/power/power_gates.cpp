@@ -18,7 +18,7 @@ IoStatus missing(const char* key, const char* what = "missing") {
   return IoStatus::error;
 }
 
-IoStatus switch_gate_list(PMGRService& manager, u32 mode) {
+IoStatus set_gate_list_mode(PMGRService& manager, u32 mode) {
   char count_key[kPowerGateKeySize], list_key[kPowerGateKeySize];
   power_gate_key(1, count_key);
   power_gate_key(0, list_key);
@@ -52,7 +52,7 @@ std::optional<u32> find_shared_gate_node() {
   return node;
 }
 
-IoStatus switch_shared_gate(PMGRService& manager, u32 mode) {
+IoStatus set_shared_gate_mode(PMGRService& manager, u32 mode) {
   const auto node = find_shared_gate_node();
   return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
 }
@@ -99,7 +99,7 @@ IoStatus set_display_power_gates(bool on) {
   const auto manager = find_power_manager();
   if (!manager) return IoStatus::not_ready;
   const u32 mode = on ? kPowerOn : kPowerOff;
-  return has_split_power_node() ? switch_gate_list(*manager, mode) : switch_shared_gate(*manager, mode);
+  return has_split_power_node() ? set_gate_list_mode(*manager, mode) : set_shared_gate_mode(*manager, mode);
 }
 
 // Returns whether the display had power when this image started. If the configuration contains no power domain for the

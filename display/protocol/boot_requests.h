@@ -120,13 +120,13 @@ struct BootPropertyName {
 struct BootNamedProperty : BootPropertyName {
   u32 unused2;
 };
-struct BootBlock {  // header of a record for one of the pipe's blocks; the data of the record follow
+struct BootBlockHeader {  // header of a record for one of the pipe's blocks; the data of the record follow
   u32 unused, type;
   std::array<u64, 32> parameters;
   u32 parameter_count;
   u32 length, flags;
 } __attribute__((packed));
-static_assert(sizeof(BootBlock) == 276);
+static_assert(sizeof(BootBlockHeader) == 276);
 
 struct BootPanelRegister {
   u32 unused, operation;  // `operation`: 0 reads, 1 writes; 2 and 3 do the same with a long address
@@ -139,7 +139,7 @@ struct BootSwapTime {
 struct BootSwapEnd {
   u32 unused[3];
 };
-struct BootWait {
+struct BootSwapWait {
   u32 unused, swap_id;
   u32 mode;          // a SwapWaitCondition (swap.h)
   u32 milliseconds;  // 0: no time limit
@@ -150,12 +150,12 @@ struct BootBrightness {
 struct BootBrightnessSetting {
   u32 version, value;
 };
-struct BootPower {
+struct BootPowerSetting {
   u8 is_on;
 };
 
 // --- Data of answers, after their header -----------------------------------------------------------------------------
-struct BootDetection {
+struct BootDetectionAnswer {
   u8 is_connected;
   u8 unused[3];
   u32 timing_modes, colour_modes;
@@ -163,7 +163,7 @@ struct BootDetection {
 struct BootRegisterAnswer {
   u8 value;
 };
-struct BootSwapStarted {
+struct BootSwapStartAnswer {
   u8 unused[12];
   u32 swap_id;
   u32 unused2;

@@ -11,7 +11,7 @@ using ConfigValues = std::array<u32, 8>;
 
 // The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
 template <typename Field>
-using InRecord = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
+using FieldParameter = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
 constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitService = 'PMUS',
               kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';

@@ -16,7 +16,8 @@ u32 publish(const char* key, const Value* value) {
     using Field = typename HostField<Value>::Type;
     const auto field = std::make_unique<Field>();  // too large for the stack
     if (value) HostField<Value>::write(*field, *value);
-    return call_host(driver_calls::publish_object<selector, InRecord<Field>>, key, *field, value == nullptr);
+    return call_host(driver_calls::publish_object<selector, FieldParameter<Field>>, key, *field,
+                     value == nullptr);
   }
 }
 }  // namespace

@@ -63,7 +63,7 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
   using Field = typename HostField<Value>::Type;
   const auto field = std::make_unique<Field>();
   HostField<Value>::write(*field, static_cast<const Value&>(object));
-  return call_host(driver_calls::write_object<selector, InRecord<Field>>, service, key, *field, false);
+  return call_host(driver_calls::write_object<selector, FieldParameter<Field>>, service, key, *field, false);
 }
 
 // Sends an object to the host. Each type of object has its own call. Objects that were stored before the host's driver

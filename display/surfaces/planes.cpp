@@ -40,7 +40,7 @@ void locate_twiddled_plane(const SurfacePlane& plane, const SurfaceCompression* 
   u64 data = 0, headers = 0;
   if (record->kind == SurfaceCompression::kGpu) {
     const u64 height = is_tiled ? round_up(plane.height, u64{1} << tile_rows) : std::bit_ceil(+plane.height);
-    const auto [across, down] = gpu_blocks(plane);
+    const auto [across, down] = gpu_block_counts(plane);
     data = height * plane.bytes_per_row;
     headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   }
@@ -78,7 +78,7 @@ u32 twiddled_sides(const HostSurface& surface, u32 index) {
   const SurfacePlane plane = surface.plane(index);
   u32 sides = (ceil_log2(plane.width) & 15) | (ceil_log2(plane.height) & 15) << 4;
   if (surface.compression_kind(index) == SurfaceCompression::kGpu) {
-    const auto [across, down] = gpu_blocks(plane);
+    const auto [across, down] = gpu_block_counts(plane);
     sides |= (ceil_log2(across) & 15) << 8 | (ceil_log2(down) & 15) << 12;
   }
   return sides;

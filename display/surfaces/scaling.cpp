@@ -1,6 +1,6 @@
 #include "display/surfaces/scaling.h"
 
-#include "display/library/code_text.h"
+#include "display/library/four_cc_text.h"
 #include "display/library/log.h"
 #include "display/surfaces/pixel_format.h"
 
@@ -11,7 +11,7 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
                                     u32 forbidden) {
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(surface.format);
   if (!format) {
-    log_error("%s: Unexpected pixel format '%.4s'\n", __func__, CodeText(surface.format).text);
+    log_error("%s: Unexpected pixel format '%.4s'\n", __func__, FourCcText(surface.format).text);
     return {};
   }
   const bool same_width = source.width == destination.width,

@@ -1,6 +1,6 @@
 #include "display/surfaces/surface_checks.h"
 
-#include "display/library/code_text.h"
+#include "display/library/four_cc_text.h"
 #include "display/library/log.h"
 #include "display/surfaces/pixel_format.h"
 #include "display/surfaces/planes.h"
@@ -36,11 +36,11 @@ bool verify_line_length(const Layer& layer) {
   return false;
 }
 
-bool verify_twiddled(const CheckedPlane& plane) {
+bool verify_twiddled_plane(const CheckedPlane& plane) {
   const Surface& surface = *plane.layer.surface;
   if (surface.used_plane_count() > 1 || !plane.format.is_rgb())
     log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceLogPrefix,
-              CodeText(surface.format).text);
+              FourCcText(surface.format).text);
   else if (plane.bytes_per_element != plane.format.size || !verify_kpw_surface(surface, plane.index))
     log_error("%s: Error with the graphics surface \n", kSurfaceLogPrefix);
   else
@@ -82,7 +82,7 @@ bool verify_rows(const CheckedPlane& plane) {
   const u8 compression = surface.compression_kind(plane.index);
   if (compression == SurfaceCompression::kGpu) {
     log_error("%s: Cant have kpw compression without                       tiled/twiddled format %s\n",
-              kSurfaceLogPrefix, CodeText(surface.format).text);
+              kSurfaceLogPrefix, FourCcText(surface.format).text);
     return false;
   }
   if (compression == SurfaceCompression::kLinear) {
@@ -173,13 +173,13 @@ bool verify_surface(const Layer& layer, u32 layer_index) {
     return false;
   }
   if (!getPixelFormatDescriptor(surface.format)) {
-    log_error("GXV %s: No support for format %s\n", kLogName, CodeText(surface.format).text);
+    log_error("GXV %s: No support for format %s\n", kLogName, FourCcText(surface.format).text);
     return false;
   }
   if (surface.compression_kind(0) && surface.plane(0).size > kMaxCompressedSize) return false;
   for (u32 i = 0; i < std::min<u32>(surface.used_plane_count(), std::size(surface.planes)); ++i) {
     const CheckedPlane plane(layer, i, layer_index);
-    if (!(plane.is_twiddled() ? verify_twiddled(plane) : verify_rows(plane))) return false;
+    if (!(plane.is_twiddled() ? verify_twiddled_plane(plane) : verify_rows(plane))) return false;
     if (i == 0 && !verify_size(plane)) return false;
     if (i < kUsedPlaneCount && !(verify_picture_fits(plane) && verify_plane_location(plane))) return false;
   }

@@ -3,7 +3,7 @@
 #include <bit>
 #include <string_view>
 
-#include "display/library/code_text.h"
+#include "display/library/four_cc_text.h"
 #include "display/library/log.h"
 #include "display/surfaces/pixel_format.h"
 
@@ -81,7 +81,7 @@ constexpr PixelFormatGroup kPixelFormatGroups[] = {
 
 u32 compressed_tile_format(u32 code, u32 plane) {
   if (plane > 2) return kNoCompressedTileFormat;
-  const CodeText text(code);
+  const FourCcText text(code);
   const std::string_view wanted(text.text, sizeof code);
   for (const auto& [codes, planes] : kPixelFormatGroups)
     for (std::size_t i = 0; i < codes.size(); i += wanted.size())
@@ -89,7 +89,7 @@ u32 compressed_tile_format(u32 code, u32 plane) {
   return kNoCompressedTileFormat;
 }
 
-GpuBlockCounts gpu_blocks(const SurfacePlane& plane) {
+GpuBlockCounts gpu_block_counts(const SurfacePlane& plane) {
   const u32 element = plane.bytes_per_element;
   const u32 width = element >= 8 ? 8 : 16;
   const u32 height = element == 16 ? 8 : 16;
@@ -127,7 +127,7 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
   }
   if (surface.compression_kind(index) != SurfaceCompression::kGpu) return true;
   if (!are_regions_aligned(*surface.plane_compression(index), __func__)) return false;
-  const auto [across, down] = gpu_blocks(plane);
+  const auto [across, down] = gpu_block_counts(plane);
   const u64 headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   if (headers + data <= plane.size) return true;
   log_error("GXV %s: Planesize insufficient for meta and data\n", __func__);
@@ -150,7 +150,7 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
     const bool is_wrong = is_large ? format->is_rgb() || index == 1 : !format->is_rgb() && index == 0;
     if (is_wrong)
       log_error("GXV %s : Tile size incorrectly set for format %.4s\n", __func__,
-                CodeText(surface.format).text);
+                FourCcText(surface.format).text);
   }
   const u8 kind = surface.compression_kind(index);
   const bool is_lossy = kind == SurfaceCompression::kLossyTiles;

@@ -18,7 +18,7 @@ constexpr u32 gpu_tile_row_bits(u32 bytes_per_element) { return (gpu_tile_bits(b
 struct GpuBlockCounts {  // size of a plane, measured in the GPU's compression blocks
   u32 across, down;
 };
-GpuBlockCounts gpu_blocks(const SurfacePlane& plane);
+GpuBlockCounts gpu_block_counts(const SurfacePlane& plane);
 
 // Checks a twiddled or tiled plane that was drawn by the GPU.
 bool verify_kpw_surface(const HostSurface& surface, u32 plane);

@@ -226,7 +226,7 @@ void VideoInterfaceYOKA::close_link() {
 void VideoInterfaceYOKA::update_link_active() {
   const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
-  if (is_active) switch_queue(is_queue_requested_);
+  if (is_active) set_queue_enabled(is_queue_requested_);
 }
 
 // Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
@@ -243,18 +243,18 @@ void VideoInterfaceYOKA::on_link_switched() {
 }
 
 void VideoInterfaceYOKA::stop_link() {
-  switch_queue(false);
+  set_queue_enabled(false);
   ignore(link_->stopLink(kAvAllDirections));
 }
 
 // Enables or disables the link's command queue. Some links have none.
-void VideoInterfaceYOKA::switch_queue(bool on) {
+void VideoInterfaceYOKA::set_queue_enabled(bool on) {
   if (on != is_queue_enabled_ && link_->enableSWMPR(on) == IoStatus::ok) is_queue_enabled_ = on;
 }
 void VideoInterfaceYOKA::set_controller_panel_access(bool on) {
   gate_.runAction([&] {
     is_queue_requested_ = on;
-    if (is_active_) switch_queue(on);
+    if (is_active_) set_queue_enabled(on);
   });
 }
 
@@ -395,7 +395,7 @@ void VideoInterfaceYOKA::enter_low_power() {
     if (!is_active_) return;
     if (is_always_on_) {
       if (!link_->supportsPSR()) KSQ_abort("AOT not supported");
-      switch_queue(false);
+      set_queue_enabled(false);
       log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->enterPSR()\n", "enter_low_power");
       ignore(link_->enterPSR());
     } else {

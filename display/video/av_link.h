@@ -71,7 +71,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void stop_link();
   void reopen_link();
   void leave_low_power();
-  void switch_queue(bool on);
+  void set_queue_enabled(bool on);
   u64 switch_power(bool on);  // returns the earliest time at which the panel may be lit, like `power_on`
 
   ZLKService& client_;

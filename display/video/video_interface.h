@@ -69,7 +69,7 @@ class VideoInterface : public RefCounted {
 
   // Requests access to the host's function "lcd_enable", which switches the panel on and off. The host's driver must
   // have started.
-  void request_panel_function();
+  void request_lcd_function();
 
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // returns the selected mode
   virtual VideoSink sink() const { return {}; }

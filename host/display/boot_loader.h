@@ -14,7 +14,7 @@ class BootLoader {
  public:
   explicit BootLoader(DisplaySessions& sessions) : sessions_(sessions) {}
 
-  IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
+  IoStatus start_display() { return request(kBootSetPower, BootPowerSetting{true}); }
   // Provides memory for a resource, such as `kBootWorkMemoryIndex`; must be called before `start_display`.
   IoStatus provide_resource(u32 resource, const Buffer& memory);
 

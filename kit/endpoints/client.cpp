@@ -67,7 +67,7 @@ PropertySetting read_setting(u16 type, Bytes payload) {
   if (!key || reader.failed() || data.empty()) return {};
   bool lacks_memory = false;
   const Ref<ZLKObject> value = type == kSetPropertyObject ? ZLKUnserializeBinary(data, &lacks_memory)
-                                                          : try_to_copy(data, &lacks_memory);
+                                                          : try_to_copy_data(data, &lacks_memory);
   if (lacks_memory) return {.status = IoStatus::no_memory};
   return value ? PropertySetting{key, value, IoStatus::ok} : PropertySetting{};
 }

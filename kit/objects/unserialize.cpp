@@ -101,7 +101,7 @@ class PropertyReader {
       case kPropertyNumber: return make_number(tag.size);
       case kPropertySymbol: return make_symbol(read_padded_bytes(tag.size));
       case kPropertyString: return make_string(read_padded_bytes(tag.size));
-      case kPropertyData: return try_to_copy(read_padded_bytes(tag.size), lacks_memory_);
+      case kPropertyData: return try_to_copy_data(read_padded_bytes(tag.size), lacks_memory_);
       case kPropertyBoolean: return zlk_boolean(tag.size);
       case kPropertyReference: return referenced_object(tag.size);
     }
@@ -146,7 +146,7 @@ class PropertyReader {
 };
 }  // namespace
 
-Ref<ZLKObject> try_to_copy(std::span<const std::byte> bytes, bool* lacks_memory) {
+Ref<ZLKObject> try_to_copy_data(std::span<const std::byte> bytes, bool* lacks_memory) {
   const Ref<ZLKData> data = zlk_has_memory_for(bytes.size()) ? ZLKData::withBytes(bytes) : nullptr;
   if (data && data->getLength() == bytes.size()) return data;
   *lacks_memory = true;

@@ -8,4 +8,4 @@
 Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lacks_memory = nullptr);
 
 // Copies the data to an object. Returns null and sets `*lacks_memory` if memory is exhausted.
-Ref<ZLKObject> try_to_copy(std::span<const std::byte> bytes, bool* lacks_memory);
+Ref<ZLKObject> try_to_copy_data(std::span<const std::byte> bytes, bool* lacks_memory);

@@ -12,8 +12,8 @@ bool ZLKPowerLogService::start(ZLKService* provider) {
       size && size->getLength() >= 4)
     cache_size_ = Reader(size->bytes()).read<u32>();
   cache_.reserve(cache_size_);
-  setPropertyByName(
-      "debug", ZLKSerializer::withCallback([this](ZLKSerialize& output) { return write_debug(output); }));
+  setPropertyByName("debug", ZLKSerializer::withCallback(
+                                 [this](ZLKSerialize& output) { return write_debug_state(output); }));
   posted_ = make<ZLKAsyncEventSource>();
   ignore(getWorkloop()->addEventSource(posted_));
   registerService();
@@ -83,7 +83,7 @@ void ZLKPowerLogService::flush() {
   cache_.erase(cache_.begin(), cache_.end() - static_cast<std::ptrdiff_t>(kept));
 }
 
-bool ZLKPowerLogService::write_debug(ZLKSerialize& output) const {
+bool ZLKPowerLogService::write_debug_state(ZLKSerialize& output) const {
   constexpr u32 kShown = 16384;
   const auto debug = ZLKDictionary::create();
   debug->setObject("event-count", ZLKNumber::withNumber(events_));

@@ -32,7 +32,7 @@ class ZLKPowerLogService : public ZLKService {
   IoStatus log(ZLKDictionary& event);
   IoStatus deliver(Bytes event);
   void flush();
-  bool write_debug(ZLKSerialize& output) const;
+  bool write_debug_state(ZLKSerialize& output) const;
 
   Ref<ZLKAsyncEventSource> posted_;
   // Protected by the workloop

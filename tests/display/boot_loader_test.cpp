@@ -32,7 +32,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   host::DisplayMachine machine;
   machine.session.boot();
   EXPECT_EQ(machine.boot_loader.send(kBootGetTimingModes).status, IoStatus::error);
-  EXPECT_FALSE(machine.boot_loader.get<BootDetection>(kBootDetect).is_connected);
+  EXPECT_FALSE(machine.boot_loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
   host::DisplayLink& link = machine.driver.link;
   link.open();
   EXPECT_FALSE(link.call(host_calls::start_tarmac_gated));
@@ -63,7 +63,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
                       replaced = picture(200, 200, 0xFFFFFF);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // no swap has been started
-  const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 swap = loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.request(kBootBeginSwap), IoStatus::error);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
@@ -71,22 +71,24 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   EXPECT_EQ(loader.set_layer(1, above, 10, 20), IoStatus::ok);
   EXPECT_EQ(loader.set_layer(3, above), IoStatus::error);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootSwapWait{.swap_id = swap, .mode = kUntilEnded}),
+            IoStatus::ok);
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
 
-  const u32 next = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 next = loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id;
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0x808080)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok) << "a swap needs only one layer";
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = next, .mode = kUntilEnded}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootSwapWait{.swap_id = next, .mode = kUntilEnded}),
+            IoStatus::ok);
   EXPECT_EQ(shown(9, 20), 0x808080u);
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu) << "the other layer is still displayed";
 }
 
 TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
-  EXPECT_NE(loader.get<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_NE(loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
   BootLayer refused{.index = 1, .surface = loader.describe(above)};
   refused.surface.encoding = 5;  // an unsupported encoding
@@ -97,25 +99,27 @@ TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
 }
 
 TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
-  EXPECT_NE(loader.get<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_NE(loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id, 0u);
   // The lines are longer than the pipe supports.
   EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
-  const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 swap = loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootSwapWait{.swap_id = swap, .mode = kUntilEnded}),
+            IoStatus::ok);
   EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
 }
 
 // A request that waits until the displayed picture is replaced. The wait ends after at most 100 milliseconds.
 struct WaitForNextPicture : BootLoaderInterface {
   WaitForNextPicture() {
-    const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
+    const u32 swap = loader.get<BootSwapStartAnswer>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
+    EXPECT_EQ(loader.request(kBootWaitForSwap, BootSwapWait{.swap_id = swap, .mode = kUntilEnded}),
+              IoStatus::ok);
     start = machine.chip.now();
     const u32 words[] = {0, 19, 32, 0, 0, 0, swap, 0, 100};
     wait = endpoint.send(
@@ -141,7 +145,7 @@ TEST_F(WaitForNextPicture, IsCancelledWhenTheHostReconnectsItsSession) {
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
-  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
@@ -165,8 +169,9 @@ TEST_F(WaitForNextPicture, SendsNoNotificationToAStoppedEndpoint) {
 // The service that controls the display has a property with the power gates that it switches.
 TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
-  for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
+  for (const bool on : {false, true})
+    EXPECT_EQ(loader.request(kBootSetPower, BootPowerSetting{on}), IoStatus::ok);
+  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
 }
 
 TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
@@ -178,7 +183,7 @@ TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
   for (const u32 count : {1, 2}) {
     set("power-gates-len-disp0", count);
     for (const bool on : {false, true}) {
-      EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
+      EXPECT_EQ(loader.request(kBootSetPower, BootPowerSetting{on}), IoStatus::ok);
       EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister), on);
     }
   }
@@ -189,13 +194,13 @@ TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
     EXPECT_EQ(endpoint["disp0-service"].interface, 0u);
-    EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
+    EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
   }
 }
 
 TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
   machine.session.run_for(soc::kSecond);  // the panel's link starts during this time
-  const auto detected = loader.get<BootDetection>(kBootDetect);
+  const auto detected = loader.get<BootDetectionAnswer>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
   const auto colours = loader.modes<BootColourMode>(kBootGetColourModes);
@@ -226,7 +231,7 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
 
 template <typename Record>
 struct [[gnu::packed]] BlockAndRecord {
-  BootBlock block;
+  BootBlockHeader block;
   Record record;
 };
 template <typename Record>
@@ -239,7 +244,7 @@ TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
   const auto ramp = loader.get<BlockAndRecord<DimmingRampRecord>>(
-      kBootGetBlock, BootBlock{.type = kRamp, .length = sizeof(DimmingRampRecord)});
+      kBootGetBlock, BootBlockHeader{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
   machine.driver.connect();  // the host's driver provides the memory for the record
@@ -297,7 +302,7 @@ void send_nonsense(host::BootLoader& loader, bool switches_power) {
 TEST_F(BootLoaderInterface, SurvivesRandomRequests) {
   send_nonsense(loader, true);
   // Switches the display on, unless a random request has already done this.
-  ignore(loader.request(kBootSetPower, BootPower{true}));
+  ignore(loader.request(kBootSetPower, BootPowerSetting{true}));
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
 }
@@ -311,6 +316,6 @@ TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
     for (const u32 value : {200u << 16, 0u, 1u})
       loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
   EXPECT_EQ(loader.start_display(), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
 }
 }  // namespace

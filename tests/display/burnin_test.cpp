@@ -108,7 +108,8 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     EXPECT_TRUE(status.is_accessible && status.is_initialised);
     bic_protocol::ConfigurationReport configuration{};
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostStatus());
-    EXPECT_EQ(burn_in.read_history(configuration.history_scale[0]).words.size(), configuration.history_words);
+    EXPECT_EQ(burn_in.read_history(configuration.history_scale[0]).words.size(),
+              configuration.history_word_count);
   }
   // A history that the host stores begins with a seal of 8 words.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }

@@ -12,7 +12,7 @@
 namespace {
 using enum GXV::RunMode;
 
-TEST(RunModes, CanBeSelectedInAnyOrder) {
+TEST(RunModeManager, CanBeSelectedInAnyOrder) {
   host::DisplayMachine machine{"tests/display/modes"};
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");

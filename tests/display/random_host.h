@@ -291,7 +291,7 @@ class RandomHost : public DisplayMachine {
   }
   void restart() {
     driver.link.call(host_calls::stop);
-    if (chance(2)) ignore(boot_loader.request(kBootSetPower, BootPower{true}));
+    if (chance(2)) ignore(boot_loader.request(kBootSetPower, BootPowerSetting{true}));
     if (chance(2)) ignore(boot_loader.request(kBootSetSurface, boot_loader.describe(surfaces_[0])));
     session.run_for(pick(20) * soc::kMillisecond);
     driver.connect_host_driver();

@@ -12,8 +12,8 @@
 #include "tests/display/surfaces.h"
 
 namespace {
-struct RunModes : testing::Test {
-  explicit RunModes(std::string_view boot_arguments = "gxv_vistub=1") {
+struct RunModeManager : testing::Test {
+  explicit RunModeManager(std::string_view boot_arguments = "gxv_vistub=1") {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
     driver.registry.set_frame_timing();
@@ -35,12 +35,12 @@ struct RunModes : testing::Test {
   soc::FrameController& controller = machine.pipe.controller;
 };
 
-TEST_F(RunModes, CurrentModeIsPublishedInTheHostsRegistry) {
+TEST_F(RunModeManager, CurrentModeIsPublishedInTheHostsRegistry) {
   EXPECT_TRUE(driver.numbers.contains("NormalModeActive"));
   EXPECT_EQ(driver.numbers["NormalModeActive"], 0u);
 }
 
-TEST_F(RunModes, ShowIdenticalPictures) {
+TEST_F(RunModeManager, ShowIdenticalPictures) {
   const host::Surface surface = driver.allocate(396, 484);
   std::mt19937 random;
   for (u32 y = 0; y < 484; ++y)
@@ -59,7 +59,7 @@ TEST_F(RunModes, ShowIdenticalPictures) {
 
 // The dimming changes in steps here. Each step writes its registers with a command of its own, which must work in each
 // mode.
-TEST_F(RunModes, DimmingProducesTheSameBrightnessInEveryMode) {
+TEST_F(RunModeManager, DimmingProducesTheSameBrightnessInEveryMode) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);
   std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);
@@ -76,7 +76,7 @@ TEST_F(RunModes, DimmingProducesTheSameBrightnessInEveryMode) {
   }
 }
 
-TEST_F(RunModes, CanChangeAtAnyMoment) {
+TEST_F(RunModeManager, CanChangeAtAnyMoment) {
   std::mt19937 random{2};
   u32 last = 0;
   for (u32 i = 0; i < 300; ++i) {
@@ -95,7 +95,7 @@ TEST_F(RunModes, CanChangeAtAnyMoment) {
   EXPECT_GT(controller.frames, 30u);
 }
 
-TEST_F(RunModes, CanChangeAfterTheCoprocessorHasSlept) {
+TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
@@ -111,8 +111,8 @@ struct Choice {
   const char *name, *boot_arguments;
   bool is_normal, may_be_normal;
 };
-struct RunModeSelection : RunModes, testing::WithParamInterface<Choice> {
-  RunModeSelection() : RunModes(GetParam().boot_arguments) {}
+struct RunModeSelection : RunModeManager, testing::WithParamInterface<Choice> {
+  RunModeSelection() : RunModeManager(GetParam().boot_arguments) {}
 };
 TEST_P(RunModeSelection, DependsOnBootArgumentsAndRequestsOfTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
@@ -148,8 +148,8 @@ TEST(NormalMode, BeginsWhenTheDriverStartsIfTheBootLoaderRequestedIt) {
 }
 
 // If there is a panel, the display's controller also sends commands to the panel while the panel's link is up.
-struct RunModesWithPanel : RunModes {
-  RunModesWithPanel() : RunModes("") {}
+struct RunModesWithPanel : RunModeManager {
+  RunModesWithPanel() : RunModeManager("") {}
 };
 TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
@@ -221,7 +221,7 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
-TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
+TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
@@ -248,7 +248,7 @@ TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
 
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
-TEST_F(RunModes, CanChangeWhileNoFramesAreSentToThePanel) {
+TEST_F(RunModeManager, CanChangeWhileNoFramesAreSentToThePanel) {
   EXPECT_EQ(set_normal(true), HostStatus());
   for (const bool comes_back : {true, false}) {
     const u32 swap = driver.show({}, 1);
@@ -262,7 +262,7 @@ TEST_F(RunModes, CanChangeWhileNoFramesAreSentToThePanel) {
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 
-TEST_F(RunModes, HostCanTraceTheFramesOfTheController) {
+TEST_F(RunModeManager, HostCanTraceTheFramesOfTheController) {
   std::vector<FrameInfo> records;
   std::string path;
   const auto trace = [&](bool on) {
@@ -300,7 +300,7 @@ TEST_F(RunModes, HostCanTraceTheFramesOfTheController) {
   EXPECT_EQ(path, "/var/log/display-frames.bin");
 }
 
-TEST_F(RunModes, HostCanReadTheAverageBrightnessOfPictures) {
+TEST_F(RunModeManager, HostCanReadTheAverageBrightnessOfPictures) {
   const auto report = [&](const char* id) {
     return machine.session.io_reports.channel(id).value().elements.at(0).value;
   };
@@ -342,7 +342,7 @@ TEST_F(RunModes, HostCanReadTheAverageBrightnessOfPictures) {
   });
 }
 
-TEST_F(RunModes, ControllerReceivesTheHostsSettings) {
+TEST_F(RunModeManager, ControllerReceivesTheHostsSettings) {
   using Id = GXV::RuntimeProperty;
   constexpr u64 kDefaultGray = 0x80DC, kEvents = 0x8680, kStatistics = 0x8'4004;
   const auto flag = [&](Id id, bool on) {
@@ -366,7 +366,7 @@ TEST_F(RunModes, ControllerReceivesTheHostsSettings) {
   EXPECT_EQ(flag(Id::enableAPTCDFD, true), HostStatus(GXV_UNSUPPORTED));
 }
 
-TEST_F(RunModes, MessagesOfTheControllerAreLoggedOnRequest) {
+TEST_F(RunModeManager, MessagesOfTheControllerAreLoggedOnRequest) {
   const auto is_logged = [&](std::string_view line) {
     machine.session.run_for(soc::kMillisecond);
     return machine.session.syslog.has_line(line);
@@ -390,7 +390,7 @@ TEST_F(RunModes, MessagesOfTheControllerAreLoggedOnRequest) {
 }
 
 // If the controller has lost a frame, this frame is dropped, and the firmware shows the following frames itself.
-TEST_F(RunModes, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
+TEST_F(RunModeManager, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   EXPECT_EQ(set_normal(true), HostStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.drops_next_frame = true;
@@ -407,7 +407,7 @@ TEST_F(RunModes, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
-TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
+TEST_F(RunModeManager, ShowAFrameAtItsPresentationTime) {
   EXPECT_EQ(set_normal(true), HostStatus());
   for (const u32 milliseconds : {30, 300, 1500}) {
     const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
@@ -420,7 +420,7 @@ TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
   }
 }
 
-TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
+TEST_F(RunModeManager, NextFrameIsShownAfterALostOne) {
   EXPECT_EQ(set_normal(true), HostStatus());
   finish_startup();
   constexpr u32 kUnderWay = 8;  // number of register commands that can be active; each frame has one
@@ -438,7 +438,7 @@ TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
 }
 
 // The firmware reports a lost frame as not shown, so the panel must keep the previous picture.
-TEST_F(RunModes, PanelKeepsThePreviousPictureAfterALostFrame) {
+TEST_F(RunModeManager, PanelKeepsThePreviousPictureAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostStatus());
   const host::Surface surface = driver.allocate(200, 100);
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
@@ -454,7 +454,7 @@ TEST_F(RunModes, PanelKeepsThePreviousPictureAfterALostFrame) {
 }
 
 // The host marks only the area that differs from its previous picture, even if that previous picture was lost.
-TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
+TEST_F(RunModeManager, ChangesOfALostFrameAppearWithALaterFrame) {
   constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
   EXPECT_EQ(set_normal(true), HostStatus());
   const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),
@@ -471,7 +471,7 @@ TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
   EXPECT_EQ(machine.pipe.picture.at(20, 20), kFirst & 0xFF'FFFF);
 }
 
-TEST_F(RunModes, DisplayCanBeSwitchedOffAfterALostFrame) {
+TEST_F(RunModeManager, DisplayCanBeSwitchedOffAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.drops_next_frame = true;
@@ -486,7 +486,7 @@ TEST_F(RunModes, DisplayCanBeSwitchedOffAfterALostFrame) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-TEST_F(RunModes, NormalModeIsUnavailableAfterTheControllerDidNotAnswer) {
+TEST_F(RunModeManager, NormalModeIsUnavailableAfterTheControllerDidNotAnswer) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), HostStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

@@ -55,8 +55,8 @@ TEST(DisplayStart, UsesTheMemoryThatTheHostProvides) {
 // The registers around the core keep their content, so the answer to the previous run arrives at the new one.
 TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
   const struct [[gnu::packed]] {
-    BootRequestHeader header{kBootSetPower, sizeof(BootRequestHeader) + sizeof(BootPower)};
-    BootPower power{true};
+    BootRequestHeader header{kBootSetPower, sizeof(BootRequestHeader) + sizeof(BootPowerSetting)};
+    BootPowerSetting power{true};
   } request;
   for (u32 count = 1; count <= 4; ++count) {
     SCOPED_TRACE(count);

@@ -127,7 +127,7 @@ void process_blocks(PYXAVSink& sink) {
 }
 
 // Publishes the native size: the one that the display reports, otherwise the size of its most preferred timing.
-void find_native_size(PYXAVSink& sink) {
+void publish_native_size(PYXAVSink& sink) {
   SinkDescription& data = sink.data;
   if (!data.native_width || !data.native_height) {
     SINK_DETAIL(sink, kAvElements, "processEDID",
@@ -194,6 +194,6 @@ IoStatus processEDID(PYXAVSink& sink) {
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(1) err 0x%08x",
                 static_cast<u32>(second));
   }
-  find_native_size(sink);
+  publish_native_size(sink);
   return status;
 }

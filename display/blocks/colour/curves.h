@@ -28,16 +28,16 @@ class CurveClient {
   ~CurveClient() = default;
 
   TransferCurve encoding() const {
-    if (has_active_reference())
+    if (has_active_colour_state())
       if (TransferCurve curve = output_curve(*reference_, 1)) return curve;
     if (provider_) return scaled_gamma(*provider_);
     return contrast_clip_ != 0 ? add_contrast(srgb_encode, contrast_clip_) : TransferCurve(srgb_encode);
   }
-  bool has_active_reference() const { return reference_ && reference_->is_active; }
+  bool has_active_colour_state() const { return reference_ && reference_->is_active; }
   bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
   bool has_provider() const { return provider_; }
   bool has_own_encoding() const {
-    return has_active_reference() || !provider_ || !provider_->name || !*provider_->name;
+    return has_active_colour_state() || !provider_ || !provider_->name || !*provider_->name;
   }
 
  private:

@@ -98,7 +98,7 @@ TEST_F(Subpixels, WritesTheFactorysCorrectionPlanes) {
         const u32 entry = reinterpret_cast<const u32*>(entries.data())[2 * y + x / 128];
         BicSampleRun run;
         ASSERT_TRUE(
-            bic_map_decode_run({.sample_bits = 8}, entry, samples.first(reg(0x9808C + 4 * colour)), run));
+            decode_bic_map_run({.sample_bits = 8}, entry, samples.first(reg(0x9808C + 4 * colour)), run));
         ASSERT_EQ(run[x % 128] - 128, data.sample(colour, x, y)) << x << ' ' << y;
       }
   }

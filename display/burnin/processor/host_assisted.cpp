@@ -152,7 +152,7 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
     return +reply->status;
   });
   if (status != GXV_OK) return {status};
-  if (!are_bic_gains(reply->highest_gains)) {
+  if (!are_valid_bic_gains(reply->highest_gains)) {
     log_error("GXV: BICS %s: impossible gains\n", __func__);
     return {GXV_INVALID};
   }

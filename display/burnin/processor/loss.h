@@ -18,7 +18,7 @@ u32 bic_loss(const BicParams& params, u32 history, u32 channel,
 
 float bic_gain(const BicParams& params, u32 history, u32 channel);  // returns the gain minus 1
 // Returns whether all values are between 0 and 1. Like the results of `bic_gain`, they are gains minus 1.
-constexpr bool are_bic_gains(const std::array<double, 3>& gains) {
+constexpr bool are_valid_bic_gains(const std::array<double, 3>& gains) {
   return std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= 1; });
 }
 // Converts the gain to a sample of a compensation map.

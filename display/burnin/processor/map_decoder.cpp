@@ -55,7 +55,7 @@ bool read_codes(const BicMapFormat& format, BitReader& bits, BicSampleRun& codes
 }
 }  // namespace
 
-bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
+bool decode_bic_map_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
                         BicSampleRun& values) {
   const BicMapEntry place{entry};
   BitReader bits(data.subspan(std::min<std::size_t>(place.offset, data.size())));

@@ -8,5 +8,5 @@
 using BicSampleRun = std::array<u16, BicMapFormat::kRunLength>;
 
 // Returns false if the data are damaged.
-bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
+bool decode_bic_map_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
                         BicSampleRun& values);

@@ -92,7 +92,7 @@ TEST(CompensationMap, DecodingReturnsTheEncodedValues) {
         EXPECT_GT(expected.size() / 8, format.raw_size());
       }
       BicSampleRun run;
-      ASSERT_TRUE(bic_map_decode_run(format, map.table[0], map.data, run));
+      ASSERT_TRUE(decode_bic_map_run(format, map.table[0], map.data, run));
       EXPECT_EQ(std::vector<u32>(run.begin(), run.end()), values);
     }
   }
@@ -111,9 +111,9 @@ TEST(CompensationMap, StoresEveryFourthRunUncompressedForRandomAccess) {
   }
   // The second run of a row contains the last 2 of 130 samples. The rest of this run repeats the last sample.
   BicSampleRun first, second;
-  ASSERT_TRUE(bic_map_decode_run({}, map.table[13], map.data, second));
+  ASSERT_TRUE(decode_bic_map_run({}, map.table[13], map.data, second));
   EXPECT_EQ(std::vector<u16>(second.begin() + 2, second.end()), std::vector<u16>(126, second[1]));
-  ASSERT_TRUE(bic_map_decode_run({}, map.table[12], map.data, first));
+  ASSERT_TRUE(decode_bic_map_run({}, map.table[12], map.data, first));
   EXPECT_EQ(map.size % 128, 0u);
 }
 
@@ -124,7 +124,7 @@ TEST(CompensationMap, LowerResolutionsContainMeanValues) {
       {}, {}, {{fine.table, fine.data}, kWidth, 4, {4, 4}, {coarse.table, coarse.data}, 126, 1},
       coarse.size));
   BicSampleRun run;
-  ASSERT_TRUE(bic_map_decode_run({}, coarse.table[0], coarse.data, run));
+  ASSERT_TRUE(decode_bic_map_run({}, coarse.table[0], coarse.data, run));
   for (const auto& [x, mean] : {std::pair{0, 1}, {124, 497}, {125, 500}}) EXPECT_EQ(run[x], mean) << x;
 }
 
@@ -139,13 +139,13 @@ TEST(CompensationMap, NeverWritesBeyondItsSpace) {
 TEST(CompensationMap, DecodingRejectsDamagedData) {
   std::mt19937 random{1};
   BicSampleRun run;
-  EXPECT_FALSE(bic_map_decode_run({}, 0, {}, run));
-  EXPECT_FALSE(bic_map_decode_run({}, 0x0FFF'FFFF, std::vector<u8>(160), run));
+  EXPECT_FALSE(decode_bic_map_run({}, 0, {}, run));
+  EXPECT_FALSE(decode_bic_map_run({}, 0x0FFF'FFFF, std::vector<u8>(160), run));
   u32 refused = 0;
   for (int i = 0; i < 1000; ++i) {
     std::vector<u8> noise(random() % 200);
     for (u8& byte : noise) byte = static_cast<u8>(random());
-    if (!bic_map_decode_run({}, 1u << 28, noise, run))
+    if (!decode_bic_map_run({}, 1u << 28, noise, run))
       ++refused;
     else
       EXPECT_LT(std::ranges::max(run), 1024u);

@@ -49,7 +49,7 @@ bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicSubs
   }
   idle_state_ = kIdle;
   const Command command{.completion = completion, .memory = const_cast<IoMemory*>(saved), .scale = scale};
-  return gate_.runAction([&] { return queue_gated(kInit, command); }) == GXV_OK;
+  return gate_.runAction([&] { return queue_command_gated(kInit, command); }) == GXV_OK;
 }
 
 void BICProcessor::await_history() {
@@ -121,10 +121,11 @@ GXVStatus BICProcessor::request_resample(BicCompletion completion, const BicMaps
 
 GXVStatus BICProcessor::start(State state, const Command& command) {
   if (!is_initialised()) return GXV_NOT_READY;
-  return gate_.runAction([&] { return state_ == kIdle ? queue_gated(state, command) : GXV_NOT_READY; });
+  return gate_.runAction(
+      [&] { return state_ == kIdle ? queue_command_gated(state, command) : GXV_NOT_READY; });
 }
 
-GXVStatus BICProcessor::queue_gated(State state, const Command& command) {
+GXVStatus BICProcessor::queue_command_gated(State state, const Command& command) {
   const State before = state_;
   command_ = command;
   set_background_state_gated(state);

@@ -119,7 +119,7 @@ class BICProcessor {
 
  private:
   GXVStatus start(State state, const Command& command);
-  GXVStatus queue_gated(State state, const Command& command);
+  GXVStatus queue_command_gated(State state, const Command& command);
   void background();
   BicResult run_command();
   BicResult resample_worker();

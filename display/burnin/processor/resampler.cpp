@@ -14,7 +14,7 @@ bool add_row_to_sums(const BicMapFormat& format, const BicResampleRequest& reque
   const u32 runs = BicMapFormat::run_count(request.source_width);
   for (u32 i = 0; i < runs; ++i) {
     BicSampleRun run;
-    if (!bic_map_decode_run(format, request.source.table[row * runs + i], request.source.data, run))
+    if (!decode_bic_map_run(format, request.source.table[row * runs + i], request.source.data, run))
       return false;
     const u32 first = i * BicMapFormat::kRunLength,
               end = std::min(first + BicMapFormat::kRunLength, request.source_width);

@@ -25,16 +25,16 @@ struct Request {
 u32 bytes_to_words(u32 bytes) { return (bytes + 3) / 4; }
 }  // namespace
 
-u32 BicTransfers::history_words(BicSubsampling scale) const {
-  return bytes_to_words(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshRecordWords : 0) +
-         kOnTimeWords;
+u32 BicTransfers::history_word_count(BicSubsampling scale) const {
+  return bytes_to_words(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshRecordWordCount : 0) +
+         kScreenTimeWordCount;
 }
 
 void BicTransfers::append_saved_data(std::span<u32> words) const {
   if (block_.vsh_) {
     const VshRecord vsh = block_.vsh_->get_vsh_record();
     std::memcpy(words.data(), &vsh, sizeof vsh);
-    words = words.subspan(kVshRecordWords);
+    words = words.subspan(kVshRecordWordCount);
   }
   const u64 seconds = block_.screen_time_.seconds();
   std::memcpy(words.data(), &seconds, sizeof seconds);
@@ -44,9 +44,9 @@ void BicTransfers::append_saved_data(std::span<u32> words) const {
 // panel, both are missing.
 void BicTransfers::restore_saved_data(std::span<const u32> words) {
   VshRecord vsh{};
-  if (words.size() >= kVshRecordWords) {
+  if (words.size() >= kVshRecordWordCount) {
     std::memcpy(&vsh, words.data(), sizeof vsh);
-    words = words.subspan(kVshRecordWords);
+    words = words.subspan(kVshRecordWordCount);
   }
   if (block_.vsh_) block_.vsh_->restore_vsh_record(vsh);
   u64 seconds = 0;
@@ -102,7 +102,7 @@ bool BicTransfers::collect_exposure() {
 }
 
 GXVStatus BicTransfers::begin_export(bool is_migration) {
-  sequence_.total = history_words(sequence_.scale);
+  sequence_.total = history_word_count(sequence_.scale);
   if (const GXVStatus status = iomem_alloc(history_, 4 * sequence_.total); status != GXV_OK) {
     log_error("GXV BICS %s: buf alloc fail\n", "get_bis_data");
     return status;
@@ -142,7 +142,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
                                               .chunk = request.chunk,
                                               .scale = request.scale,
                                               .total = record.total,
-                                              .max_bytes = 4 * history_words(request.scale),
+                                              .max_bytes = 4 * history_word_count(request.scale),
                                               .is_possible = block_.state_ == required});
   if (retry) return GXV_BUSY;
   if (status != GXV_OK) return status;
@@ -165,9 +165,9 @@ GXVStatus BicTransfers::on_history_data_available() {
   u32 count = sequence_.total;
   const bool is_import = sequence_.kind == BicTransferKind::history_import;
   const u32 saved = is_import && count > expected ? count - expected : 0;
-  const bool has_vsh = block_.vsh_ && saved >= kVshRecordWords;
-  if (saved == kOnTimeWords ||
-      (has_vsh && (saved == kVshRecordWords || saved == kVshRecordWords + kOnTimeWords)))
+  const bool has_vsh = block_.vsh_ && saved >= kVshRecordWordCount;
+  if (saved == kScreenTimeWordCount ||
+      (has_vsh && (saved == kVshRecordWordCount || saved == kVshRecordWordCount + kScreenTimeWordCount)))
     count = expected;
   if (count && count != expected) {
     log_error("%s: History is the wrong size. Got %d words, expected %d\n", __func__, count, expected);

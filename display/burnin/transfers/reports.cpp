@@ -132,7 +132,7 @@ GXVStatus BicTransfers::get_configuration(bic_protocol::ConfigurationReport& rec
   if (!block_.processor_) return GXV_OK;
   const u16 factor = block_.processor_->supports_scale({2, 2}) ? 2 : 1;
   record.history_scale = {factor, factor};
-  record.history_words = history_words({factor, factor});
+  record.history_word_count = history_word_count({factor, factor});
   return GXV_OK;
 }
 

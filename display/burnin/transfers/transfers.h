@@ -42,10 +42,10 @@ class BicTransfers {
   // The history (history.cpp)
 
   // Sizes of the data that are saved with the history: the time for which the panel was on, and the VSH record.
-  static constexpr u32 kOnTimeWords = sizeof(u64) / sizeof(u32), kVshRecordWords = 4;
+  static constexpr u32 kScreenTimeWordCount = sizeof(u64) / sizeof(u32), kVshRecordWordCount = 4;
   void append_saved_data(std::span<u32> words) const;
   void restore_saved_data(std::span<const u32> words);
-  u32 history_words(BicSubsampling scale) const;
+  u32 history_word_count(BicSubsampling scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
   bool collect_exposure();

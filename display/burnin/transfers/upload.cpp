@@ -148,7 +148,7 @@ GXVStatus BicTransfers::install_compensation() {
   const std::array<double, 3> ageing =
       header.version == 1 ? std::array{header.common_ageing, header.common_ageing, header.common_ageing}
                           : header.ageing;
-  if (!are_bic_gains(ageing)) return GXV_INVALID;
+  if (!are_valid_bic_gains(ageing)) return GXV_INVALID;
   for (u32 i = 0; i < 3; ++i)
     if (has_entry_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
   std::array<BicSubsampling, 3> scales;

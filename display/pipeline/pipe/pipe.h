@@ -53,10 +53,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void resume_frame_output() { is_stopped_ = false; }
   bool set_timing_enabled(bool on);  // returns false if nothing has changed
   bool late_init_tarmac();           // starts the functions that need the host's driver (late_start.cpp)
-  RunModes& run_modes() { return run_modes_; }
+  RunModeManager& run_modes() { return run_modes_; }
   // The pipe always runs at its highest speed.
   GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }
-  const RunModes& run_modes() const { return run_modes_; }
+  const RunModeManager& run_modes() const { return run_modes_; }
 
   // Programming of frames.
   // Refuses swaps that the pipe can't show, and widens layers whose source is too narrow to be read.
@@ -238,7 +238,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
                     {subpixels_, TracedBlock::subpixels},
                     {config_, TracedBlock::configuration}};
   UPBlock_SWMPR panel_settings_{*this};
-  RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
+  RunModeManager run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
 
   struct Calibration {
     std::string_view key;        // may end with a star, which matches any text

@@ -71,7 +71,7 @@ void UPPipe::will_power_off() {
   tunables_.will_power_off();
   for (UPBlock* const block : blocks_) block->will_power_off();
   brightness_.will_power_off();
-  if (!framebuffer_.aot_enabled()) panel_settings_.source_lines().set_code(0);
+  if (!framebuffer_.aot_enabled()) panel_settings_.dbsr_compensator().set_code(0);
   run_modes_.did_power_off();
 }
 

@@ -8,7 +8,8 @@
 
 namespace GXV {
 
-RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks)
+RunModeManager::RunModeManager(UnifiedPipeline& framebuffer, PipeServices& pipe,
+                               const ControllerSettings::Blocks& blocks)
     : framebuffer_(framebuffer),
       pipe_(pipe),
       panel_settings_(blocks.panel_settings),
@@ -18,14 +19,14 @@ RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const Contr
 
 // --- The requested mode ----------------------------------------------------------------------------------------------
 
-void RunModes::did_boot() {
+void RunModeManager::did_boot() {
   has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
   frames_.did_boot();
-  timeout_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
+  timeout_.init<&RunModeManager::reset_display>(*this, framebuffer_.workloop);
 }
 
-void RunModes::select_mode() {
+void RunModeManager::select_mode() {
   if (!settings_.init_m3_timing_params()) {
     log_error("GXV Vx10 %s: init_m3_timing_params failed\n", "late_init_tarmac");
     is_unavailable_ = true;
@@ -37,7 +38,7 @@ void RunModes::select_mode() {
   normal_mode_.set_and_notify_host(pipe_.properties, target_ == RunMode::normal);
 }
 
-GXVStatus RunModes::apt_normal_mode_changed() {
+GXVStatus RunModeManager::apt_normal_mode_changed() {
   const RunMode wanted = normal_mode_ ? RunMode::normal : RunMode::automatic;
   if (normal_mode_ && (is_unavailable_ || !allows_normal_ || pipe_.is_headless)) return GXV_UNSUPPORTED;
   if (target_ == wanted) return GXV_OK;
@@ -59,9 +60,9 @@ GXVStatus RunModes::apt_normal_mode_changed() {
 // --- Changes of the mode between two frames --------------------------------------------------------------------------
 
 // Limits the total time for which a call waits for changes of the mode.
-class RunModes::Timeout {
+class RunModeManager::Timeout {
  public:
-  explicit Timeout(RunModes& modes) : modes_(modes) {}
+  explicit Timeout(RunModeManager& modes) : modes_(modes) {}
 
   GXVStatus sleep() {
     // `kFrame` is in microseconds; the wait ends after `kFrames` frames.
@@ -74,11 +75,11 @@ class RunModes::Timeout {
   }
 
  private:
-  RunModes& modes_;
+  RunModeManager& modes_;
   u32 frames_ = 0;
 };
 
-GXVStatus RunModes::set_run_mode_safe(RunMode target) {
+GXVStatus RunModeManager::set_run_mode_safe(RunMode target) {
   if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
   const TracedScope traced(TraceCode::mode_change_begin, static_cast<u32>(current_),
                            static_cast<u32>(target));
@@ -99,18 +100,18 @@ GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   return is_not_normal() || target == RunMode::normal ? status : reset_and_set_mode(target);
 }
 
-GXVStatus RunModes::reset_and_set_mode(RunMode target) {
+GXVStatus RunModeManager::reset_and_set_mode(RunMode target) {
   log_error("set_run_mode_safe failed -- attempting emergency shutdown\n");
   framebuffer_.emergency_shutdown_gated();
   return set_run_mode(target);
 }
 
-GXVStatus RunModes::ready_for_run_mode_change() {
+GXVStatus RunModeManager::ready_for_run_mode_change() {
   if (!is_changing_) return GXV_ERROR;
   return change_mode_gated() ? GXV_OK : GXV_NOT_READY;
 }
 
-bool RunModes::change_mode_gated() {
+bool RunModeManager::change_mode_gated() {
   if (!is_changing_ && !needs_reset_) return true;
   if (framebuffer_.is_swap_pending() || is_resetting_) return false;
   reset_display();
@@ -122,7 +123,7 @@ bool RunModes::change_mode_gated() {
   return true;
 }
 
-void RunModes::will_power_off() {
+void RunModeManager::will_power_off() {
   needs_reset_ = false;
   static_cast<void>(set_run_mode(RunMode::immediate));
   if (is_resetting_ || !std::exchange(is_changing_, false)) return;
@@ -133,7 +134,7 @@ void RunModes::will_power_off() {
 
 // Called when the display's controller reports that the pipe does not work correctly. The reset waits for a short time,
 // so that the current frame can be completed.
-void RunModes::request_pipe_reset() {
+void RunModeManager::request_pipe_reset() {
   constexpr u32 kTimeout = 100;  // longest wait for the current frame, in milliseconds
   if (!creates_frames(current_)) {
     log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
@@ -145,7 +146,7 @@ void RunModes::request_pipe_reset() {
 }
 
 // Resets the display if this was requested. Calls that wait for a change of the mode continue to wait.
-void RunModes::reset_display() {
+void RunModeManager::reset_display() {
   if (!std::exchange(needs_reset_, false)) return;
   timeout_.cancel();
   is_resetting_ = true;
@@ -155,7 +156,7 @@ void RunModes::reset_display() {
 
 // --- Steps from mode to mode -----------------------------------------------------------------------------------------
 
-GXVStatus RunModes::set_run_mode(RunMode target) {
+GXVStatus RunModeManager::set_run_mode(RunMode target) {
   while (current_ != target) {
     const RunMode next = next_state(current_, target);
     if (const GXVStatus status = enter_mode(next); status != GXV_OK) return status;
@@ -167,7 +168,7 @@ GXVStatus RunModes::set_run_mode(RunMode target) {
   return GXV_OK;
 }
 
-GXVStatus RunModes::enter_mode(RunMode next) {
+GXVStatus RunModeManager::enter_mode(RunMode next) {
   switch (next) {
     case RunMode::off: return GXV_OK;
     case RunMode::immediate:
@@ -188,7 +189,7 @@ GXVStatus RunModes::enter_mode(RunMode next) {
 }
 
 // Changes the mode. If this fails, selects the mode in which this core creates the frames.
-GXVStatus RunModes::enter_mode_or_fall_back(RunMode target) {
+GXVStatus RunModeManager::enter_mode_or_fall_back(RunMode target) {
   const GXVStatus status = set_run_mode(target);
   if (status == GXV_OK) return status;
   log_error("GXV %s: set_run_mode failed with 0x%x\n", "set_run_mode_safe", status);
@@ -197,7 +198,7 @@ GXVStatus RunModes::enter_mode_or_fall_back(RunMode target) {
   return status;
 }
 
-GXVStatus RunModes::request_normal_mode() {
+GXVStatus RunModeManager::request_normal_mode() {
   // The engine needs memory from the host's driver. If it gets none, normal mode is not marked as unavailable, because
   // the driver may provide the memory later.
   if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
@@ -218,7 +219,7 @@ GXVStatus RunModes::request_normal_mode() {
   return status;
 }
 
-void RunModes::leave_normal_mode() {
+void RunModeManager::leave_normal_mode() {
   panel_settings_.deactivate();
   log_error("%s: request mode change: Auto\n", "set_run_mode");
   if (const GXVStatus status = frames_.wait_for_mode_change(false); status != GXV_OK)
@@ -229,14 +230,14 @@ void RunModes::leave_normal_mode() {
   pipe_.on_run_mode_changed(false);
 }
 
-void RunModes::stop_ctrl_cpu() {
+void RunModeManager::stop_ctrl_cpu() {
   frames_.stop_M3();
   static_cast<void>(set_run_mode(RunMode::immediate));
 }
 
 // --- Events of the controller ----------------------------------------------------------------------------------------
 
-void RunModes::activeq_callback_gated(u32 frame, u64 time) {
+void RunModeManager::activeq_callback_gated(u32 frame, u64 time) {
   framebuffer_.workloop.runAction([&] {
     if (!is_normal()) return;
     frames_.retire_frames();
@@ -246,11 +247,11 @@ void RunModes::activeq_callback_gated(u32 frame, u64 time) {
   });
 }
 
-void RunModes::m3_info_callback_gated(const FrameInfo& info) {
+void RunModeManager::m3_info_callback_gated(const FrameInfo& info) {
   framebuffer_.workloop.runAction([&] { framebuffer_.add_frame_info(info); });
 }
 
-void RunModes::m3_event_callback_gated(const ControllerEvent& event) {
+void RunModeManager::m3_event_callback_gated(const ControllerEvent& event) {
   constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
   if (event.kind == ControllerSettings::kPipeEvent) {
     if (event.code == kNeedsReset)

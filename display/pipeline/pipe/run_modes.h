@@ -14,9 +14,9 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class RunModes final : public PropertyOwner, UPTSQManager::Listener {
+class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
  public:
-  RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks);
+  RunModeManager(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks);
 
   RunMode current() const { return current_; }
   bool is_normal() const { return current_ == RunMode::normal; }

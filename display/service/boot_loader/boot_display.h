@@ -18,10 +18,10 @@ class BootDisplay {
   UnifiedPipeline& framebuffer() { return framebuffer_; }
 
   // --- The display (display.cpp) ------------------------------------------------------------------------------------
-  GXVStatus display_power_set(const BootPower& power);
+  GXVStatus display_power_set(const BootPowerSetting& power);
   GXVStatus brightness_set(const BootBrightness& brightness);
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
-  GXVStatus display_detect(BootDetection& answer);
+  GXVStatus display_detect(BootDetectionAnswer& answer);
   BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
@@ -40,12 +40,12 @@ class BootDisplay {
 
   // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
   GXVStatus surface_set(const BootSurface& surface);  // displays this surface and nothing else
-  GXVStatus pyx_swap_begin_set(BootSwapStarted& answer);
+  GXVStatus pyx_swap_begin_set(BootSwapStartAnswer& answer);
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
   GXVStatus pyx_swap_end_set(const BootSwapEnd&);
   // Other threads may enter the gate while this function waits.
-  GXVStatus pyx_swap_wait_set(const BootWait& wait);
+  GXVStatus pyx_swap_wait_set(const BootSwapWait& wait);
 
  private:
   bool has_modes();  // returns whether the link reports its modes

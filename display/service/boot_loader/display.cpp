@@ -73,7 +73,7 @@ bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id
 }
 }  // namespace
 
-GXVStatus BootDisplay::display_power_set(const BootPower& power) {
+GXVStatus BootDisplay::display_power_set(const BootPowerSetting& power) {
   if (!framebuffer_.start_ignix()) return GXV_ERROR;
   if (framebuffer_.has_timings() == (power.is_on != 0)) return GXV_OK;
   return framebuffer_.set_power_state_gated(power.is_on != 0, false, {});
@@ -90,7 +90,7 @@ GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& settin
   return GXV_ERROR;
 }
 
-GXVStatus BootDisplay::display_detect(BootDetection& answer) {
+GXVStatus BootDisplay::display_detect(BootDetectionAnswer& answer) {
   answer.is_connected = framebuffer_.video_interface().is_display_connected();
   if (!answer.is_connected) return GXV_OK;
   const BootModeLists lists = get_mode_lists();

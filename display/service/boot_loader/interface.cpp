@@ -71,7 +71,7 @@ GXVStatus handle_mode_list(BootDisplay& display, Payload, Writer& answer) {
 template <auto operation>
 GXVStatus handle_block_request(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
-  const auto block = reader.read<BootBlock>();
+  const auto block = reader.read<BootBlockHeader>();
   const Payload record = reader.read_bytes(block.length);
   if (reader.failed() || block.parameter_count > block.parameters.size()) return GXV_INVALID;
   const std::span parameters(block.parameters.data(), block.parameter_count);
@@ -79,8 +79,8 @@ GXVStatus handle_block_request(BootDisplay& display, Payload payload, Writer&) {
       block.type, parameters, {reinterpret_cast<const u8*>(record.data()), record.size()});
 }
 GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
-  const auto block = Reader(payload).read<BootBlock>();
-  BootBlock head{};
+  const auto block = Reader(payload).read<BootBlockHeader>();
+  BootBlockHeader head{};
   head.type = block.type;
   Writer record(answer.free_space());
   record.skip(sizeof head);
@@ -129,11 +129,11 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::pyx_matrix_set>("setMatrixRequest"),
     request<&BootDisplay::pyx_property_set>("setPropertyRequest"),
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
-    {.shortest = sizeof(BootBlock),
+    {.shortest = sizeof(BootBlockHeader),
      .name = "setBlockRequest",
      .perform = handle_block_request<&GXV::GXVBlockManager::set_block_data>},
-    {.shortest = sizeof(BootBlock),
-     .answer = sizeof(BootBlock),
+    {.shortest = sizeof(BootBlockHeader),
+     .answer = sizeof(BootBlockHeader),
      .name = "getBlockRequest!",
      .perform = get_block},
     request<&BootDisplay::pyx_swap_begin_set>(),
@@ -144,7 +144,7 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::brightness_config_set>(),
     request<&BootDisplay::pyx_named_property_set>(),
     request<&BootDisplay::pyx_named_property_get>(),
-    {.shortest = sizeof(BootBlock),
+    {.shortest = sizeof(BootBlockHeader),
      .name = "getBufBlockRequest",
      .perform = handle_block_request<&GXV::GXVBlockManager::get_block_buffer>},
 };

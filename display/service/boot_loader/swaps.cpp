@@ -60,7 +60,7 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
   return status;
 }
 
-GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStarted& answer) {
+GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStartAnswer& answer) {
   if (has_swap_) return GXV_ERROR;
   swap_ = {};
   u32 id;
@@ -94,6 +94,6 @@ GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
   return submit(swap_);
 }
 
-GXVStatus BootDisplay::pyx_swap_wait_set(const BootWait& wait) {
+GXVStatus BootDisplay::pyx_swap_wait_set(const BootSwapWait& wait) {
   return framebuffer_.wait_for_swap(false, wait.swap_id, wait.mode, wait.milliseconds);
 }
