@@ -54,7 +54,7 @@ Total evaluate_scene(const WakeModel& model, const Scene& scene) {
   WakePolicy policy;
   bool was_false = false;
   scene.play([&](const Scene::Moment& moment) {
-    const bool wakes = policy.decide(model.probability(moment.features), moment.time);
+    const bool wakes = policy.decide_wake(model.probability(moment.features), moment.time);
     const bool is_away = moment.period.gaze == GazeDirection::away, is_false = wakes && is_away;
     if (is_away) total.hours += 1.0 / 3600 / scene.rate;
     if (is_false && !was_false) ++total.false_wakes;

@@ -22,8 +22,8 @@ std::string packet_type_name(const Packet& packet) {
     case kGetReportDescriptor: return "get the report descriptor";
     case kGetReport: return "get a report";
     case kSetReport: return "set a report";
-    case kClientOpen: return "a client opens";
-    case kClientClose: return "a client closes";
+    case kOpenClient: return "a client opens";
+    case kCloseClient: return "a client closes";
     default: return "";
   }
 }

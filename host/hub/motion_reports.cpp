@@ -120,7 +120,7 @@ std::string describe(const FallStatusReport& report) {
                   {kNotClassified, "no fall"},
                   {kNotFromBicycle, "not from a bicycle"},
                   {kAlreadyAlerted, "after an alert"},
-                  {kMachineOff, "nobody watches"},
+                  {kStateMachineOff, "nobody watches"},
                   {7 * kRhythmAt100Hz, "the wearer goes on in a rhythm"},
                   {kRegularPeaks, "regular jolts follow"},
                   {kNoMotionAtAll, "the device lies somewhere"},

@@ -78,7 +78,7 @@ void SystemController::handle_packet(const Packet& packet) {
     payload = found->second;
     answer.size = static_cast<u8>(payload.size());
     if (payload.size() > ControllerAnswer::kMaxInlineSize)
-      payload.insert(payload.begin(), ControllerAnswer::kGapSize, std::byte{});
+      payload.insert(payload.begin(), ControllerAnswer::kPaddingSize, std::byte{});
   }
   const auto header = bytes_of(answer);
   payload.insert(payload.begin(), header.begin(), header.end());

@@ -49,7 +49,7 @@ class FervonApp final : public HMXService {
     switch (key) {
       case kVersion: write_version(out); return IoStatus::ok;
       case kWakeLine: return get_wake_line(out);
-      case kSpeakerState: return get_speakers(out, client);
+      case kSpeakerState: return get_speaker_state(out, client);
       case kRoutedRecords: get_routed_records(out, client); return IoStatus::ok;
       case kSensingStart:
       case kReserved223: return IoStatus::unsupported;
@@ -115,7 +115,7 @@ class FervonApp final : public HMXService {
       case kWakeHostLater: return arm(wake_, reader);
       case kHoldDram: {
         const u32 after = reader.read<u32>(), duration = reader.read<u32>();
-        if (reader.failed() || duration > DramHolder::kMaxHoldSeconds) return IoStatus::bad_argument;
+        if (reader.failed() || duration > DramPowerHolder::kMaxHoldSeconds) return IoStatus::bad_argument;
         dram_.hold(after, duration);
         return IoStatus::ok;
       }
@@ -125,7 +125,7 @@ class FervonApp final : public HMXService {
       case kSetLoadTests: return set_load_tests(reader);
       case kForwardRequest: return forward_request(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
-      case kStartLoadSpinner: return start_load_spinner(reader);
+      case kStartCpuLoad: return start_cpu_load(reader);
       case kHoldWakeLine: {
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
         HMX_board_wake_line_request(kHostHoldsWakeLine, reader.read<u32>());
@@ -157,7 +157,7 @@ class FervonApp final : public HMXService {
     return IoStatus::ok;
   }
 
-  static IoStatus get_speakers(Writer& out, Client client) {
+  static IoStatus get_speaker_state(Writer& out, Client client) {
     if (out.remaining() < std::size(kSpeakerServices) * kSpeakerStateSize) return IoStatus::bad_argument;
     for (const std::string_view name : kSpeakerServices) {
       const std::span<u8> window = out.free_space().first(kSpeakerStateSize);
@@ -340,7 +340,7 @@ class FervonApp final : public HMXService {
     }
   }
 
-  IoStatus start_load_spinner(Reader& data) {
+  IoStatus start_cpu_load(Reader& data) {
     const u32 period = data.read<u32>(), duration = data.read<u32>(), is_masked = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
     spinner_.stop();
@@ -366,8 +366,8 @@ class FervonApp final : public HMXService {
 
   RunLoop run_loop_;
   TimerRunLoopEventSource wake_{}, stop_{};
-  DramHolder dram_;
-  LoadSpinner spinner_;
+  DramPowerHolder dram_;
+  CpuLoadGenerator spinner_;
   u32 core_power_ = 0, stress_ = 0;
   bool keeps_awake_ = false;
 };

@@ -14,8 +14,8 @@ void busy_wait(u64 duration) {
 }
 }  // namespace
 
-void LoadSpinner::start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts) {
-  if (!std::exchange(is_set_up_, true)) source_.init<&LoadSpinner::spin>(this);
+void CpuLoadGenerator::start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts) {
+  if (!std::exchange(is_set_up_, true)) source_.init<&CpuLoadGenerator::spin>(this);
   run_loop_ = service.service().run_loop;
   duration_ = duration;
   masks_interrupts_ = masks_interrupts;
@@ -25,7 +25,7 @@ void LoadSpinner::start(ServiceRecord& service, u32 period, u32 duration, bool m
   });
 }
 
-void LoadSpinner::stop() {
+void CpuLoadGenerator::stop() {
   if (!run_loop_) return;
   run_loop_->call([&] {
     source_.stop();
@@ -34,20 +34,20 @@ void LoadSpinner::stop() {
   run_loop_ = nullptr;
 }
 
-void LoadSpinner::spin() {
+void CpuLoadGenerator::spin() {
   if (!masks_interrupts_) return busy_wait(duration_);
   const InterruptGuard masked;
   busy_wait(duration_);
 }
 
-void DramHolder::init(RunLoop& run_loop) {
-  start_.init<&DramHolder::request_dram>(this);
+void DramPowerHolder::init(RunLoop& run_loop) {
+  start_.init<&DramPowerHolder::request_dram>(this);
   run_loop.addEventSource(start_);
-  end_.init<&DramHolder::release_dram>(this);
+  end_.init<&DramPowerHolder::release_dram>(this);
   run_loop.addEventSource(end_);
 }
 
-void DramHolder::hold(u32 after, u32 duration) {
+void DramPowerHolder::hold(u32 after, u32 duration) {
   duration_ = duration;
   if (after)
     start_.signal_after(after * kSecond);
@@ -55,16 +55,16 @@ void DramHolder::hold(u32 after, u32 duration) {
     request_dram();
 }
 
-void DramHolder::request_dram() { HMX_dram_call_once(on_dram_ready, this, false); }
+void DramPowerHolder::request_dram() { HMX_dram_call_once(on_dram_ready, this, false); }
 
-void DramHolder::on_dram_ready(void* context) {
-  DramHolder& holder = *static_cast<DramHolder*>(context);
+void DramPowerHolder::on_dram_ready(void* context) {
+  DramPowerHolder& holder = *static_cast<DramPowerHolder*>(context);
   if (holder.duration_)
     holder.end_.signal_after(holder.duration_ * kSecond);
   else
     holder.release_dram();
 }
-void DramHolder::release_dram() { HMX_dram_call_finish(); }
+void DramPowerHolder::release_dram() { HMX_dram_call_finish(); }
 
 void HMX_test_pulse() {
   const auto sleep = [](void*) {

@@ -3,7 +3,7 @@
 #include "hub/framework/services/registry.h"
 
 // Periodically keeps a service's run loop busy.
-class LoadSpinner {
+class CpuLoadGenerator {
  public:
   // Both times are in microseconds.
   void start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts);
@@ -19,7 +19,7 @@ class LoadSpinner {
 };
 
 // Keeps the system's DRAM powered for some seconds.
-class DramHolder {
+class DramPowerHolder {
  public:
   static constexpr u32 kMaxHoldSeconds = 9;
 

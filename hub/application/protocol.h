@@ -28,7 +28,7 @@ enum ApplicationProperty : u32 {
 
 enum ApplicationCommand : u32 {
   kEcho = 0,
-  kStopLater = 32,      // u32 seconds; kStopLater to kStartLoadSpinner are tests
+  kStopLater = 32,      // u32 seconds; kStopLater to kStartCpuLoad are tests
   kWakeHostLater = 33,  // u32 seconds
   kHoldDram = 34,       // u32 delay, u32 duration, both in seconds
   kDrivePin = 35,       // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
@@ -39,7 +39,7 @@ enum ApplicationCommand : u32 {
   kMeasureClock = 40,    // returns u64 hertz
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
   // interrupts meanwhile; name of the service.
-  kStartLoadSpinner = 41,
+  kStartCpuLoad = 41,
   kHoldWakeLine = 42,  // u32: 1 requests that the board's chips stay awake, 0 ends this request
   kLogReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log

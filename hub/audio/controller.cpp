@@ -10,7 +10,7 @@
 namespace {
 // Appends a text to a zero-terminated text.
 template <u64 size>
-void append_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
+void append_text(VariableSizeRecord<std::array<char, size>>& out, std::string_view text) {
   const std::string_view before(out.value.data());
   const u64 room = size - 1 - before.size();
   std::ranges::copy(text.substr(0, room), out.value.begin() + before.size());
@@ -46,9 +46,9 @@ constinit const NodeProperties ControllerNode::kProperties{
             writable<&ControllerNode::identifier_>(kControllerId),
             writable<&ControllerNode::nodes_>(kNodeCount),
             writable<&ControllerNode::chains_>(kClientManagerCount),
-            host_record<&ControllerNode::version_>(kFirmwareVersion),
-            host_record<&ControllerNode::build_>(kFirmwareBuildInfo),
-            host_record<&ControllerNode::platform_>(kPlatformName),
+            variable_size_record<&ControllerNode::version_>(kFirmwareVersion),
+            variable_size_record<&ControllerNode::build_>(kFirmwareBuildInfo),
+            variable_size_record<&ControllerNode::platform_>(kPlatformName),
             {kVoiceListener, get_empty_value, register_listener<'vt0 '>},
             writable<&ControllerNode::revision_>(kRevision),
             {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},

@@ -16,7 +16,7 @@ class ControllerNode final : public AudioNodeBase {
   const NodeProperties& properties() const override { return kProperties; }
 
   u32 identifier_ = 'cntl', nodes_ = 0, chains_ = std::size(kAudioChains), revision_ = 2;
-  HostRecord<std::array<char, 7>> version_;
-  HostRecord<std::array<char, 61>> build_;
-  HostRecord<std::array<char, 16>> platform_;
+  VariableSizeRecord<std::array<char, 7>> version_;
+  VariableSizeRecord<std::array<char, 61>> build_;
+  VariableSizeRecord<std::array<char, 16>> platform_;
 };

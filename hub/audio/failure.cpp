@@ -4,12 +4,12 @@
 
 namespace {
 // Formats of the logged lines. Parameters: text, function, line, status
-constexpr const char* kNodeFormats[] = {
+constexpr const char* kNodeLogFormats[] = {
     "exp \"%s\" fail, %s(), ln %d, stat %#x",
     "cond \"%s\" fail, %s() ln %d, stat %#x",
     "ptr \"%s\" is null, cant cont, %s(), ln %d, stat %#x",
 };
-constexpr const char* kDriverFormats[] = {
+constexpr const char* kDriverLogFormats[] = {
     "expression \"%s\" failed, %s(), line %d, status: 0x%x",
     "condition \"%s\" failed, %s() line %d, status: 0x%x",
     "pointer \"%s\" is null, cannot continue, %s(), line %d, status: 0x%x",
@@ -26,7 +26,7 @@ IoStatus log_failure(const char* format, const char* text, IoStatus status, cons
 
 IoStatus node_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
                       const char* file) {
-  return log_failure(kNodeFormats[static_cast<u8>(kind)], text, status, function, line, file);
+  return log_failure(kNodeLogFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
 IoStatus node_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
@@ -36,7 +36,7 @@ IoStatus node_failure(IoStatus status, const char* function, int line, const cha
 }
 IoStatus driver_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
                         const char* file) {
-  return log_failure(kDriverFormats[static_cast<u8>(kind)], text, status, function, line, file);
+  return log_failure(kDriverLogFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
 IoStatus driver_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)

@@ -13,7 +13,7 @@ IoStatus identify(Reader payload, Writer& out) {
   const u32 which = payload.read<u32>();
   if (payload.failed()) return IoStatus::bad_argument;
   const NodeSet& nodes = kAllAudioNodes;
-  const u32 identifier = which < nodes.size() ? audio_record(nodes[which]).identifier : kNone;
+  const u32 identifier = which < nodes.size() ? audio_node_record(nodes[which]).identifier : kNone;
   return out.write(identifier) ? IoStatus::ok : IoStatus::bad_argument;
 }
 

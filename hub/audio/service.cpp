@@ -16,14 +16,14 @@
 #include "kernel/image/version.h"
 
 namespace {
-constexpr u32 kDisableNodes = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
+constexpr u32 kDisableNodesFlag = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
 
-// Returns whether kDisableNodes disables the node. This bit disables all nodes except the audio chains, so that the
+// Returns whether kDisableNodesFlag disables the node. This bit disables all nodes except the audio chains, so that the
 // host can diagnose the rest of the image without audio.
 bool is_disabled(const AudioNodeBase& node) {
-  return hub_patch_audio_debug.value & kDisableNodes &&
+  return hub_patch_audio_debug.value & kDisableNodesFlag &&
          std::ranges::none_of(kAudioChains,
-                              [&](AudioNodeId chain) { return audio_record(chain).node() == &node; });
+                              [&](AudioNodeId chain) { return audio_node_record(chain).node() == &node; });
 }
 
 class AudioService final : public HMXService {
@@ -34,7 +34,7 @@ class AudioService final : public HMXService {
     static constexpr AudioNodeRecord kOwnPlace{'cntl', 'cntl', false, nullptr};
     controller_.set_record(kOwnPlace);
     ignore(controller_.init(run_loop_));
-    AudioNodeBase::assign_records();
+    AudioNodeBase::link_nodes_to_table();
     for_each_node([&](AudioNodeBase& node) {
       const IoStatus status = node.init(run_loop_);
       if (status == IoStatus::ok) return node.start();
@@ -136,7 +136,7 @@ class AudioService final : public HMXService {
     for_each_node([](AudioNodeBase& node) { node.ready(); });
     HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
             audio_build_time, u32{hub_patch_audio_debug.value});
-    if (hub_patch_audio_debug.value & kDisableNodes)
+    if (hub_patch_audio_debug.value & kDisableNodesFlag)
       HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
   void forward_wake_hint() {

@@ -15,9 +15,9 @@ enum class AudioEvent : u32 {
   host_woke = 26,
   amplifier_event = 27,  // node, the amplifier's events
   amplifier_started = 28,
-  output_ended = 29,        // node, whether the FIFO is empty, whether playback has ended
-  waveforms_selected = 30,  // node, identifiers of the waveforms of both channels
-  amplifier_clock = 31,     // node, requesting chain, requested state, status
+  output_ended = 29,               // node, whether the FIFO is empty, whether playback has ended
+  waveforms_selected = 30,         // node, identifiers of the waveforms of both channels
+  amplifier_clock_requested = 31,  // node, requesting chain, requested state, status
   wrist_raised = 32,
   wrist_raise_handled = 33,  // node, status
   samples_moved = 34,

@@ -19,7 +19,7 @@ IoStatus HMX_failure(IoStatus status, const char* file, u32 line) {
   return status;
 }
 
-IoStatus HMX_log_refusal(const char* service, const char* what, u32 number, IoStatus status) {
+IoStatus HMX_log_rejected_request(const char* service, const char* what, u32 number, IoStatus status) {
   HMX_os_log(kLogError, "%s refuses %s %u: %x", service, what, number, static_cast<u32>(status));
   return status;
 }

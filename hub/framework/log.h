@@ -14,7 +14,7 @@ constexpr u32 kLogError = 5, kLogDebug = 7;
 IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());
 
 // Logs that a service has refused a request. The service that has sent the request may ignore the status.
-IoStatus HMX_log_refusal(const char* service, const char* what, u32 number, IoStatus status);
+IoStatus HMX_log_rejected_request(const char* service, const char* what, u32 number, IoStatus status);
 
 [[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),
                                   u32 line = __builtin_LINE());

@@ -138,7 +138,7 @@ IoStatus HapticsManager::play_detent(Bytes data) {
   const HapticChannelSettings& settings = settings_[detent.settings];
   PlayAssetRequest asset{
       .client = detent.client, .id = detent.id, .time = detent.time, .priority = settings.priority};
-  for (u32 channel = 0; channel < kHapticChannels; ++channel) {
+  for (u32 channel = 0; channel < kHapticChannelCount; ++channel) {
     asset.gains[channel] = static_cast<s32>(s64{settings.gains[channel]} * detent.scales[channel] >> 16);
     asset.assets[channel] = settings.assets[channel];
     asset.silence[channel] = settings.silence[channel];
@@ -167,7 +167,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
   count(kReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
   const IoStatus status = policy_.enqueue(request, is_playing_);
-  trace(HapticsEvent::queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);
+  trace(HapticsEvent::play_queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);
   trace_amplifiers();
   if (status == IoStatus::busy) count(kRefused, asset.client);
   if (status == IoStatus::no_space) count(kQueueWasFull, asset.client);
@@ -212,12 +212,13 @@ void HapticsManager::update_amplifiers() {
 
 void HapticsManager::update(HapticsAmp& amplifier) {
   if (amplifier.pending && !amplifier.is_on_or_powering()) {
-    if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ended, amplifier.channel);
+    if (amplifier.state == HapticsAmp::State::holding)
+      trace(HapticsEvent::amplifier_hold_ended, amplifier.channel);
     amplifier.power_down.stop();
     send(amplifier, kPowerUp);
   } else if (!amplifier.pending && amplifier.is_on_or_powering()) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
-    trace(HapticsEvent::hold_started, amplifier.channel, amplifier.delay);
+    trace(HapticsEvent::amplifier_hold_started, amplifier.channel, amplifier.delay);
     amplifier.power_down.signal_after(amplifier.delay * kMillisecond);
     send(amplifier, HapticsPolicy::holdEvent());
   }
@@ -226,7 +227,7 @@ void HapticsManager::update(HapticsAmp& amplifier) {
 u32 HapticsManager::power_down(void* context) {
   HapticsAmp& amplifier = *static_cast<HapticsAmp*>(context);
   if (amplifier.pending) return 0;
-  trace(HapticsEvent::hold_timed_out, amplifier.channel);
+  trace(HapticsEvent::amplifier_hold_timed_out, amplifier.channel);
   amplifier.manager.send(amplifier, kGoIdle);
   return 0;
 }
@@ -288,7 +289,7 @@ void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, 
 }
 
 void HapticsManager::play_next() {
-  trace(HapticsEvent::next_selected, 1, is_playing_);
+  trace(HapticsEvent::next_play_selected, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
   if (next) trace(*next);
   if (!next || is_playing_ || has_changed_ || is_updating_) return;
@@ -299,14 +300,14 @@ void HapticsManager::play_next() {
   if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
   const u32 client = next->client, play = ++plays_;
   is_playing_ = true;
-  if (are_powered && start_play(*next) == IoStatus::ok) return;
+  if (are_powered && start_playback(*next) == IoStatus::ok) return;
   if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
   trace(HapticsEvent::play_failed, next->word);
-  finish_play(play);
+  finish_playback(play);
   count(kFailed, client);
 }
 
-IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
+IoStatus HapticsManager::start_playback(const HapticsPlayRequest& request) {
   ClientPlayHapticRequest message{
       .chain = kMotorChain,
       .request = request.word,
@@ -316,7 +317,7 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
           [](u32 status, const ClientPlayHapticRequest& played) {
             HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
             trace(HapticsEvent::play_ended, played.request, status);
-            manager.loop_.run([&manager, play = played.sequence] { manager.finish_play(play); });
+            manager.loop_.run([&manager, play = played.sequence] { manager.finish_playback(play); });
           },
       .context = this};
   for (const HapticsAmp* const amplifier : std::span(request.amplifiers).first(request.amplifier_count)) {
@@ -334,7 +335,7 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
 
 // Ends the current playback. If a play request fails, the audio service can report this twice: as the result of the
 // call and through the completion. Only the first report has an effect.
-void HapticsManager::finish_play(u32 play) {
+void HapticsManager::finish_playback(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();
   trace_amplifiers();

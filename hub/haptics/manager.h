@@ -40,14 +40,14 @@ class HapticsManager final : public HMXService {
   void on_amplifier_response(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status);
 
   void play_next();
-  IoStatus start_play(const HapticsPlayRequest& request);
-  void finish_play(u32 play);
+  IoStatus start_playback(const HapticsPlayRequest& request);
+  void finish_playback(u32 play);
 
   void count(Outcome outcome, u32 client);
   void send_wake_hint(u32 code, Bytes data = {});
   void register_counters();
 
-  std::array<HapticsAmp, kHapticChannels> amplifiers_;
+  std::array<HapticsAmp, kHapticChannelCount> amplifiers_;
   HapticsPolicy policy_;
   bool is_playing_ = false;
   u32 plays_ = 0;

@@ -7,11 +7,11 @@
 #include "hub/haptics/amplifier.h"
 
 struct HapticsPlayRequest {
-  s32 gains[kHapticChannels];
-  u32 assets[kHapticChannels];
-  u16 silence[kHapticChannels];
+  s32 gains[kHapticChannelCount];
+  u32 assets[kHapticChannelCount];
+  u16 silence[kHapticChannelCount];
   u32 client;
-  std::array<HapticsAmp*, kHapticChannels> amplifiers;  // the amplifiers that play the request
+  std::array<HapticsAmp*, kHapticChannelCount> amplifiers;  // the amplifiers that play the request
   u8 amplifier_count;
   u32 word;  // client and number of the request, combined in one word
   u64 time;

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kHapticChannels = 2;
+constexpr u32 kHapticChannelCount = 2;
 constexpr u32 kNoAsset = 0xFFFF'FFFF;
 
 // Clients of the haptics manager. There is a third client number, which is unused.
@@ -23,9 +23,9 @@ struct [[gnu::packed]] PlayAssetRequest {
   u32 client;
   u32 id;  // identifier of the request; only the low 28 bits are used
   u64 time;
-  s32 gains[kHapticChannels];  // if 0 or negative, the channel is not played
-  u32 assets[kHapticChannels];
-  u16 silence[kHapticChannels];  // duration of the silence before the asset
+  s32 gains[kHapticChannelCount];  // if 0 or negative, the channel is not played
+  u32 assets[kHapticChannelCount];
+  u16 silence[kHapticChannelCount];  // duration of the silence before the asset
   u32 priority;
 };
 static_assert(sizeof(PlayAssetRequest) == 40);
@@ -35,16 +35,16 @@ struct [[gnu::packed]] PlayDetentRequest {
   u32 id;
   u64 time;
   u32 settings;                 // index in the records of kChannelSettings
-  u32 scales[kHapticChannels];  // multiplied with the settings' gains
+  u32 scales[kHapticChannelCount];  // multiplied with the settings' gains
   u32 unused;
 };
 static_assert(sizeof(PlayDetentRequest) == 32);
 
 struct [[gnu::packed]] HapticChannelSettings {
   u32 unused;
-  s32 gains[kHapticChannels];
-  u32 assets[kHapticChannels];
-  u16 silence[kHapticChannels];
+  s32 gains[kHapticChannelCount];
+  u32 assets[kHapticChannelCount];
+  u16 silence[kHapticChannelCount];
   u32 priority;
 };
 static_assert(sizeof(HapticChannelSettings) == 28);

@@ -20,7 +20,7 @@ void HMX_log_line(u32, const char*, u32, const char* format, ...) {
   native_log.emplace_back(line);
 }
 IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
-IoStatus HMX_log_refusal(const char* service, const char* what, u32 number, IoStatus status) {
+IoStatus HMX_log_rejected_request(const char* service, const char* what, u32 number, IoStatus status) {
   native_log.push_back(std::string(service) + " refuses " + what + ' ' + std::to_string(number));
   return status;
 }

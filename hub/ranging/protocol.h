@@ -199,8 +199,8 @@ static_assert(sizeof(RhuneHostReport) == 143);
 
 // The first bytes of a RhunePacketRecord, for reports that do not contain all of it.
 template <u32 size>
-struct RecordPart {
-  explicit RecordPart(const RhunePacketRecord& record) { std::memcpy(bytes, &record, size); }
+struct RecordPrefix {
+  explicit RecordPrefix(const RhunePacketRecord& record) { std::memcpy(bytes, &record, size); }
   u8 bytes[size];
 };
 

@@ -32,7 +32,7 @@ enum SensorProperty : u32 {
   kRegisterDump = 56,
   kFirstCheckText = 57,
   kLastCheckText = 60,
-  kDataFlow = 61,
+  kUncalibratedDelivery = 61,
   kIntervals = 63,  // table of the supported intervals
   kBatchPeriod = 64,
   kHostRequests = 67,
@@ -54,7 +54,7 @@ enum SensorCommand : u32 {
 };
 
 struct [[gnu::packed]] SensorRegisters {
-  static constexpr u8 kMax = 128;
+  static constexpr u8 kMaxCount = 128;
 
   u16 address;
   u8 count;

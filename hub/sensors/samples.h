@@ -55,10 +55,10 @@ using HMX_adc_sample = u16;
 enum HMX_orientation_report : u8 {  // the device's axis along which gravity acts
   kUnknownOrientation = 0,
   kNoAxis = 1,  // the y axis or no dominant axis: the report does not distinguish them
-  kAgainstX = 4,
-  kAlongX = 5,
-  kAgainstZ = 6,
-  kAlongZ = 7,
+  kNegativeX = 4,
+  kPositiveX = 5,
+  kNegativeZ = 6,
+  kPositiveZ = 7,
 };
 
 struct HMX_wake_report {

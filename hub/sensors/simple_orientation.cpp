@@ -45,8 +45,8 @@ class SimpleOrientation final : public HMXService {
 
   static HMX_orientation_report classify(const HMX_motion_sample& sample) {
     const float x = from_q16(sample.x), y = from_q16(sample.y), z = from_q16(sample.z);
-    if (std::fabs(x) > std::fmax(std::fabs(y), std::fabs(z))) return x > 0 ? kAlongX : kAgainstX;
-    if (std::fabs(z) > std::fmax(std::fabs(x), std::fabs(y))) return z > 0 ? kAlongZ : kAgainstZ;
+    if (std::fabs(x) > std::fmax(std::fabs(y), std::fabs(z))) return x > 0 ? kPositiveX : kNegativeX;
+    if (std::fabs(z) > std::fmax(std::fabs(x), std::fabs(y))) return z > 0 ? kPositiveZ : kNegativeZ;
     return kNoAxis;
   }
 

@@ -27,7 +27,7 @@ Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
 
 void Bap482::reset() {
   registers_.fill(0);
-  registers_[kChip] = kBap482ChipId;
+  registers_[kDeviceId] = kBap482ChipId;
   registers_[kVariant] = kVariantId;
   registers_[kRevision] = 1;
   stop_.cancel();

@@ -18,7 +18,7 @@ union EntryHeader {
 u32 Bmi262::read_register(u32 number) {
   switch (number) {
     case kManufacturer: return kManufacturerId;
-    case kChip: return is_bmi282 ? kBmi282ChipId : kBmi262ChipId;
+    case kDeviceId: return is_bmi282 ? kBmi282ChipId : kBmi262ChipId;
     case kRevision: return revision;
     case kFifo: return pop_value(kPaddingMarker);
     default: return registers_[number % registers_.size()];

@@ -42,15 +42,15 @@ u32 Bmi284::next_register(u32 number) const {
 u32 Bmi284::read_register(u32 number) {
   switch (number) {
     case kManufacturer: return kManufacturerId;
-    case kChip: return kBmi284ChipId;
-    case kTrimCheck: return trim_checksum;
+    case kDeviceId: return kBmi284ChipId;
+    case kTrimChecksum: return trim_checksum;
     case kVariant: return is_bmi286 ? bmi284::kBmi286Variant : 0;
     case kFifo: return pop_value();
     case kTrimData: return read_trim();
     case kTrimReady: return 1;
     default: break;
   }
-  if (number >= kData && number < kData + 8) return read_data(number);
+  if (number >= kLastSampleData && number < kLastSampleData + 8) return read_data(number);
   return registers_[number / 2 % registers_.size()];
 }
 
@@ -101,8 +101,8 @@ u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
   constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis
   const Sample sample = sample_at(chip_.now(), kRange, 1);
-  if (number == kData) return static_cast<u16>(sample.temperature);
-  const u32 axis = (number - kData) / 2 - 1;
+  if (number == kLastSampleData) return static_cast<u16>(sample.temperature);
+  const u32 axis = (number - kLastSampleData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
   double push = 0;
   if (accelerometer_is_sound && test != kNoTest) push = test == kDeflectForwards ? kPush[axis] : -kPush[axis];

@@ -44,8 +44,8 @@ u32 Bmi284tc::read_register(u32 number) {
   if (!std::exchange(has_answered_, true) && is_unlocked()) return 0;
   switch (number) {
     case kManufacturer: return kManufacturerId;
-    case kChip: return kBmi284tcChipId;
-    case kTrimCheck: return trim_checksum;
+    case kDeviceId: return kBmi284tcChipId;
+    case kTrimChecksum: return trim_checksum;
     case kFifo: return pop_value();
     case kSerialData: return serial_number[at(kSerialWord) % serial_number.size()];
     default: return at(number);

@@ -19,7 +19,7 @@ Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
 
 void Ct836::reset() {
   registers_.fill(0);
-  registers_[kChip] = kCt836ChipId;
+  registers_[kDeviceId] = kCt836ChipId;
   set_period(0);
   flush();
 }
@@ -40,7 +40,7 @@ u32 Ct836::read_register(u32 number) {
 }
 
 void Ct836::write_register(u32 number, u32 value) {
-  if (number == kChip || number >= registers_.size()) return;
+  if (number == kDeviceId || number >= registers_.size()) return;
   registers_[number] = static_cast<u8>(value);
   if (number == kGain && value & kRestoreSelectedGain) has_switched_gain_ = false;
   if (number == kControl || number == kPeriod)

@@ -18,7 +18,7 @@ EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
 
 void EarlyBap482::reset() {
   registers_.fill(0);
-  registers_[kChip] = kEarlyBap482ChipIds[0];
+  registers_[kDeviceId] = kEarlyBap482ChipIds[0];
   set_watermark(0);
   set_period(0);
   flush();
@@ -30,7 +30,7 @@ u32 EarlyBap482::read_register(u32 number) {
 }
 
 void EarlyBap482::write_register(u32 number, u32 value) {
-  if (number == kChip) return;
+  if (number == kDeviceId) return;
   registers_[number % registers_.size()] = static_cast<u8>(value);
   if (number != kMeasurement) return;
   const u32 code = registers_[kFilter] % kPeriodCodeCount;

@@ -30,7 +30,7 @@ Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
 
 void Magnetometer::reset() {
   registers_.fill(0);
-  registers_[kIdentity] = kind_ == Kind::hscdtd602a ? 0x40 : 0x44;
+  registers_[kDeviceId] = kind_ == Kind::hscdtd602a ? 0x40 : 0x44;
   registers_[compass::kRevision] = 0x4C;
   coils_.cancel();
   set_period(0);
@@ -42,8 +42,8 @@ u32 Magnetometer::next_register(u32 number) const { return number == kFifo ? num
 
 u32 Magnetometer::read_register(u32 number) {
   if (number == kFifo) return pop_value(kNoFrameMarker);
-  if (number >= kCrossAxis && number < kCrossAxis + cross_axis.size())
-    return static_cast<u8>(cross_axis[number - kCrossAxis]);
+  if (number >= kCrossAxisMatrix && number < kCrossAxisMatrix + cross_axis.size())
+    return static_cast<u8>(cross_axis[number - kCrossAxisMatrix]);
   return registers_[number % registers_.size()];
 }
 

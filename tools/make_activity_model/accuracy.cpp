@@ -22,7 +22,7 @@ class Judge : public ActivityListener {
  public:
   Judge(ActivityCode real, Score& score) : real_(real), score_(score) {}
 
-  void on_change(const ActivityResult& result) override {
+  void on_activity_changed(const ActivityResult& result) override {
     constexpr u64 kSettled = 30 * kSecond;  // cycling is only recognised after eight epochs
     const u64 time = result.state.classifyTime;
     if (time < kSettled || time == last_time_) return;

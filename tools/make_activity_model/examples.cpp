@@ -37,7 +37,7 @@ void observe(const Performance& performance, std::vector<Example>& examples) {
   const auto observer = std::make_unique<Observer>();
   observer->extractor.attach(observer->consumers);
   observer->consumers.attach(observer->curious);
-  std::array<Vector3, QVRMotionFrontEnd::kBatch> batch;
+  std::array<Vector3, QVRMotionFrontEnd::kBatchSize> batch;
   u32 samples = 0;
   // The features do not depend on the arm, but another arm would change the last digits of the generated model.
   Wearer wearer(performance.phases, performance.noise_seed,

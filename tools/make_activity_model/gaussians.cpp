@@ -11,7 +11,7 @@ Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class
   Covariance spread{};
   double count = 0;
   for (const Example& example : examples) {
-    if (example.code != GaussianClasses::kCodes[of_class]) continue;
+    if (example.code != GaussianClasses::kActivityCodes[of_class]) continue;
     ++count;
     for (u32 i = 0; i < kFeatures; ++i)
       for (u32 j = 0; j < kFeatures; ++j)

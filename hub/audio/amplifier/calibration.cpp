@@ -69,12 +69,12 @@ IoStatus AmplifierCalibration::store_variant(Bytes record) {
 
 IoStatus AmplifierCalibration::configure_boost_coefficients() const {
   using namespace amplifier;
-  constexpr AmplifierBoost kBuiltIn{.integral = 0x0301'0010,
-                                    .proportional = 0x03A1'2910,
-                                    .error_filter = 0,
-                                    .idle = 0x0063'0005,
-                                    .discontinuous = 0x0071'0030};
-  const AmplifierBoost& used = has_boost ? boost : kBuiltIn;
+  constexpr AmplifierBoostCoefficients kBuiltIn{.integral = 0x0301'0010,
+                                                .proportional = 0x03A1'2910,
+                                                .error_filter = 0,
+                                                .idle = 0x0063'0005,
+                                                .discontinuous = 0x0071'0030};
+  const AmplifierBoostCoefficients& used = has_boost ? boost : kBuiltIn;
   const Setting settings[] = {{kBoostDiscontinuous, used.discontinuous},
                               {kBoostIntegral, used.integral},
                               {kBoostProportional, used.proportional},

@@ -7,10 +7,10 @@
 #include "hub/audio/graph/property.h"
 
 // Coefficients of the boost converter, in the order of the host's record.
-struct AmplifierBoost {
+struct AmplifierBoostCoefficients {
   u32 integral, proportional, error_filter, idle, discontinuous;
 };
-struct AmplifierProtection {
+struct AmplifierProtectionSettings {
   u32 threshold, attenuation, options;
 };
 
@@ -37,8 +37,8 @@ class AmplifierCalibration {
 
   std::array<u8, kHallSensorRecordSize> hall_sensor{};
   std::array<u8, kVariantRecordSize> variant{};
-  AmplifierBoost boost{}, variant_boost{};
-  AmplifierProtection protection{}, variant_protection{};
+  AmplifierBoostCoefficients boost{}, variant_boost{};
+  AmplifierProtectionSettings protection{}, variant_protection{};
   bool has_hall_sensor = false, has_boost = false, has_protection = false;
   bool has_variant_boost = false, has_variant_protection = false;
 };

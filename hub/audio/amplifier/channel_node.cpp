@@ -26,8 +26,8 @@ IoStatus AmplifierChannelNode::check_clock() const {
   const IoStatus status = amplifier_chip.is_clock_ready() ? IoStatus::ok : IoStatus::not_ready;
   u32 asking = 0;
   for (u32 client = 0; client < std::size(kAudioChains); ++client)
-    if (requested_by(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
-  trace(AudioEvent::amplifier_clock, record->identifier, asking, state_code(pre_warm0),
+    if (state_requested_by(client) > idle) asking = audio_node_record(kAudioChains[client]).identifier;
+  trace(AudioEvent::amplifier_clock_requested, record->identifier, asking, state_code(pre_warm0),
         static_cast<u32>(status));
   return status;
 }

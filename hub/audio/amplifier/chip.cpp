@@ -11,14 +11,14 @@ using namespace amplifier;
 
 namespace {
 // Bits of the chip's events. Those in `kInterruptEvents` cause an interrupt.
-constexpr u32 kClockReady = 1 << 4, kClockLocked = 1 << 5, kBoostFailed = 1 << 21;
+constexpr u32 kClockReadyEvent = 1 << 4, kClockLockedEvent = 1 << 5, kBoostFailedEvent = 1 << 21;
 constexpr u32 kInterruptEvents = 0x003D'1010;
 constexpr struct {
   u32 bit;
   const char* text;
 } kWarnings[] = {{1 << 12, "%s:Boost Err INT"},      {1 << 16, "%s:Boost OVP INT"},
                  {1 << 18, "%s:Boost UVP INT"},      {1 << 19, "%s:Boost OC INT"},
-                 {1 << 20, "%s:Boost StartErr INT"}, {kBoostFailed, "%s:Boost CBIGErr INT"}};
+                 {1 << 20, "%s:Boost StartErr INT"}, {kBoostFailedEvent, "%s:Boost CBIGErr INT"}};
 }  // namespace
 
 IoStatus AmplifierChip::init(RunLoop& run_loop) {
@@ -84,11 +84,11 @@ IoStatus AmplifierChip::clear_interrupts() {
     return node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (events & kInterruptEvents && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_event, record->identifier, events);
-  power_.has_clock |= (events & kClockReady) != 0;
+  power_.has_clock |= (events & kClockReadyEvent) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
   for (const bool on : {false, true})
-    if (events & kBoostFailed && status == IoStatus::ok)
+    if (events & kBoostFailedEvent && status == IoStatus::ok)
       status = node_failure(FailureKind::call,
                             on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
                             power_.enable_shared_parts(on));
@@ -102,7 +102,7 @@ bool AmplifierChip::is_clock_ready() {
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterrupts, events) != IoStatus::ok) continue;
-    power_.has_clock = events & kClockLocked;
+    power_.has_clock = events & kClockLockedEvent;
     if (!power_.has_clock) HMX_sleep_us(kPause);
   }
   return isDeviceReady() && power_.has_clock;

@@ -85,8 +85,8 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus set_trigger_pin(const u32& pin);
   u32 is_ready() const { return isDeviceReady(); }
   u32 bus_ready_flag() const;
-  u32 global_enable() const { return power_.global_enable; }
-  u32 channel_enable() const { return power_.channel_enable; }
+  u32 global_enable_bits() const { return power_.global_enable_bits; }
+  u32 channel_enable_bits() const { return power_.channel_enable_bits; }
   u32 programming_state() const { return programmer_.state; }
   u32 programming_index() const { return programmer_.index; }
 

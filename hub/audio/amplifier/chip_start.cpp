@@ -64,7 +64,7 @@ void AmplifierChip::init_hardware() {
 IoStatus AmplifierChip::identify() {
   constexpr u32 kMask = 0x00FF'FFF0, kExpected = 0x0035'A920;
   u32 identity, revision;
-  IoStatus status = read(kIdentity, identity);
+  IoStatus status = read(kDeviceId, identity);
   if (status == IoStatus::ok) status = read(kRevision, revision);
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }

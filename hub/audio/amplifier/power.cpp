@@ -12,8 +12,10 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kTopBits = 0x1D, kRunTopSequence = 1 << 5, kBoostBit = 1 << 1;        // bits of kGlobalEnable
-constexpr u32 kPortBits = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // bits of kChannels
+// Bits of kGlobalEnable
+constexpr u32 kTopBlockBits = 0x1D, kRunTopBlockSequence = 1 << 5, kBoostBit = 1 << 1;
+// Bits of kChannels
+constexpr u32 kSerialPortBits = 0x4100, kSerialPortStarted = 1, kChannelBits[] = {0x02, 0xC4};
 
 // Texts for the log
 constexpr const char* kPartLogTexts[][2] = {
@@ -75,14 +77,16 @@ IoStatus AmplifierPower::retry_failed_releases() {
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
-    status = write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kRunTopSequence), false);
+    status =
+        write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBlockBits | kRunTopBlockSequence), false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
-  return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? set_top_block_power(true) : status;
+  return status == IoStatus::ok && top_ && !(global_enable_bits & kTopBlockBits) ? set_top_block_power(true)
+                                                                                 : status;
 }
 
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
-  IoStatus status = write_global(kRunTopSequence, false);
+  IoStatus status = write_global(kRunTopBlockSequence, false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
   if (status == IoStatus::ok && top_) status = calibration_.restore_top_block_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
@@ -109,9 +113,9 @@ IoStatus AmplifierPower::enable_shared_parts(bool on) {
 }
 
 IoStatus AmplifierPower::write_global(u32 bits, bool on) {
-  const u32 wanted = (global_enable & ~bits) | (on ? bits : 0);
+  const u32 wanted = (global_enable_bits & ~bits) | (on ? bits : 0);
   const IoStatus status = write(kGlobalEnable, wanted);
-  if (status == IoStatus::ok) global_enable = wanted;
+  if (status == IoStatus::ok) global_enable_bits = wanted;
   return node_failure(FailureKind::call, "ret", status);
 }
 
@@ -126,16 +130,16 @@ IoStatus AmplifierPower::enable_boost(bool on) {
 // Acquires or releases the chip's top-level block, which both channels share. If the block's last restart has failed,
 // it can be off although it has users. It is then switched on first.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
-  if (on && top_ && !(global_enable & kTopBits))
+  if (on && top_ && !(global_enable_bits & kTopBlockBits))
     if (const IoStatus status = set_top_block_power(true); status != IoStatus::ok) return status;
   return top_.modifyRefCountAndCb(on, [this](bool on) { return set_top_block_power(on); });
 }
 
 IoStatus AmplifierPower::set_top_block_power(bool on) {
-  if (!on) return write_global(kTopBits | kRunTopSequence, false);
-  IoStatus status = write_global(has_sequence ? kTopBits | kRunTopSequence : kTopBits, true);
+  if (!on) return write_global(kTopBlockBits | kRunTopBlockSequence, false);
+  IoStatus status = write_global(has_sequence ? kTopBlockBits | kRunTopBlockSequence : kTopBlockBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBits | kRunTopSequence, false) != IoStatus::ok)
+  if (status != IoStatus::ok && write_global(kTopBlockBits | kRunTopBlockSequence, false) != IoStatus::ok)
     schedule_release_retry();
   return status;
 }
@@ -164,11 +168,11 @@ IoStatus AmplifierPower::run_sequence() {
 }
 
 IoStatus AmplifierPower::write_channels(bool is_started) {
-  u32 wanted = (port_ ? kPortBits : 0) | (is_started ? kPortStarted : 0);
+  u32 wanted = (port_ ? kSerialPortBits : 0) | (is_started ? kSerialPortStarted : 0);
   for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
     if (channels_[channel]) wanted |= kChannelBits[channel];
   const IoStatus status = write(kChannels, wanted);
-  if (status == IoStatus::ok) channel_enable = wanted;
+  if (status == IoStatus::ok) channel_enable_bits = wanted;
   return node_failure(FailureKind::call, "ret", status);
 }
 

@@ -39,7 +39,7 @@ class AmplifierPower {
 
   bool is_top_block_on() const { return top_; }
 
-  u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
+  u32 global_enable_bits = 0, channel_enable_bits = 0;  // last values written to the chip
   bool has_sequence = false;                  // whether the chip has a stored register sequence
   bool has_clock = false;  // whether the chip's clock is locked; lost when the boost bypass is switched off
 

@@ -39,7 +39,8 @@ IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
 template <auto record, auto has_record>
 IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
   auto& kept = self.calibration_.*record;
-  constexpr bool kIsBoost = std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoost>;
+  constexpr bool kIsBoost =
+      std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoostCoefficients>;
   if (data.size() < sizeof kept)
     return node_failure(FailureKind::condition,
                         kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
@@ -102,8 +103,8 @@ constinit const NodeProperties AmplifierChip::kProperties{
             readable<&AmplifierChip::programming_index>(204),
             calibrated<&Calibration::hall_sensor, set_hall_sensor>(300),
             writable<&AmplifierChip::trigger_pin_, &AmplifierChip::set_trigger_pin>(kTriggerOutput),
-            readable<&AmplifierChip::channel_enable>(302),
-            readable<&AmplifierChip::global_enable>(303),
+            readable<&AmplifierChip::channel_enable_bits>(302),
+            readable<&AmplifierChip::global_enable_bits>(303),
             calibrated<&Calibration::boost, set_boost>(304),
             calibrated<&Calibration::protection, set_protection>(305),
             calibrated<&Calibration::variant_boost,

@@ -7,7 +7,7 @@ namespace amplifier {
 constexpr char kName[] = "CS35L92";  // for the log
 
 enum Register : u32 {
-  kIdentity = 0x0000,
+  kDeviceId = 0x0000,
   kRevision = 0x0004,
   kGlobalEnable = 0x0400,
   kPowerSupply = 0x0428,

@@ -19,8 +19,8 @@ constexpr ClockBlockKind kOutput{.type = 'cfin', .on = 1u << 31, .pending = 1 <<
 constexpr ClockBlockKind kGate{.type = 'pclk', .on = 1 << 0, .pending = 1 << 1};
 
 constexpr ClockInput kKrovInputs[] = {{plla}, {plla, 2}, {pllf}, {pllf, 2}, {pllf, 3}, {pllf, 4}};
-constexpr ClockInput kMasterInputs[] = {{plla, 2},  {pllf, 7}, {xi0},    {plla, 4},
-                                        {pllf, 14}, {xi0, 2},  {plla, 8}};
+constexpr ClockInput kMasterClockInputs[] = {{plla, 2},  {pllf, 7}, {xi0},    {plla, 4},
+                                             {pllf, 14}, {xi0, 2},  {plla, 8}};
 constexpr ClockInput kShimInputs[] = {{plla, 2}, {plla, 3}, {plla, 4}, {plla, 6}, {plla, 8}, {plla, 16}};
 constexpr ClockInput kSenseInputs[] = {{plla}, {pllf, 4}, {pllf, 14}, {plla, 6}, {plla, 10}};
 constexpr ClockInput kReferenceInputs[] = {{plla}, {pllf}, {pllf, 2}, {plla, 2}};
@@ -35,8 +35,8 @@ constexpr ClockBlockDescriptor kClockBlockDescriptors[kClockBlockCount] = {
     {'pllf', kOscillator, 168'000'000},
     {'plla', kOscillator, 48'000'000},
 
-    {'mck0', kSelectableClock, 0x35008, kMasterInputs},
-    {'mck1', kSelectableClock, 0x3500C, kMasterInputs},
+    {'mck0', kSelectableClock, 0x35008, kMasterClockInputs},
+    {'mck1', kSelectableClock, 0x3500C, kMasterClockInputs},
     {.id = 'krov',
      .kind = kSelectableClock,
      .offset = 0x35004,

@@ -102,7 +102,7 @@ IoStatus Component::reset() {
 
 IoStatus Component::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  return power_users_.modifyRefCountAndCb(on, [this](bool on) { return perform_power(on); });
+  return power_users_.modifyRefCountAndCb(on, [this](bool on) { return perform_power_change(on); });
 }
 
 IoStatus Component::hold_configuration(bool on, Bytes configuration) {

@@ -72,7 +72,7 @@ class Component {
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   virtual IoStatus perform_reset() { return IoStatus::ok; }
   // By default, a component has no power switch of its own.
-  virtual IoStatus perform_power(bool) { return IoStatus::not_running; }
+  virtual IoStatus perform_power_change(bool) { return IoStatus::not_running; }
 
  private:
   enum class State : u8 { unconfigured, configuration_stored, configured };

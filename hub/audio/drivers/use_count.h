@@ -31,7 +31,7 @@ class UserCount {
 
 // Counts the users of each bit in a register.
 template <u32 count>
-class BitUserCounts {
+class PerBitUserCounts {
  public:
   static constexpr u32 kAll = (1u << count) - 1;
 
@@ -39,7 +39,7 @@ class BitUserCounts {
   template <typename Write>
   IoStatus modifyRefCount(u32 mask, bool on, Write write_bits) {
     if (mask & ~kAll) return IoStatus::bad_argument;
-    const BitUserCounts before = *this;
+    const PerBitUserCounts before = *this;
     IoStatus status = IoStatus::ok;
     for (u32 i = 0; i < count && status == IoStatus::ok; ++i)
       if (mask >> i & 1) status = users_[i].modifyRefCount(on);

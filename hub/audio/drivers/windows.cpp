@@ -6,7 +6,7 @@
 
 // Returns whether accesses to the window are written to the register log. Only the windows that all sounds depend on
 // are logged, because the audio processor's many accesses would fill the log.
-static bool is_logged(AudioWindow window) {
+static bool is_access_logged(AudioWindow window) {
   using enum AudioWindow;
   return window == power_manager || window == serial_audio || window == serial_fifos;
 }
@@ -23,7 +23,7 @@ u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of
 void write_word(AudioWindow window, u32 offset, u32 word) {
   const u64 address = window_of(window).base + offset;
   write_register32(address, word);
-  if (is_logged(window)) logDataTranfer(address, word);
+  if (is_access_logged(window)) logDataTranfer(address, word);
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {
@@ -35,7 +35,7 @@ IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const
     word = read_register32(address);
     holds = (word & mask) == bits;
   }
-  if (is_logged(window)) logPollForValue(address, mask, bits, word);
+  if (is_access_logged(window)) logPollForValue(address, mask, bits, word);
   return driver_failure(FailureKind::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out,
                         function, line);
 }

@@ -139,7 +139,7 @@ u32 ExposureMeasurement::unread_level_count() const {
 // not valid.
 u32 ExposureMeasurement::evaluate_levels(u64 now) {
   const bool is_too_loud = last_level > configuration_.too_loud,
-             are_many = unread_level_count() > many_levels_;
+             are_many = unread_level_count() > level_batch_size_;
   was_too_loud_ |= is_too_loud;
   had_many_ |= are_many;
   if (may_send_event(too_loud_, is_too_loud && configuration_.reports_too_loud, now)) return 1;
@@ -154,7 +154,7 @@ IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
     return driver_failure(FailureKind::condition,
                           "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
                           IoStatus::bad_argument);
-  many_levels_ = on ? levels : kDefaultManyLevelsCount;
+  level_batch_size_ = on ? levels : kDefaultLevelBatchSize;
   return IoStatus::ok;
 }
 

@@ -68,8 +68,8 @@ class ExposureMeasurement {
   std::array<std::byte, kMaxLevels * sizeof(SoundLevel)> storage_{};
   HistoryRing levels_{storage_};
   HistoryRing::Reader host_;
-  static constexpr u32 kDefaultManyLevelsCount = 119;
-  u32 many_levels_ = kDefaultManyLevelsCount;
+  static constexpr u32 kDefaultLevelBatchSize = 119;
+  u32 level_batch_size_ = kDefaultLevelBatchSize;
   std::optional<float> played_level_;
 
   // Remaining samples that are not measured yet. They are faded in, so that the meter's filter can settle.

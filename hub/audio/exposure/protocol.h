@@ -11,12 +11,12 @@ enum ExposureProperty : u32 {
   kProcessedPackets,
   kProcessedBytes,
   kThreadPriority,
-  kThreadStack,
+  kThreadStackSize,
   kPendingPackets,
   kPendingBytes,
   kNewLevelCount,  // number of reports of new levels to the host
   kTooLoudCount,
-  kManyLevelsCount,
+  kLevelBatchCount,
   kUnreadLevels,  // number of levels that the host has not read yet
   kLevelSize,
   kExposureConfiguration,
@@ -39,7 +39,7 @@ enum ExposureCommand : u32 {
   kStopMeasuring = 36,
   kNoExposureCommand = 37,
 };
-enum ExposureReport : u16 { kNewLevel = 453, kTooLoud = 454, kManyLevels = 455 };
+enum ExposureReport : u16 { kNewLevel = 453, kTooLoud = 454, kLevelBatch = 455 };
 
 // Times are in milliseconds.
 struct [[gnu::packed]] ExposureConfiguration {

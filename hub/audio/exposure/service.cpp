@@ -54,12 +54,12 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kProcessedPackets: return reply_value(out, processed_packets_);
       case kProcessedBytes: return reply_value(out, processed_bytes_);
       case kThreadPriority: return reply_value(out, SampleQueue::getPriority());
-      case kThreadStack: return reply_value(out, SampleQueue::getStackSize());
+      case kThreadStackSize: return reply_value(out, SampleQueue::getStackSize());
       case kPendingPackets: return reply_value(out, queue_.getPendingCount());
       case kPendingBytes: return reply_value(out, queue_.pending_bytes());
       case kNewLevelCount:
       case kTooLoudCount:
-      case kManyLevelsCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
+      case kLevelBatchCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
       case kUnreadLevels: return reply_value(out, measurement.unread_level_count());
       case kLevelSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:

@@ -29,7 +29,7 @@ IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
 bool AudioChain::is_any_output_powered() {
   using enum AudioNodeId;
   return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioNodeId node_id) {
-    const auto* const chain = static_cast<const AudioChain*>(audio_record(node_id).node());
+    const auto* const chain = static_cast<const AudioChain*>(audio_node_record(node_id).node());
     return chain && chain->state() >= AudioState::powered;
   });
 }
@@ -88,7 +88,7 @@ bool AudioChain::is_complete() const {
 AudioState AudioChain::lowest_requested_state() const {
   AudioState lowest = AudioState::running;
   for (const AudioNodeId node_id : order_.up)
-    lowest = std::min(lowest, audio_node(node_id)->recorded_request(client_));
+    lowest = std::min(lowest, audio_node(node_id)->stored_requested_state(client_));
   return lowest;
 }
 
@@ -119,23 +119,23 @@ IoStatus AudioChain::checkNodesReady(AudioState next) const {
   return IoStatus::ok;
 }
 
-static constexpr char kStepFunction[] = "_performStateChange";
+static constexpr char kStepFunctionName[] = "_performStateChange";
 
 void AudioChain::log_failed_step(const AudioNodeRecord&, AudioState, IoStatus status) const {
   ignore(node_failure(FailureKind::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)",
-                      status, kStepFunction));
+                      status, kStepFunctionName));
 }
 void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status) {
   const FourCharacterText name(node.identifier);
   char text[80];
   std::snprintf(text, sizeof text, "%.*s.%s", static_cast<int>(std::strcspn(name.text, " ")), name.text,
                 call);
-  ignore(node_failure(FailureKind::call, text, status, kStepFunction));
+  ignore(node_failure(FailureKind::call, text, status, kStepFunctionName));
 }
 
 IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const {
   const IoStatus status = audio_node(node)->requestStateChange(client_, next);
-  if (status != IoStatus::ok) log_failed_step(audio_record(node), next, status);
+  if (status != IoStatus::ok) log_failed_step(audio_node_record(node), next, status);
   return status;
 }
 
@@ -156,7 +156,7 @@ IoStatus AudioChain::lower_state(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
   for (const AudioNodeId node_id : order_.down)
-    if (audio_node(node_id)->recorded_request(client_) > next)
+    if (audio_node(node_id)->stored_requested_state(client_) > next)
       status = first_failure(status, request_node_state(node_id, next));
   state_ = next;
   return status;

@@ -58,7 +58,7 @@ AudioChain& chain(const AudioNodeBase* node) {
 struct AudioChains : testing::Test {
   AudioChains() {
     static RunLoop unused;
-    AudioNodeBase::assign_records();
+    AudioNodeBase::link_nodes_to_table();
     EXPECT_EQ(kAllAudioNodes.forEach([](AudioNodeBase& node) {
       const IoStatus status = node.init(unused);
       node.start();

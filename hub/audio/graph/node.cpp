@@ -19,8 +19,8 @@ constinit const NodeProperties AudioNode::kProperties{
             readable<&AudioNode::neighbour_count<upstream>>(103),
             {104, list_neighbours<downstream>, nullptr},
             {105, list_neighbours<upstream>, nullptr},
-            host_record<&AudioNode::output_format_>(106),
-            host_record<&AudioNode::input_format_>(107),
+            variable_size_record<&AudioNode::output_format_>(106),
+            variable_size_record<&AudioNode::input_format_>(107),
             writable<&AudioNode::passes_>(108),
             writable<&AudioNode::read_>(109),
             writable<&AudioNode::written_>(110),
@@ -77,7 +77,7 @@ IoStatus AudioNode::registerClientManager(u32 client) {
 void AudioNode::handleIOCompletion(IoStatus status) const {
   for (u32 client = 0; client < kManualClient; ++client)
     if (requested_states_[client] == AudioState::running)
-      audio_record(kAudioChains[client]).node()->handleEvent(status);
+      audio_node_record(kAudioChains[client]).node()->handleEvent(status);
 }
 
 IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested) const {
@@ -89,14 +89,14 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested)
                           : is_changing_ && requested > before        ? IoStatus::busy
                                                                       : IoStatus::ok;
   if (status != IoStatus::ok)
-    HMX_log(
-        kLogError,
-        "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
-        FourCharacterText(record->identifier).text,
-        FourCharacterText(client == kManualClient ? 'hand' : audio_record(kAudioChains[client]).identifier)
-            .text,
-        FourCharacterText(state_code(requested)).text, static_cast<u32>(status),
-        FourCharacterText(state_code(state_)).text, FourCharacterText(state_code(before)).text);
+    HMX_log(kLogError,
+            "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
+            FourCharacterText(record->identifier).text,
+            FourCharacterText(client == kManualClient ? 'hand'
+                                                      : audio_node_record(kAudioChains[client]).identifier)
+                .text,
+            FourCharacterText(state_code(requested)).text, static_cast<u32>(status),
+            FourCharacterText(state_code(state_)).text, FourCharacterText(state_code(before)).text);
   return status;
 }
 

@@ -22,7 +22,7 @@ struct AudioFrames {
 };
 
 // Properties for manual switching by the host: power, sample processing, and a switch with a node-specific meaning.
-enum ManualProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
+enum ManualSwitchProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
 
 // The event source that signals new output of the node.
 struct OutputEventSource {
@@ -49,10 +49,10 @@ class AudioNode : public AudioNodeBase {
   // Resets the node to idle regardless of its clients' requests. Fails during a state change.
   IoStatus forceReset();
   AudioState state() const { return state_; }
-  AudioState recorded_request(u32 client) const { return requested_states_[client]; }
+  AudioState stored_requested_state(u32 client) const { return requested_states_[client]; }
   // Returns the state that a client requests. While the node's state is overridden, kManualClient counts as requesting
   // the overriding state, and all other clients count as requesting idle.
-  AudioState requested_by(u32 client) const {
+  AudioState state_requested_by(u32 client) const {
     if (!state_overridden_flag()) return requested_states_[client];
     return client == kManualClient ? override_ : AudioState::idle;
   }
@@ -180,7 +180,7 @@ class AudioNode : public AudioNodeBase {
   // State that each client requests, by client number; `error`: not a client of this node.
   std::array<AudioState, kManualClient + 1> requested_states_{};
   u32 is_powered_manually_ = 0, runs_manually_ = 0, is_enabled_ = 0;
-  HostRecord<AudioFormat> input_format_, output_format_;
+  VariableSizeRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};
   u64 position_ = 0;  // number of frames that were read from this node so far
   u32 dropped_ = 0;   // number of bytes that were dropped in the last transfer

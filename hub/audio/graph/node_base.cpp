@@ -54,9 +54,10 @@ void AudioNodeBase::set_record(const AudioNodeRecord& entry) {
   is_attachable_ = entry.attachable;
 }
 
-void AudioNodeBase::assign_records() {
+void AudioNodeBase::link_nodes_to_table() {
   for (const AudioNodeId node_id : kAudioNodeIds)
-    if (AudioNodeBase* const node = audio_record(node_id).node()) node->set_record(audio_record(node_id));
+    if (AudioNodeBase* const node = audio_node_record(node_id).node())
+      node->set_record(audio_node_record(node_id));
 }
 
 void AudioNodeBase::report(const char* operation, IoStatus status) const {

@@ -14,8 +14,8 @@ class AudioNodeBase {
   AudioNodeBase(const AudioNodeBase&) = delete;
 
   void set_record(const AudioNodeRecord& entry);
-  static void
-  assign_records();  // links each node of the image with its entry in the table of the audio graph
+  // Links each node of the image with its entry in the table of the audio graph.
+  static void link_nodes_to_table();
   // Called in the order of table.h, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }

@@ -36,7 +36,7 @@ AUDIO_NODE(lpem, waveforms);
 
 namespace {
 TEST(AudioNodeBase, PropertyChangesNotifyListenersInRegistrationOrder) {
-  AudioNodeBase::assign_records();
+  AudioNodeBase::link_nodes_to_table();
   for (const AudioNodeBase* const node : {&processor, &amplifier, &processor})
     EXPECT_EQ(node->registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::ok);
   EXPECT_EQ(settings.registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::error) << "no room";

@@ -30,7 +30,7 @@ struct NodeProperties {
 // A record that the host may shorten by writing only its first part. From then on the record has that size, and longer
 // values are refused.
 template <typename T>
-struct HostRecord {
+struct VariableSizeRecord {
   T value{};
   u64 size = sizeof(T);
 };
@@ -117,6 +117,6 @@ constexpr NodeProperty writable_prefix(u32 id) {
   return {id, node_property::get<member>, node_property::set_member_prefix<member, setter>};
 }
 template <auto member>
-constexpr NodeProperty host_record(u32 id) {
+constexpr NodeProperty variable_size_record(u32 id) {
   return {id, node_property::get_member<member>, node_property::set_member<member>};
 }

@@ -13,11 +13,13 @@ constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
 #undef RECORD
 }  // namespace
 
-const AudioNodeRecord& audio_record(AudioNodeId node_id) { return records[static_cast<u8>(node_id)]; }
-AudioNode* audio_node(AudioNodeId node_id) { return static_cast<AudioNode*>(audio_record(node_id).node()); }
+const AudioNodeRecord& audio_node_record(AudioNodeId node_id) { return records[static_cast<u8>(node_id)]; }
+AudioNode* audio_node(AudioNodeId node_id) {
+  return static_cast<AudioNode*>(audio_node_record(node_id).node());
+}
 
 IoStatus NodeSet::findOrdByIdentifier(u32 identifier, u32& ord) const {
-  const auto identifier_at = [](AudioNodeId node_id) { return audio_record(node_id).identifier; };
+  const auto identifier_at = [](AudioNodeId node_id) { return audio_node_record(node_id).identifier; };
   const auto found = std::ranges::find(node_ids_, identifier, identifier_at);
   if (found == node_ids_.end()) return IoStatus::not_found;
   ord = static_cast<u32>(found - node_ids_.begin());
@@ -25,7 +27,8 @@ IoStatus NodeSet::findOrdByIdentifier(u32 identifier, u32& ord) const {
 }
 AudioNodeBase* NodeSet::findByIdentifier(u32 identifier) const {
   u32 ord;
-  return findOrdByIdentifier(identifier, ord) == IoStatus::ok ? audio_record(node_ids_[ord]).node() : nullptr;
+  return findOrdByIdentifier(identifier, ord) == IoStatus::ok ? audio_node_record(node_ids_[ord]).node()
+                                                              : nullptr;
 }
 
 IoStatus NodeSet::toSelector32Vec(Writer& out) const {
@@ -33,6 +36,6 @@ IoStatus NodeSet::toSelector32Vec(Writer& out) const {
     return node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(size());
-  for (const AudioNodeId node_id : node_ids_) out.write(audio_record(node_id).identifier);
+  for (const AudioNodeId node_id : node_ids_) out.write(audio_node_record(node_id).identifier);
   return IoStatus::ok;
 }

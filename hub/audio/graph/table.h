@@ -69,7 +69,7 @@ struct AudioNodeRecord {
 
   AudioNodeBase* node() const { return slot ? *slot : nullptr; }
 };
-const AudioNodeRecord& audio_record(AudioNodeId node_id);
+const AudioNodeRecord& audio_node_record(AudioNodeId node_id);
 AudioNode* audio_node(AudioNodeId node_id);  // must not be called for a chain, which has another class
 
 // Some nodes of the graph in a certain order.
@@ -83,7 +83,7 @@ class NodeSet {
   template <typename Action>
   IoStatus forEach(Action action) const {
     for (const AudioNodeId node_id : node_ids_)
-      if (AudioNodeBase* const node = audio_record(node_id).node())
+      if (AudioNodeBase* const node = audio_node_record(node_id).node())
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
   }

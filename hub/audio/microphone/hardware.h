@@ -8,7 +8,7 @@ class MicrophoneHardware {
   // Changes the microphone's clock; a frequency of 0 switches it off. To change the frequency, the clock is stopped and
   // started again, so the samples have to be stopped first. If the clock cannot be started again, it stays off.
   IoStatus change_clock(const ClockSettings& wanted);
-  const ClockSettings& clock() const { return clock_; }
+  const ClockSettings& clock_settings() const { return clock_; }
   u64 clock_start_time() const { return clock_started_; }
 
   IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);

@@ -23,7 +23,7 @@ constinit const NodeProperties ListenerNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            readable<&ListenerNode::slots_size>(200),
+            readable<&ListenerNode::slot_memory_size>(200),
             readable<&ListenerNode::slots_>(201),
             // Only clients inside the image can register: a callback address from outside must never be called.
             {kListenerRegistration, nullptr,

@@ -29,7 +29,7 @@ class ListenerNode final : public AudioNode {
 
   IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus write_samples(const AudioFrames& frames) override;
-  u32 slots_size() const { return slots_ * (kMaxBytes + sizeof(AudioPacket)); }
+  u32 slot_memory_size() const { return slots_ * (kMaxBytes + sizeof(AudioPacket)); }
 
   const u32 slots_;       // number of slots in which a listener can keep samples
   bool sounded_ = false;  // the watch was playing during the previous samples

@@ -39,7 +39,7 @@ class MailboxNode final : public AudioNode {
     return IoStatus::ok;
   }
   IoStatus reach_requested_state() override {
-    const bool listens = requested_by(gate_client_) == AudioState::running;
+    const bool listens = state_requested_by(gate_client_) == AudioState::running;
     if (std::exchange(host_listens_, listens) != listens) must_send_history_ = listens;
     return AudioNode::reach_requested_state();
   }
@@ -104,7 +104,7 @@ class MailboxNode final : public AudioNode {
     max_bytes_ = size;
     return IoStatus::ok;
   }
-  IoStatus set_gate(const u32& chain) {
+  IoStatus set_gate_chain(const u32& chain) {
     const IoStatus status = kClientManagers.findOrdByIdentifier(chain, gate_client_);
     if (status != IoStatus::ok) return status;
     gate_ = chain;
@@ -130,7 +130,7 @@ constinit const NodeProperties MailboxNode::kProperties{
         {
             writable<&MailboxNode::max_bytes_, &MailboxNode::set_max_bytes>(200),
             writable<&MailboxNode::source_>(201),
-            writable<&MailboxNode::gate_, &MailboxNode::set_gate>(300),
+            writable<&MailboxNode::gate_, &MailboxNode::set_gate_chain>(300),
         },
 };
 

@@ -54,19 +54,19 @@ class MicrophoneNode final : public AudioNode {
     return IoStatus::overrun;
   }
 
-  AudioState requested_by_listeners() const {
+  AudioState state_requested_by_listeners() const {
     AudioState requested = AudioState::idle;
     for (u32 client = 0; client <= kManualClient; ++client)
-      if (client != kClockClient) requested = std::max(requested, requested_by(client));
+      if (client != kClockClient) requested = std::max(requested, state_requested_by(client));
     return requested;
   }
   bool is_fast_clock_requested() const {
-    return requested_by(kClockClient) >= AudioState::powered && fast_clock_.source != 'off ' &&
+    return state_requested_by(kClockClient) >= AudioState::powered && fast_clock_.source != 'off ' &&
            fast_clock_.frequency;
   }
   ClockSettings required_clock() const {
     if (is_fast_clock_requested()) return fast_clock_;
-    if (requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
+    if (state_requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 
@@ -80,9 +80,9 @@ class MicrophoneNode final : public AudioNode {
   // Switches clock and samples as the clients need them. If the clock's frequency changes, the recording is interrupted
   // and then continued.
   IoStatus update_hardware() {
-    if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
-    const bool wants_samples = requested_by_listeners() == AudioState::running;
-    const ClockSettings before = hardware_.clock(), clock = required_clock();
+    if (!hardware_.clock_settings().frequency) usual_clock_ = settings_.clock;
+    const bool wants_samples = state_requested_by_listeners() == AudioState::running;
+    const ClockSettings before = hardware_.clock_settings(), clock = required_clock();
     const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
     IoStatus status = IoStatus::ok;
@@ -95,7 +95,7 @@ class MicrophoneNode final : public AudioNode {
         first_failure(status, node_failure(FailureKind::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
                                            hardware_.change_clock(clock), "settle_hardware"));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
-    if (!wants_samples || hardware_.provides_samples() || hardware_.clock() != clock) return status;
+    if (!wants_samples || hardware_.provides_samples() || hardware_.clock_settings() != clock) return status;
     return first_failure(status, start_samples());
   }
 
@@ -132,7 +132,7 @@ class MicrophoneNode final : public AudioNode {
     const ClockSettings& clock = settings_.clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacterText(clock.source).text,
             static_cast<int>(clock.frequency));
-    const u32 frequency = hardware_.clock().frequency;
+    const u32 frequency = hardware_.clock_settings().frequency;
     if (frequency && !is_fast_clock_requested() && (clock.source == 'off ' || clock.frequency != frequency))
       return node_failure(FailureKind::condition,
                           "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",

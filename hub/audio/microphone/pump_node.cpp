@@ -80,7 +80,7 @@ class PumpNode final : public IoHandlerNode {
   }
 
   // The host records with the chain 'lpai', so the selected microphone channels are a property of that chain.
-  static AudioNodeBase& chain() { return *audio_record(AudioNodeId::lpai).node(); }
+  static AudioNodeBase& chain() { return *audio_node_record(AudioNodeId::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
     return out.remaining() < kMasks

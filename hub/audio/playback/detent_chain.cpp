@@ -40,7 +40,7 @@ class DetentChain final : public AudioChain {
     const auto wanted = find_audio_state(request.state);
     if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
     AudioState& requested =
-        requested_states_[std::min(channelIndexForKey(request.amplifier), kOtherAmplifiers)];
+        requested_states_[std::min(channelIndexForKey(request.amplifier), kOtherAmplifierIndex)];
     const AudioState before = std::exchange(requested, *wanted);
     const IoStatus status = apply_requested_states();
     if (status != IoStatus::ok && *wanted > before) {
@@ -109,9 +109,9 @@ class DetentChain final : public AudioChain {
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  static constexpr u32 kOtherAmplifiers = ClientPlayHapticRequest::kMaxEntries;
-  std::array<AudioState, kOtherAmplifiers + 1> requested_states_{AudioState::idle, AudioState::idle,
-                                                                 AudioState::idle};
+  static constexpr u32 kOtherAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
+  std::array<AudioState, kOtherAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
+                                                                     AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };

@@ -12,13 +12,13 @@ constinit _ksq_lock pending_lock;  // protects the waiting call
 constinit PendingCall pending{};   // without a function: no call is waiting
 constinit DRAMRunLoopEventSource source;
 
-PendingCall pop_pending() {
+PendingCall pop_pending_call() {
   const LockGuard guard(pending_lock);
   return std::exchange(pending, {});
 }
 
 u32 _hmx_dram_call_handler(void*) {
-  const PendingCall call = pop_pending();
+  const PendingCall call = pop_pending_call();
   call.function(call.context);
   if (call.finishes_itself) source.finish();
   return 0;
@@ -26,7 +26,7 @@ u32 _hmx_dram_call_handler(void*) {
 
 // Returns whether a call still waits for the DRAM. Cancels the call if it was requested with `finishes_itself` = false.
 // The request for the DRAM cannot be withdrawn, so an empty call takes its place and ends the request.
-bool cancel_pending() {
+bool cancel_pending_call() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;
   if (!pending.finishes_itself) pending = {[](void*) {}, nullptr, true};
@@ -51,5 +51,5 @@ bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes
 }
 
 void HMX_dram_call_finish() {
-  if (!cancel_pending()) source.finish();
+  if (!cancel_pending_call()) source.finish();
 }

@@ -14,7 +14,7 @@ IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit
   return IoStatus::ok;
 }
 
-IoStatus InterruptSharedMemoryEndpoint::set_interrupt(u32 line, Doorbell doorbell, void* context) {
+IoStatus InterruptSharedMemoryEndpoint::set_interrupt_handler(u32 line, Doorbell doorbell, void* context) {
   if (KSQ_dev_wrapper_icu.configure(line, InterruptController::kSoftwareRaised) != KSQ_ST_OK)
     return IoStatus::bad_argument;
   line_ = line;

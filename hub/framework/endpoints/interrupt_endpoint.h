@@ -12,7 +12,8 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   // Sets the memory of the rings; one of the rings can be missing.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
-  IoStatus set_interrupt(u32 line, Doorbell doorbell, void* context);  // fails if the line does not exist
+  // Fails if the line does not exist.
+  IoStatus set_interrupt_handler(u32 line, Doorbell doorbell, void* context);
 
   void start(RunLoop& run_loop) override;
   void setActive(bool on);

@@ -200,7 +200,7 @@ void PacketAdapter::send_answers() {
     while (first_answer_) {
       DeliveredPacket& first = static_cast<DeliveredPacket&>(*first_answer_);
       if (!send_answer(first)) {
-        if (endpoint_.is_running()) HMX_endpoints_send_to_readers_later();
+        if (endpoint_.is_running()) HMX_schedule_report_retry();
         break;
       }
       first_answer_ = first.next;

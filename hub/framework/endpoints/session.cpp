@@ -37,7 +37,7 @@ void EventDispatcher::Client::arm() {
 }
 
 // Returns a client that is waiting to run, even if its delay has not passed yet.
-EventDispatcher::Client* EventDispatcher::pop_armed() {
+EventDispatcher::Client* EventDispatcher::pop_armed_client() {
   const LockGuard guard(lock);
   for (Client& client : clients_) {
     if (!client.is_enabled || !client.is_armed_) continue;
@@ -49,7 +49,7 @@ EventDispatcher::Client* EventDispatcher::pop_armed() {
 }
 
 void EventDispatcher::run() {
-  while (Client* const client = pop_armed()) client->function_(client->object_);
+  while (Client* const client = pop_armed_client()) client->function_(client->object_);
 }
 
 void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
@@ -66,14 +66,14 @@ void EndpointForceWakeSession::post(LinkWord word) {
   wake_.request();
 }
 
-std::unique_ptr<EndpointForceWakeSession::PendingWord> EndpointForceWakeSession::pop_first() {
+std::unique_ptr<EndpointForceWakeSession::PendingWord> EndpointForceWakeSession::pop_first_word() {
   const LockGuard guard(lock_);
   std::unique_ptr<PendingWord> first(words_.first_or_null());
   if (first) words_.remove(first.get());
   return first;
 }
 void EndpointForceWakeSession::send_pending_words() {
-  while (const auto waiting = pop_first()) endpoint_->sendRaw(waiting->word);
+  while (const auto waiting = pop_first_word()) endpoint_->sendRaw(waiting->word);
 }
 
 void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {

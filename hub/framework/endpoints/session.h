@@ -39,7 +39,7 @@ class EventDispatcher {
 
  private:
   static EventDispatcher& of(RunLoop& run_loop);
-  Client* pop_armed();
+  Client* pop_armed_client();
   void run();
 
   RunLoop* run_loop_ = nullptr;
@@ -62,7 +62,7 @@ class EndpointForceWakeSession {
     explicit PendingWord(LinkWord word) : word(word) {}
     const LinkWord word;
   };
-  std::unique_ptr<PendingWord> pop_first();
+  std::unique_ptr<PendingWord> pop_first_word();
   void send_pending_words();
 
   IOPWakeupRunLoopEventSource wake_;

@@ -85,7 +85,7 @@ bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connecti
 
 bool SharedMemoryEndpoint::write(u32 connection, std::span<const PayloadPart> parts, u32 flags) {
   ++statistics_.written;
-  if (send(parts, connection, ring_flags(flags)) == RingStatus::written) return true;
+  if (send(parts, connection, to_ring_flags(flags)) == RingStatus::written) return true;
   ++statistics_.not_written;
   if (!std::exchange(has_logged_overflow_, true))
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
@@ -106,7 +106,7 @@ bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const P
     return true;
   }
   if (!is_open()) return false;
-  const RingStatus answer = send(parts, connection, ring_flags(flags));
+  const RingStatus answer = send(parts, connection, to_ring_flags(flags));
   if (answer == RingStatus::no_space) return false;
   ++statistics_.written;
   statistics_.not_written += answer != RingStatus::written;
@@ -122,7 +122,7 @@ bool SharedMemoryEndpoint::write_stored_reports(ReportStore::Target target) {
     return are_taken;
   }
   has_stored_reports_ = !are_taken;
-  if (has_stored_reports_ && is_running()) HMX_endpoints_send_to_readers_later();
+  if (has_stored_reports_ && is_running()) HMX_schedule_report_retry();
   return are_taken;
 }
 

@@ -61,7 +61,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
     full_percent = sizes.percent ? sizes.percent : 50;
   }
 
-  static constexpr u32 ring_flags(u32 flags) { return flags & kNotifyNow ? u32{kRingDoorbellNow} : 0; }
+  static constexpr u32 to_ring_flags(u32 flags) { return flags & kNotifyNow ? u32{kRingDoorbellNow} : 0; }
   bool write_stored_reports(ReportStore::Target target);
 
   enum class DeliveryRoute { into_ring, stored_for_reader, stored_for_history, into_history, refused };

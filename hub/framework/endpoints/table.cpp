@@ -148,7 +148,7 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
   return nullptr;
 }
 
-void HMX_endpoints_send_to_readers_later() {
+void HMX_schedule_report_retry() {
   constexpr u64 kPause = 10'000;  // in microseconds
   if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL))
     room_may_have_come.signal_after(kPause);

@@ -8,7 +8,7 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name);  // nu
 
 // Lets all endpoints try again soon to send stored reports or answers that did not fit, because the other side does not
 // notify the image when it has read. Can be called from any thread.
-void HMX_endpoints_send_to_readers_later();
+void HMX_schedule_report_retry();
 
 void _hmx_endpoints_init();  // makes the endpoints available
 // Opens the endpoints one after another; each waits for the other side's answer.

@@ -51,7 +51,8 @@ class KSQFirmwareDevice {
   class SegmentLoader;
 
   KSQ_status read_identity(std::span<const KSQFirmwareSegment> segments);
-  KSQ_status adjust_records(std::span<std::byte> first, const FirmwareIdentity& identity, bool is_segmented);
+  KSQ_status adjust_firmware_records(std::span<std::byte> first, const FirmwareIdentity& identity,
+                                     bool is_segmented);
   static void free_name(const char* name);
   void store_name(const char*& name, u64 start, u32 offset);
 

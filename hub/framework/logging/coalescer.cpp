@@ -52,7 +52,7 @@ KSQ_status _ksq_log_coalescer_init(LogCoalescer* coalescer, u8 type, u32 size, v
 }
 
 KSQ_status _ksq_log_coalescer_write(LogCoalescer* coalescer, u8 level, u32 size, const void* record) {
-  if (level < coalescer->minimum_level) return LogCoalescer::kBelowLevel;
+  if (level < coalescer->minimum_level) return LogCoalescer::kBelowMinimumLevel;
   if (size > PackedLogEntry::kMaxRecordSize || size + PackedLogEntry::kSize >= coalescer->bytes.capacity)
     return KSQ_ST_INVALID;
   PackedLogEntry entry;

@@ -31,7 +31,7 @@ class LogSink {
 
 struct LogCoalescer {
   static constexpr u8 kLowestLevel = 2;
-  static constexpr KSQ_status kBelowLevel{2};
+  static constexpr KSQ_status kBelowMinimumLevel{2};
 
   struct EntryRange {
     u32 start, size, count;

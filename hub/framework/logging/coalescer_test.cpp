@@ -47,8 +47,10 @@ TEST_F(LogCoalescerTest, RefusesRecordsBelowTheMinimumLogLevel) {
     u32 size;
     u8 level;
     KSQ_status status;
-  } cases[] = {
-      {10, 2, LogCoalescer::kBelowLevel}, {10, 3, KSQ_ST_OK}, {511, 5, KSQ_ST_OK}, {512, 5, KSQ_ST_INVALID}};
+  } cases[] = {{10, 2, LogCoalescer::kBelowMinimumLevel},
+               {10, 3, KSQ_ST_OK},
+               {511, 5, KSQ_ST_OK},
+               {512, 5, KSQ_ST_INVALID}};
   for (const auto& [size, level, status] : cases)
     EXPECT_EQ(write(size, level), status) << size << ' ' << int{level};
   EXPECT_EQ(log.written().count, 2u);

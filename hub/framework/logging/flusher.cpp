@@ -11,7 +11,7 @@ LogConsumer& KSQ_log_consumer = HMX_log_flusher;
 namespace {
 // Waits until the host provides memory that can be mapped. Other messages, such as a request to read the log, are
 // ignored.
-std::span<std::byte> receive_memory(_ksq_endpoint_handle endpoint) {
+std::span<std::byte> wait_for_host_memory(_ksq_endpoint_handle endpoint) {
   SharedRegion region;
   SharedBuffer lent;
   do {
@@ -29,7 +29,7 @@ void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
   endpoint_ = endpoint;
   has_records_.setAction<&LogFlusher::flush>(this, run_loop);
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
-  log_.set_memory(receive_memory(endpoint));
+  log_.set_memory(wait_for_host_memory(endpoint));
   KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
 }
 

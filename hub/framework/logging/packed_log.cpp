@@ -28,7 +28,7 @@ constinit _ksq_lock lock;  // protects the levels
 constinit LogLevels levels;
 constinit bool is_host_awake = true;
 
-u8 apply_levels() {
+u8 apply_log_levels() {
   const u8 level = is_host_awake ? levels.awake : levels.asleep;
   if (level >= LogCoalescer::kLowestLevel && level <= 7) coalescer.minimum_level = level;
   return level;
@@ -48,7 +48,7 @@ void on_host_power_changed(void*, const KSQ_power_change& change) {
   {
     const LockGuard guard(lock);
     is_host_awake = change.is_power_up();
-    level = apply_levels();
+    level = apply_log_levels();
   }
   HMX_os_log(4, "BEV log power transition %s, new level = %d", is_host_awake ? "awake" : "sleep", level);
   if (!resumption.is_pending) return HMX_log_flusher.setPaused(!is_host_awake);
@@ -64,7 +64,7 @@ LogLevels HMX_log_levels() { return levels; }
 void HMX_set_log_levels(LogLevels wanted) {
   const LockGuard guard(lock);
   levels = wanted;
-  apply_levels();
+  apply_log_levels();
 }
 
 void BEV_oslog_init() {

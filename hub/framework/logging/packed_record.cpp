@@ -12,9 +12,9 @@ extern "C" const char __hmx_log_strings[];
 
 namespace {
 // Writes the items of a log record, followed by the strings of these items.
-class Packer {
+class LogRecordPacker {
  public:
-  explicit Packer(const u8* arguments) : arguments_(arguments) {}
+  explicit LogRecordPacker(const u8* arguments) : arguments_(arguments) {}
 
   KSQ_status pack(Writer& out) {
     out.write(arguments_[0]);
@@ -80,10 +80,10 @@ class Packer {
 }  // namespace
 
 KSQ_status _ksq_os_log_write(LogCoalescer* coalescer, u8 level, const char* format, const u8* arguments) {
-  if (!coalescer || level < coalescer->minimum_level) return LogCoalescer::kBelowLevel;
+  if (!coalescer || level < coalescer->minimum_level) return LogCoalescer::kBelowMinimumLevel;
   std::array<u8, PackedLogEntry::kMaxRecordSize> record;
   Writer out(record);
   out.write(static_cast<u32>(format - __hmx_log_strings));
-  if (const KSQ_status status = Packer(arguments).pack(out)) return status;
+  if (const KSQ_status status = LogRecordPacker(arguments).pack(out)) return status;
   return _ksq_log_coalescer_write(coalescer, level, static_cast<u32>(out.used()), record.data());
 }

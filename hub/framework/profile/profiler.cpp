@@ -16,7 +16,7 @@ constinit Profiler profilers[] = {{6, 3}, {11, 11}, {12, 8}};
 ProfileRecord new_record(u32 code) {
   ProfileRecord record{};
   record.code = code;
-  record.sequence = ProfileRecords::next_sequence();
+  record.sequence = ProfileRecords::next_sequence_number();
   record.time = HMX_get_time();
   return record;
 }
@@ -33,7 +33,7 @@ void push_event(u32 code, std::array<u32, 6> arguments) {
   check_fill_level();
 }
 
-u32 name_of_current_thread() {
+u32 current_thread_name_address() {
   const _ksq_thread* const thread = _ksq_current_threads[0];
   return thread && thread != KSQ_THREAD_INIT_THREAD ? static_cast<u32>(reinterpret_cast<u64>(thread->name))
                                                     : 0;
@@ -122,7 +122,7 @@ void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 sec
                          u32 fifth) {
   if (profiler->is_event_enabled(event_class, 0))
     push_event(0xB00'0003 | event_class << 16,
-               {first, name_of_current_thread(), second, third, fourth, fifth});
+               {first, current_thread_name_address(), second, third, fourth, fifth});
 }
 
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length) {

@@ -34,7 +34,7 @@ Profiler* HMX_profiler_get(u32 index);  // null if there is no such profiler
 
 // An image can define this function to record events before the host requests any. The text has the format of
 // kProfileConfigureByText (protocol.h). Entries that begin with a plus sign apply before the services are ready.
-const char* HMX_profile_text();  // null if the image has no such text
+const char* HMX_profile_configuration_text();  // null if the image has no such text
 
 // Records why the host was woken. At present, no code in the hub records such events.
 class WakeProfiler final : public Profiler {

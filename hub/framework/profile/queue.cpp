@@ -8,8 +8,8 @@ namespace {
 constinit u32 sequence = 0;
 }
 
-u32 ProfileRecords::next_sequence() { return __atomic_add_fetch(&sequence, 1, __ATOMIC_RELAXED); }
-u32 ProfileRecords::last_sequence() { return __atomic_load_n(&sequence, __ATOMIC_RELAXED); }
+u32 ProfileRecords::next_sequence_number() { return __atomic_add_fetch(&sequence, 1, __ATOMIC_RELAXED); }
+u32 ProfileRecords::last_sequence_number() { return __atomic_load_n(&sequence, __ATOMIC_RELAXED); }
 
 void ProfileRecords::push(const ProfileRecord& record) {
   const InterruptGuard masked;

@@ -15,8 +15,8 @@ class ProfileRecords {
   void keep_newest(u32 count);
   u32 count() const { return records_.count(); }
 
-  static u32 next_sequence();
-  static u32 last_sequence();
+  static u32 next_sequence_number();
+  static u32 last_sequence_number();
 
   // Called after a record was added, so that the host is notified if many records are waiting.
   void (*filled)() = nullptr;

@@ -50,11 +50,11 @@ bool parse_configuration(std::string_view text, ProfileConfiguration& out) {
 class ProfileService final : public HMXService {
  public:
   IoStatus init(RunLoop& main) override {
-    to_host_.setAction<&ProfileService::copy_to_host>(this, main);
+    to_host_.setAction<&ProfileService::copy_records_to_host>(this, main);
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
     HMX_profile_records.filled = [] { instance().check_fill_level(); };
-    apply_built_in_text(Phase::starting);
+    apply_built_in_configuration(Phase::starting);
     return IoStatus::ok;
   }
   void systemReady(RunLoop&) override {
@@ -62,8 +62,9 @@ class ProfileService final : public HMXService {
     for_each_profiler([&](Profiler&) { ++count; });
     HMX_os_log(kLogDebug, "ProfileService ready; num-profilers=%d [thr=%d, size=%d]", count, threshold_,
                ProfileRecords::kCapacity);
-    if (const char* const text = HMX_profile_text()) HMX_os_log(kLogDebug, "ProfileService cfg=%s", text);
-    apply_built_in_text(Phase::ready);
+    if (const char* const text = HMX_profile_configuration_text())
+      HMX_os_log(kLogDebug, "ProfileService cfg=%s", text);
+    apply_built_in_configuration(Phase::ready);
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
@@ -73,7 +74,7 @@ class ProfileService final : public HMXService {
       case kProfileSession: return HMX_reply_u32(out, remaining_session_time());
       case kProfileQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
       case kProfileEnabled: return HMX_reply(out, is_enabled_);
-      case kProfileSequence: return HMX_reply_u32(out, ProfileRecords::last_sequence());
+      case kProfileSequence: return HMX_reply_u32(out, ProfileRecords::last_sequence_number());
       default: return HMXService::getProperty(key, out, client);
     }
   }
@@ -152,7 +153,7 @@ class ProfileService final : public HMXService {
   static IoStatus configure_by_text(Bytes data) {
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     clear();
-    return apply_text(text.substr(0, text.find('\0')), Phase::ready);
+    return apply_configuration_text(text.substr(0, text.find('\0')), Phase::ready);
   }
   static void clear() {
     for_each_profiler([](Profiler& profiler) { profiler.reset(); });
@@ -161,7 +162,7 @@ class ProfileService final : public HMXService {
   // Applies the entries of the text that are for this phase: those with a plus sign for `starting`, all others for
   // `ready`. If an entry is invalid, resets all profilers.
   enum class Phase { starting, ready };
-  static IoStatus apply_text(std::string_view text, Phase phase) {
+  static IoStatus apply_configuration_text(std::string_view text, Phase phase) {
     while (!text.empty()) {
       const std::string_view entry = text.substr(0, text.find(','));
       const bool is_early = entry.starts_with('+'), is_meant = is_early == (phase == Phase::starting);
@@ -175,8 +176,9 @@ class ProfileService final : public HMXService {
     }
     return IoStatus::ok;
   }
-  static void apply_built_in_text(Phase phase) {
-    if (const char* const text = HMX_profile_text()) ignore(apply_text(text, phase));
+  static void apply_built_in_configuration(Phase phase) {
+    if (const char* const text = HMX_profile_configuration_text())
+      ignore(apply_configuration_text(text, phase));
   }
 
   static IoStatus list(Writer& out) {
@@ -206,7 +208,7 @@ class ProfileService final : public HMXService {
     session_.stop();
     session_end_ = kNever;
     ProfileRecord marker{};
-    marker.sequence = ProfileRecords::next_sequence();
+    marker.sequence = ProfileRecords::next_sequence_number();
     marker.time = HMX_get_time();
     HMX_profile_records.push(marker);
     flush();
@@ -241,7 +243,7 @@ class ProfileService final : public HMXService {
 
   // Copies records into the host's queue. The indices in the host's memory are not trusted; they only limit how many
   // records are copied.
-  void copy_to_host() {
+  void copy_records_to_host() {
     if (!host_memory_) return;
     std::byte* const memory = host_memory_->bytes().data();
     ProfileQueue& queue = *reinterpret_cast<ProfileQueue*>(memory);
@@ -276,6 +278,6 @@ constinit ProfileService service;
 ProfileService& ProfileService::instance() { return service; }
 }  // namespace
 
-[[gnu::weak]] const char* HMX_profile_text() { return nullptr; }
+[[gnu::weak]] const char* HMX_profile_configuration_text() { return nullptr; }
 
 SERVICE(profile, service);

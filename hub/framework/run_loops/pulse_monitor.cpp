@@ -23,7 +23,7 @@ void check(void*);
 // This timer does not wake the core: while the core sleeps, no run loop can be blocked.
 constinit _ksq_timer_call timer{.callback = check, .is_deferrable = true};
 
-void signal_all() {
+void signal_all_listeners() {
   for (Listener* listener = first_listener; listener; listener = listener->next) {
     listener->has_answered = false;
     listener->pulse.signal();
@@ -34,7 +34,7 @@ void signal_all() {
 void check(void*) {
   for (const Listener* listener = first_listener; listener; listener = listener->next)
     if (!listener->has_answered) KSQ_abort("No pulse on %p", static_cast<void*>(&listener->run_loop));
-  signal_all();
+  signal_all_listeners();
 }
 }  // namespace
 
@@ -45,7 +45,7 @@ void HMX_pulse_monitor_watch(RunLoop& run_loop) {
   KSQ_timer_cancel(&timer);
   listener->next = first_listener;
   first_listener = listener;
-  if (!pauses) signal_all();
+  if (!pauses) signal_all_listeners();
 }
 
 void HMX_pulse_monitor_pause() {
@@ -55,7 +55,7 @@ void HMX_pulse_monitor_pause() {
 
 void HMX_pulse_monitor_resume() {
   const LockGuard guard(lock);
-  if (--pauses == 0) signal_all();
+  if (--pauses == 0) signal_all_listeners();
 }
 
 void HMX_pulse_monitor_power_changed(void*, const KSQ_power_change& change) {

@@ -38,8 +38,8 @@ enum ServiceCommand : u32 {  // `type` in the packet header of a command; other 
   kGetProperty = 10,        // payload: u32 key
   kSetPropertyByName = 16,  // payload: u64 client, u32 length of the name, name, data
   kGetPropertyByName = 17,  // payload: u64 client, name
-  kClientOpen = 25,
-  kClientClose = 26,
+  kOpenClient = 25,
+  kCloseClient = 26,
 };
 
 enum ServiceProperty : u32 {

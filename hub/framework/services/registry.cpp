@@ -38,27 +38,27 @@ IoStatus call_on_run_loop(ServiceRecord* service, ServiceCall call) {
 }
 
 // Logs a refused request only once, because some are repeated regularly.
-IoStatus log_if_refused(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
-  struct LoggedRefusal {
+IoStatus log_rejection_once(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
+  struct LoggedRejection {
     const ServiceRecord* service;
     const char* what;
     u32 number;
     IoStatus status;
-    bool operator==(const LoggedRefusal&) const = default;
+    bool operator==(const LoggedRejection&) const = default;
   };
-  static constinit std::array<LoggedRefusal, 32> logged{};
+  static constinit std::array<LoggedRejection, 32> logged{};
   static constinit u32 count = 0;
   if (status == IoStatus::ok) return status;
-  const LoggedRefusal refusal{&service, what, number, status};
+  const LoggedRejection refusal{&service, what, number, status};
   if (std::ranges::find(logged, refusal) != logged.end()) return status;
   logged[__atomic_fetch_add(&count, 1, __ATOMIC_RELAXED) % logged.size()] = refusal;
-  return HMX_log_refusal(service.name, what, number, status);
+  return HMX_log_rejected_request(service.name, what, number, status);
 }
 
 IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,
                     const WriteReply* reply) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
-  return log_if_refused(*service, "data", selector, call_on_run_loop(service, [&](HMXService& target) {
+  return log_rejection_once(*service, "data", selector, call_on_run_loop(service, [&](HMXService& target) {
     return target.writeData(selector, data, client, reply);
   }));
 }
@@ -130,7 +130,7 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
   if (status != IoStatus::ok) return status;
   call.completion.wait();
   reply = command.reply;
-  return log_if_refused(*service, "command", code, call.status);
+  return log_rejection_once(*service, "command", code, call.status);
 }
 
 IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, Client client) {
@@ -141,7 +141,7 @@ IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kMaxPropertySize) return IoStatus::no_space;
-  return log_if_refused(*service, "property", key, call_on_run_loop(service, [&](HMXService& target) {
+  return log_rejection_once(*service, "property", key, call_on_run_loop(service, [&](HMXService& target) {
     return target.request_property(key, data, client);
   }));
 }

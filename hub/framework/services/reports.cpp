@@ -108,14 +108,14 @@ IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind ki
   return IoStatus::ok;
 }
 
-Delivery::Delivery() { __atomic_add_fetch(&publishers, 1, __ATOMIC_ACQ_REL); }
-Delivery::~Delivery() {
+ReportDelivery::ReportDelivery() { __atomic_add_fetch(&publishers, 1, __ATOMIC_ACQ_REL); }
+ReportDelivery::~ReportDelivery() {
   if (__atomic_sub_fetch(&publishers, 1, __ATOMIC_SEQ_CST) == 0 &&
       __atomic_load_n(&is_awaited, __ATOMIC_SEQ_CST))
     ignore(KSQ_semaphore_signal(&everybody_left));
 }
 
-void Delivery::send_to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter) const {
+void ReportDelivery::send_to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter) const {
   for_each_callback(report.from, [&](ServiceCallback& callback) {
     if (callback.kind == kind && (!filter || filter(report.from.service(), callback.owner)))
       callback.run(report);
@@ -123,7 +123,7 @@ void Delivery::send_to_all(CallbackKind kind, const HMX_report& report, HMX_owne
   });
 }
 
-bool Delivery::send_to_owner(Client owner, const HMX_report& report) const {
+bool ReportDelivery::send_to_owner(Client owner, const HMX_report& report) const {
   bool found = false;
   for_each_callback(report.from, [&](ServiceCallback& callback) {
     found = callback.kind == CallbackKind::data && callback.owner == owner;
@@ -140,7 +140,7 @@ void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u
   const HMX_report_header header =
       HMX_report_header_init(type, payload.size(), PacketCategory::report, 0, time);
   if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kIsSensorSample;
-  Delivery().send_to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
+  ReportDelivery().send_to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
 }
 
 void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload) {
@@ -148,7 +148,7 @@ void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, 
 }
 
 u32 HMX_service_callback_latencies(const ServiceRecord& service, std::span<CallbackLatency> out) {
-  const Delivery keeps_them;
+  const ReportDelivery keeps_them;
   u32 count = 0;
   for_each_callback(service, [&](const ServiceCallback& callback) {
     if (count < out.size()) out[count] = callback.latency;

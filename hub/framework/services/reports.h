@@ -58,13 +58,13 @@ using HMX_owner_filter = bool (*)(HMXService& service, Client owner);
 void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
                                   HMX_owner_filter filter);
 
-// Used by services that select the receivers of each report themselves. While a Delivery object exists, no callback is
-// removed.
-class Delivery {
+// Used by services that select the receivers of each report themselves. While a ReportDelivery object exists, no
+// callback is removed.
+class ReportDelivery {
  public:
-  Delivery();
-  ~Delivery();
-  Delivery(const Delivery&) = delete;
+  ReportDelivery();
+  ~ReportDelivery();
+  ReportDelivery(const ReportDelivery&) = delete;
 
   void send_to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter = nullptr) const;
   // Calls the owner's first data callback; returns false if there is none.

@@ -110,8 +110,8 @@ IoStatus HMXService::answer(HMX_command& command) {
       return setProperty(reader.read<u32>(), data.subspan(kKey), command.client);
     case kGetPropertyByName: return get_property_by_name(reader, command.reply);
     case kSetPropertyByName: return set_property_by_name(reader);
-    case kClientOpen: return open_client(data);
-    case kClientClose: return close_client(reader.read<u64>());
+    case kOpenClient: return open_client(data);
+    case kCloseClient: return close_client(reader.read<u64>());
     default: return processCommand(command.code, data, command.reply);
   }
 }

@@ -50,7 +50,7 @@ class UartBasebandService final : public HMXService {
     kGyroscopeCoexistence = 214,
   };
   enum Command : u32 { kProbe = 0, kNoOperation = 29, kSend = 32, kGetAnswer = 33 };
-  static constexpr u32 kChannelKey = 0x101'0000;
+  static constexpr u32 kChannelProperty = 0x101'0000;
 
   // A service that communicates with the baseband, and its callback for the next answer.
   struct ClientService {
@@ -202,7 +202,7 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
   };
   switch (key) {
-    case kChannelData: return link_.getPropertyData(kChannelKey, out);
+    case kChannelData: return link_.getPropertyData(kChannelProperty, out);
     case kBaudRate: return of_link(UartStream::kRate);
     case kStatistics:
       std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
@@ -218,7 +218,7 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
 
 IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
-    case kChannelData: return link_.setPropertyData(kChannelKey, data);
+    case kChannelData: return link_.setPropertyData(kChannelProperty, data);
     case kStatistics:
       statistics_ = {};
       for (u32 i = 0; i < UartBasebandLink::kCounterCount; ++i)

@@ -71,14 +71,14 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus CVLDetent::set_curve(Reader data) {
   const auto [curve, channel, direction] = data.read<DetentCurveSetting>();
-  if (data.failed() || channel >= kHapticChannels || direction >= kDirectionCount)
+  if (data.failed() || channel >= kHapticChannelCount || direction >= kDirectionCount)
     return IoStatus::bad_argument;
   curves_[channel][direction] = curve;
   return IoStatus::ok;
 }
 IoStatus CVLDetent::get_curve(Reader request, Writer& out) const {
   const auto [curve, channel, direction] = request.read<DetentCurveSetting>();
-  if (request.failed() || channel >= kHapticChannels || direction >= kDirectionCount)
+  if (request.failed() || channel >= kHapticChannelCount || direction >= kDirectionCount)
     return IoStatus::bad_argument;
   return HMX_reply(out, curves_[channel][direction]);
 }

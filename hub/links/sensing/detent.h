@@ -62,5 +62,5 @@ class CVLDetent final : public HMXService {
 
   using Curves = std::array<DetentCurve, kDirectionCount>;
   static constexpr DetentCurve kCurve1{-5.71e-6f, 0.01f, 300, 1000}, kCurve2{-1e-4f, 0.32f, 300, 1000};
-  std::array<Curves, kHapticChannels> curves_{Curves{kCurve1, kCurve1}, Curves{kCurve2, kCurve2}};
+  std::array<Curves, kHapticChannelCount> curves_{Curves{kCurve1, kCurve1}, Curves{kCurve2, kCurve2}};
 };

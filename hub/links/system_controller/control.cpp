@@ -65,15 +65,15 @@ class SMCControl final : public HMXService {
     if (has_rings_) return HMX_failure(IoStatus::error);
     const BufferRange transmit{descriptor.transmit, descriptor.transmit_size};
     const BufferRange receive{descriptor.receive, descriptor.receive_size};
-    if (const IoStatus status = controller_endpoint.set_interrupt(kFirstLine | descriptor.interrupt % kLines,
-                                                                  ring_doorbell, this);
+    if (const IoStatus status = controller_endpoint.set_interrupt_handler(
+            kFirstLine | descriptor.interrupt % kLines, ring_doorbell, this);
         status != IoStatus::ok)
       return HMX_failure(status);
     if (!transmit.size && !receive.size) return IoStatus::ok;
     if (const IoStatus status = map_buffers(transmit, receive); status != IoStatus::ok)
       return HMX_failure(status);
     has_rings_ = true;
-    find_doorbell(descriptor);
+    map_doorbell(descriptor);
     return IoStatus::ok;
   }
 
@@ -97,7 +97,7 @@ class SMCControl final : public HMXService {
     return controller_endpoint.setBuffers(transmitted, received);
   }
 
-  void find_doorbell(const ControllerLinkDescriptor& descriptor) {
+  void map_doorbell(const ControllerLinkDescriptor& descriptor) {
     const u64 offset = descriptor.doorbell - controller_doorbells.base;
     if (offset >= controller_doorbells.size || KSQ_dev_map_registers(&controller_doorbells) != KSQ_ST_OK)
       return ignore(HMX_failure(IoStatus::bad_argument));

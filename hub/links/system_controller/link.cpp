@@ -68,7 +68,7 @@ class SMCLink final : public HMXService {
     const auto request = reader.read<SMCKeyRequest>();
     if (reader.failed() || request.length > SMCKeyRequest::kMaxSize) return IoStatus::bad_argument;
     if (requests_.add(request)) {
-      send_next();
+      send_next_request();
       return IoStatus::ok;
     }
     const IoStatus refused = HMX_failure(IoStatus::no_space);
@@ -79,7 +79,7 @@ class SMCLink final : public HMXService {
     return IoStatus::ok;
   }
 
-  void send_next() {
+  void send_next_request() {
     if (requests_.is_empty() || is_under_way_) return;
     if (!is_ready_) {
       if (!std::exchange(waits_for_controller_, true)) limit_.signal_after(kReadyTimeout);
@@ -114,7 +114,7 @@ class SMCLink final : public HMXService {
     const auto answer = reader.read<ControllerAnswer>();
     Bytes data;
     if (!requests_[0].is_write) {
-      if (answer.size > ControllerAnswer::kMaxInlineSize) reader.read_bytes(ControllerAnswer::kGapSize);
+      if (answer.size > ControllerAnswer::kMaxInlineSize) reader.read_bytes(ControllerAnswer::kPaddingSize);
       data = reader.read_bytes(answer.size);
     }
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
@@ -128,7 +128,7 @@ class SMCLink final : public HMXService {
     is_under_way_ = false;
     if (status != IoStatus::ok) data = {};
     if (request.completion) request.completion(request.context, status, data.data(), data.size());
-    send_next();
+    send_next_request();
   }
 
   void handle_report(const Packet& report) {
@@ -145,7 +145,7 @@ class SMCLink final : public HMXService {
     temperature_.signal_every(kTemperaturePeriod);
     is_ready_ = true;
     if (std::exchange(waits_for_controller_, false)) limit_.stop();
-    send_next();
+    send_next_request();
   }
 
   void request_temperature() {

@@ -26,7 +26,7 @@ static_assert(sizeof(ControllerKeyHeader) == 8);
 // The header of an answer. It is followed by the data that was read: up to four bytes directly, longer data after a
 // gap. The answer to a write has no data.
 struct ControllerAnswer {
-  static constexpr u32 kMaxInlineSize = 4, kGapSize = 4;
+  static constexpr u32 kMaxInlineSize = 4, kPaddingSize = 4;
 
   u8 result;  // 0: success
   u8 unused;

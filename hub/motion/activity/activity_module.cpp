@@ -21,8 +21,8 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
  private:
   // These functions publish the algorithms' results.
   void on_epoch(const ActivityResult& result) override;
-  void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
-  void on_change(const ActivityResult& result) override;
+  void on_acceleration_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
+  void on_activity_changed(const ActivityResult& result) override;
   void on_workout_detected() override { service_->wake(WakeReason::session); }
   void on_result(const ActivityResult& result) override {
     topics::recordGroup.post({result.time, result.state});
@@ -40,7 +40,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void send_diagnostics();
 
   void handle_speed(const GpsSpeed& speed);
-  void handle_user(const UserRecord& user);
+  void handle_user_record(const UserRecord& user);
 
   QVRHMXService* service_ = nullptr;
   QVRActivityAggregate* activity_ = nullptr;
@@ -91,7 +91,7 @@ void ActivityModule::on_epoch(const ActivityResult& result) {
   topics::epochGroup.post({result.time, result.state});
 }
 
-void ActivityModule::on_change(const ActivityResult& result) {
+void ActivityModule::on_activity_changed(const ActivityResult& result) {
   if (sends_diagnostics_) send_diagnostics();
   topics::stateGroup.post(result);
 }
@@ -136,7 +136,7 @@ void ActivityModule::handle_speed(const GpsSpeed& command) {
     activity_->classifier.add_speed(speed - uncertainty, now);
 }
 
-void ActivityModule::handle_user(const UserRecord& user) {
+void ActivityModule::handle_user_record(const UserRecord& user) {
   activity_->set_alternate_profile(user.in_wheelchair);
   activity_->step_detector.set_user_height(std::floor(100 * user.height + 0.5f));
   activity_->accounting.stride_model = {user.stride_base, user.cadence_centre, user.height};
@@ -156,7 +156,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("ActivitySessionOverride,%d", session->activity);
     activity_->override_workout(session->activity);
   } else if (const auto* user = command.as<UserRecord>()) {
-    handle_user(*user);
+    handle_user_record(*user);
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);

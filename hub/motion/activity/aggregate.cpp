@@ -16,10 +16,10 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
   if (time > last_sample_ + kMaxAbsenceTime) reset_user_state();
   measure_sample_interval(time);
   batch_[batched_++] = acceleration;
-  if (batched_ < kBatch) return;
+  if (batched_ < kBatchSize) return;
   batched_ = 0;
   front_end_.processBatch(batch_, time);
-  samples50_ += kBatch / 2;
+  samples50_ += kBatchSize / 2;
   run();
 }
 
@@ -72,7 +72,7 @@ void QVRActivityAggregate::classify() {
   QVR_LOG("Motion classification at 128 samples at 50hz\n");
   forearm_.fill_result(result_);
   classifier.classify(static_cast<float>(stepCount()), accounting.pace_history(), front_end_.time());
-  listener_.on_variances(front_end_.axes100().variances());
+  listener_.on_acceleration_variances(front_end_.axes100().variances());
   if (light_count_) light_average_ = static_cast<u16>(light_sum_ / light_count_);
   light_sum_ = light_count_ = 0;
 }
@@ -115,7 +115,8 @@ void QVRActivityAggregate::notify_listener(bool is_classified) {
   const MotionStateRecord before = result_.state;
   result_.state = build_record();
   result_.time = front_end_.time();
-  if (is_classified || std::memcmp(&before, &result_.state, sizeof before) != 0) listener_.on_change(result_);
+  if (is_classified || std::memcmp(&before, &result_.state, sizeof before) != 0)
+    listener_.on_activity_changed(result_);
   const u64 session = result_.state.sessionReportTime;
   if (session && session != before.sessionReportTime) listener_.on_workout_detected();
   listener_.on_result(result_);

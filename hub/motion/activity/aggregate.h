@@ -11,8 +11,9 @@ class ActivityListener {
  public:
   // Called when a new epoch begins, with the result of the previous epoch.
   virtual void on_epoch(const ActivityResult&) {}
-  virtual void on_variances(Vector3) {}  // variances of the acceleration, after each classification
-  virtual void on_change(const ActivityResult&) {}  // the result has changed, or an epoch was classified
+  virtual void on_acceleration_variances(Vector3) {}  // called after each classification
+  // Called when the result has changed, and after each classification of an epoch.
+  virtual void on_activity_changed(const ActivityResult&) {}
   virtual void on_workout_detected() {}  // a workout has probably begun, and the host should be notified
   virtual void on_result(const ActivityResult&) {}
   virtual void on_steps(const StepRecord&) {}  // called after each classification
@@ -51,8 +52,8 @@ class QVRActivityAggregate {
   const MotionStateRecord& last_record() const { return result_.state; }
 
  private:
-  // `kBatch` in samples at 100 Hz, `kEpochSamples` in samples at 50 Hz.
-  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpochSamples = 128;
+  // `kBatchSize` in samples at 100 Hz, `kEpochSamples` in samples at 50 Hz.
+  static constexpr u32 kBatchSize = QVRMotionFrontEnd::kBatchSize, kEpochSamples = 128;
 
   void reset_user_state();
   void measure_sample_interval(u64 time);
@@ -75,7 +76,7 @@ class QVRActivityAggregate {
   StepAccounting accounting;
 
  private:
-  std::array<Vector3, kBatch> batch_;
+  std::array<Vector3, kBatchSize> batch_;
   u32 batched_ = 0, samples50_ = 0;
 
   u64 last_sample_ = 0, interval_sum_ = 0;

@@ -21,7 +21,9 @@ struct Life : ActivityListener {
       activity.add(sample.acceleration, sample.time);
     });
   }
-  void on_change(const ActivityResult& result) override { codes.push_back(result.state.activityCode); }
+  void on_activity_changed(const ActivityResult& result) override {
+    codes.push_back(result.state.activityCode);
+  }
   void on_steps(const StepRecord& record) override { steps.push_back(record); }
   void on_workout_detected() override { ++sessions; }
 

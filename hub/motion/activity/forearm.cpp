@@ -30,7 +30,7 @@ void ForearmMotion::fill_result(ActivityResult& result) {
 float ForearmMotion::estimate_step_frequency() const {
   std::array<QVRSpectralPeak, 6> kept{};
   u32 count = 0;
-  for (const QVRSpectralPeak& peak : peaks_.peaks25[kSumSpectrum])
+  for (const QVRSpectralPeak& peak : peaks_.peaks25[kSumSpectrumIndex])
     if (peak.frequency >= 0.3f && peak.frequency <= 3) kept[count++] = peak;
   if (!count) return 0;
 

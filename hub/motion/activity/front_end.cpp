@@ -8,14 +8,14 @@ constexpr float kAntiAliasNumerator[] = {0.097631f, 0.195262f, 0.097631f},
 constinit const QVRIIRCoefficients QVRMotionFrontEnd::kAntiAliasFilter = {kAntiAliasNumerator,
                                                                           kAntiAliasDenominator, 2};
 
-void QVRMotionFrontEnd::processBatch(std::span<const Vector3, kBatch> samples, u64 time) {
+void QVRMotionFrontEnd::processBatch(std::span<const Vector3, kBatchSize> samples, u64 time) {
   for (const Vector3& sample : samples) axes100_.push(sample);
   axes100_.timestamp = axes50_.timestamp = axes25_.timestamp = rotated_.timestamp = time;
   decimate(samples);
 }
 
-void QVRMotionFrontEnd::decimate(std::span<const Vector3, kBatch> samples) {
-  for (u32 i = 0; i < kBatch; ++i) {
+void QVRMotionFrontEnd::decimate(std::span<const Vector3, kBatchSize> samples) {
+  for (u32 i = 0; i < kBatchSize; ++i) {
     const Vector3 smooth = anti_alias_.filter(samples[i]);
     if (i % 2) continue;
     add_50hz_sample(smooth);
@@ -83,5 +83,5 @@ SampleStatistics QVRMotionFrontEnd::recentStats(u32 axis) const {
 
 void QVR_distribute_spectra(const QVRMotionFrontEnd& front_end, SpectrumConsumers& consumers) {
   for (const QVRAxisWindows* axes : {&front_end.axes25(), &front_end.axes50(), &front_end.axes100()})
-    consumers.distribute(*axes);
+    consumers.deliver_spectra(*axes);
 }

@@ -15,10 +15,10 @@ struct Orientation {
 
 class QVRMotionFrontEnd {
  public:
-  static constexpr u32 kBatch = 32;
+  static constexpr u32 kBatchSize = 32;
 
   // Takes samples at 100 Hz in g. `time` is the time of the last sample in microseconds.
-  void processBatch(std::span<const Vector3, kBatch> samples, u64 time);
+  void processBatch(std::span<const Vector3, kBatchSize> samples, u64 time);
   void processEpoch();  // must be called once every 128 samples at 50 Hz, when the windows at 50 Hz are full
 
   u64 time() const { return axes100_.timestamp; }
@@ -52,7 +52,7 @@ class QVRMotionFrontEnd {
  private:
   static const QVRIIRCoefficients kAntiAliasFilter;
 
-  void decimate(std::span<const Vector3, kBatch> samples);
+  void decimate(std::span<const Vector3, kBatchSize> samples);
   void add_50hz_sample(Vector3 sample);
   const QVRAxisWindows& frame() const { return rotation.is_enabled ? rotated_ : axes50_; }
 

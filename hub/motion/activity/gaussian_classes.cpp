@@ -10,7 +10,7 @@ GaussianClasses::Result GaussianClasses::classify(const Mixture& mixture, u64 no
   // Keeps a small probability for all classes: a probability of 0 could never increase again.
   if (found[best] > kCertain)
     for (float& share : prior_) share = kCertain * share + kDoubt * kUniformPrior;
-  return {kCodes[best], found[best]};
+  return {kActivityCodes[best], found[best]};
 }
 
 // If the last classification was more than five epochs ago, moves its probabilities towards the base rates: the longer

@@ -22,7 +22,7 @@ class GaussianClasses {
       {0.11735f, 1.15246f, 4.49560f, 164.971f, 95.7982f, 41.2441f},
       {0.22282f, 5.05208f, 4.03169f, 218.727f, 34.7999f, 8.62286f},
   };
-  static constexpr ActivityCode kCodes[kClasses] = {kGentle, kWalking, kRunning, kCycling, kExercise};
+  static constexpr ActivityCode kActivityCodes[kClasses] = {kGentle, kWalking, kRunning, kCycling, kExercise};
   static constexpr float kNormalisers[kClasses] = {0.0004597f, 0.00004891040f, 0.0000124229f, 0.0000808331f,
                                                    0.0000408703f};
 

@@ -113,7 +113,7 @@ bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
 }
 
 bool QVRAttitudeFilter::is_static(float& deviation) const {
-  constexpr ClampedMap kNoise{0.00893f, 0.10373f, 1.0533f, -0.0016f}, kLength{0.02f, 0.12f, 1, 0.01f},
+  constexpr ClampedLinearMap kNoise{0.00893f, 0.10373f, 1.0533f, -0.0016f}, kLength{0.02f, 0.12f, 1, 0.01f},
       kSpeed{0.01049f, 0.0225f, 0.1375f, -0.0135f};
   constexpr float kSpeedVariance = 0.09f;
   const bool is_off = inputs_.gyroOffMode != Quiescence::in_motion;

@@ -38,7 +38,7 @@ void QVRHMXDMContainer::report(u64 time) {
         bytes_of(make_device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
                                            filter_.userAcceleration())),
         time);
-  flags_ &= kStateFlags;
+  flags_ &= kStateFlagMask;
 }
 
 HeadingReport QVRHMXDMContainer::make_heading_report() {

@@ -2,7 +2,7 @@
 
 #include "hub/motion/core/log.h"
 
-void FieldMonitor::restart() {
+void MagneticFieldMonitor::restart() {
   disturbance_.reset();
   disturbances_.clear();
   slow_disturbances_.clear();
@@ -15,7 +15,7 @@ void FieldMonitor::restart() {
   field_.configure(0.007957747f, 0.01f);
 }
 
-Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
+Vector3 MagneticFieldMonitor::update(Vector3 raw, u64 time, float limit) {
   if (maxAbsComponent(raw) < limit) field_.update(raw);
   const Vector3 field = field_.state();
   if (vec3Norm(field) == 0) {
@@ -38,7 +38,7 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   return field;
 }
 
-FieldMonitor::FieldRange FieldMonitor::measure_field_range() {
+MagneticFieldMonitor::FieldRange MagneticFieldMonitor::measure_field_range() {
   const float newest = disturbance_.filter(inputs_.disturbance);
   FieldRange field_range;
   disturbances_.push(newest);
@@ -57,7 +57,7 @@ FieldMonitor::FieldRange FieldMonitor::measure_field_range() {
 // Returns by how much the magnetic field's strength may differ from the calibrated one. `max_strength` is the strongest
 // recent disturbance. If it has stayed above kMinTolerance for three minutes, the tolerance is raised, because then
 // the calibration is probably wrong, not the field.
-float FieldMonitor::tolerance_at(u64 time, float max_strength) {
+float MagneticFieldMonitor::tolerance_at(u64 time, float max_strength) {
   constexpr float kMax = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;
   if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMax);
@@ -67,7 +67,7 @@ float FieldMonitor::tolerance_at(u64 time, float max_strength) {
   return time - quiet_time_ > kLongQuiet ? tolerance_ : kMinTolerance;
 }
 
-void FieldMonitor::detect_turns(float tolerance) {
+void MagneticFieldMonitor::detect_turns(float tolerance) {
   // Cosines of half the angle by which the device has turned, for angles of 10 and 2 degrees.
   constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;
   if (!turns_ && inputs_.minHistoryW < kTurned) {
@@ -79,7 +79,7 @@ void FieldMonitor::detect_turns(float tolerance) {
   }
 }
 
-bool FieldMonitor::is_consistent(const FieldRange& field_range, float tolerance) const {
+bool MagneticFieldMonitor::is_consistent(const FieldRange& field_range, float tolerance) const {
   return std::fabs(inputs_.disturbance) < tolerance &&
          std::fabs(inputs_.disturbance - reference_) < (turns_ ? 0.3f : 0.02f) &&
          std::fabs(field_range.fast) < 0.05f && std::fabs(field_range.slow) < 0.075f;

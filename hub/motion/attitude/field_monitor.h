@@ -4,9 +4,9 @@
 #include "hub/motion/attitude/heading_inputs.h"
 #include "hub/motion/maths/iir_filter.h"
 
-class FieldMonitor {
+class MagneticFieldMonitor {
  public:
-  constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
+  constexpr explicit MagneticFieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
 
   // Must be called when the compass is switched on. HeadingInputs contains no field until the compass has measured one.
   void restart();

@@ -20,7 +20,7 @@ struct MagneticField : testing::Test {
   }
   u64 time = 10'000;
   HeadingInputs inputs;
-  FieldMonitor monitor{inputs};
+  MagneticFieldMonitor monitor{inputs};
 };
 
 TEST_F(MagneticField, IsTrustedIfConstantWhileTheDeviceTurns) {

@@ -33,8 +33,10 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void update_proactive_estimation();
   void update_gyroscope_demand();
 
-  void on_charge_status(const ChargeStatus& status) { reset_if_disturbed(disturbances_.set_status(status)); }
-  void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_status(path)); }
+  void on_charge_status(const ChargeStatus& status) {
+    reset_if_disturbed(disturbances_.set_power_status(status));
+  }
+  void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_power_status(path)); }
   void on_baseband_load(const u32& is_loading);
   void on_speaker_use(const u32& is_in_use);
   void on_load_timeout();
@@ -120,7 +122,7 @@ void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   else if (const auto* wanted = command.as<Configuration>())
     configure(*wanted);
   else if (const auto* battery = command.as<BatteryStatus>())
-    reset_if_disturbed(disturbances_.set_status(*battery));
+    reset_if_disturbed(disturbances_.set_power_status(*battery));
   else if (const auto* wanted = command.as<HoldGyroBias>())
     reset_if_disturbed(disturbances_.set_held_by_host(wanted->is_on));
 }

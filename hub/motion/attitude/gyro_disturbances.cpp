@@ -4,7 +4,7 @@
 
 #include "hub/motion/core/log.h"
 
-bool GyroDisturbances::set_status(const BatteryStatus& battery) {
+bool GyroDisturbances::set_power_status(const BatteryStatus& battery) {
   QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.may_charge);
   battery_may_charge_ = battery.is_charging || battery.may_charge;
   return update_charge_permission();
@@ -21,11 +21,11 @@ bool GyroDisturbances::update_charge_permission() {
   return true;
 }
 
-bool GyroDisturbances::set_status(const ChargeStatus& status) {
+bool GyroDisturbances::set_power_status(const ChargeStatus& status) {
   status_ = status;
   return update_charging();
 }
-bool GyroDisturbances::set_status(const ChargePath& path) {
+bool GyroDisturbances::set_power_status(const ChargePath& path) {
   level_ = static_cast<s32>(path.path);
   return update_charging();
 }

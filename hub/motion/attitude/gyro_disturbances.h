@@ -10,9 +10,9 @@ class GyroDisturbances {
 
   // These functions return whether earlier measurements have become invalid.
   bool enable_charger_check(bool on);
-  bool set_status(const BatteryStatus& battery);
-  bool set_status(const ChargeStatus& status);
-  bool set_status(const ChargePath& path);
+  bool set_power_status(const BatteryStatus& battery);
+  bool set_power_status(const ChargeStatus& status);
+  bool set_power_status(const ChargePath& path);
   bool set_baseband_loading(bool on) { return set_disturbance(kBasebandLoading, on); }
   bool set_held_by_host(bool on) { return set_disturbance(kHeldByHost, on); }
 

@@ -41,7 +41,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   bool has_compass_client_ = false;
   u32 motion_countdown_ = 0;  // accelerometer samples until the gyroscope is switched off for lack of motion
   HeadingInputs inputs_;
-  FieldMonitor field_{inputs_};
+  MagneticFieldMonitor field_{inputs_};
 
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
   ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope};

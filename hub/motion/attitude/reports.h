@@ -21,7 +21,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kHasHeading = 1 << 13,
   kHasLocation = 1 << 14,
 };
-constexpr u16 kStateFlags = 0xFF00;
+constexpr u16 kStateFlagMask = 0xFF00;
 
 struct DeviceMotionReport {
   u8 kind = 3;

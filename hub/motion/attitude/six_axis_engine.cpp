@@ -16,7 +16,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
     acceleration_.attach<&Self::on_acceleration>(this, motion);
     rotation_.attach<&Self::on_rotation>(this, motion);
     rotation_.signal();
-    bias_.attach<&Self::on_bias>(this, motion);
+    bias_.attach<&Self::on_gyro_bias>(this, motion);
     bias_.enable();
     activity_.attach<&Self::on_activity>(this, motion);
     activity_.enable();
@@ -42,7 +42,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void on_acceleration(const AccelerometerEntry& sample);
   bool detect_motion();
   void switch_gyroscope(bool is_moving, u64 time);
-  void on_bias(const GyroBiasRecord& record);
+  void on_gyro_bias(const GyroBiasRecord& record);
   void on_activity(const ActivityResult& activity) { inputs_.applyVehicleState(activity.state); }
 
   void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
@@ -102,7 +102,7 @@ void QVRHMXDeviceMotion6::request_samples(u32 interval) {
   HMX_main_runloop.run([=, this] { ignore(gyroscope_.request_samples(interval, max_latency)); });
 }
 
-void QVRHMXDeviceMotion6::on_bias(const GyroBiasRecord& record) {
+void QVRHMXDeviceMotion6::on_gyro_bias(const GyroBiasRecord& record) {
   if (inputs_.onGyroBias(record)) filter_.reset();
   set_event_flag(kHasGyroBias, record.is_ready);
   set_event_flag(kBiasWasUpdated, record.is_ready && record.is_updated);
@@ -118,7 +118,7 @@ void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
   const u16 ready = filter_.isReady() ? kAttitudeReady : 0;
   channels::device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
                                 static_cast<u16>(flags_ | ready), sample.time});
-  flags_ &= kStateFlags;
+  flags_ &= kStateFlagMask;
 }
 
 // Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the

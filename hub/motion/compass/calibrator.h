@@ -38,8 +38,8 @@ class QVRCompassCalibrator {
     Saturation level = Saturation::none;
     bool has_motion_begun = false;
   };
-  using Machine = QVRStateMachine<QVRCompassCalibrator, EventData>;
-  static const Machine::Transition kTransitions[20];
+  using StateMachine = QVRStateMachine<QVRCompassCalibrator, EventData>;
+  static const StateMachine::Transition kTransitions[20];
 
   // These functions collect samples. They are defined in calibrator.cpp.
   void update_fourth_axis_range(const CompassEntry& sample);
@@ -94,7 +94,7 @@ class QVRCompassCalibrator {
   bool is_one_axis_ = false;
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
 
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   Limits limits_ = kLooseLimits;
   CalibrationHistory history_;
   CompassCalibration published_ = no_calibration();

@@ -99,7 +99,7 @@ TEST(CalibrationHistory, RejectsACalibrationThatContradictsAllEarlierOnes) {
   const CompassCalibration weak = fit({50, 0, 0}, 49, 2.5f);
   EXPECT_FALSE(history.add_fit(weak, time += kMinute));
   history.clear(false);
-  history.clear_current();
+  history.clear_current_calibration();
   EXPECT_TRUE(history.add_fit(weak, time += kMinute));  // better than no calibration
 }
 }  // namespace

@@ -6,7 +6,7 @@
 #include "hub/motion/compass/calibrator.h"
 #include "hub/motion/maths/statistics.h"
 
-constexpr QVRCompassCalibrator::Machine::Transition QVRCompassCalibrator::kTransitions[] = {
+constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::kTransitions[] = {
     {kUncalibrated, kFit, kEstimated, nullptr, &QVRCompassCalibrator::accept_first_fit},
     {kUncalibrated, kRestored, kEstimated, nullptr, &QVRCompassCalibrator::accept_restored_calibration},
     {kEstimated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
@@ -42,7 +42,7 @@ constexpr QVRCompassCalibrator::Machine::Transition QVRCompassCalibrator::kTrans
 };
 
 namespace {
-constexpr u32 kRecentPoints = 40;  // number of the newest points that are compared with a calibration
+constexpr u32 kRecentPointCount = 40;  // number of the newest points that are compared with a calibration
 constexpr float kMaxFitDeviation = 0.2f;
 
 CompassCalibration with_score(CompassCalibration fit, CalibrationSource source, float reference) {
@@ -55,7 +55,7 @@ CompassCalibration with_score(CompassCalibration fit, CalibrationSource source, 
 bool QVRCompassCalibrator::fits_recent_points(const EventData& event) const {
   constexpr u64 kLong = 3600 * kSecond;
   return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_moving_on_foot() &&
-         mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
+         mean_deviation(history_.current(), points_, kRecentPointCount) < kMaxFitDeviation;
 }
 
 bool QVRCompassCalibrator::is_strong_fit(const EventData& event) const {
@@ -76,7 +76,7 @@ bool QVRCompassCalibrator::is_better_estimate(const EventData& event) const {
 
 bool QVRCompassCalibrator::current_fits_points(const EventData& event) const {
   return !is_moving_on_foot() && !event.is_one_axis &&
-         mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
+         mean_deviation(history_.current(), points_, kRecentPointCount) < kMaxFitDeviation;
 }
 
 bool QVRCompassCalibrator::is_calibration_stale(const EventData& event) const {
@@ -148,7 +148,7 @@ void QVRCompassCalibrator::reset(const EventData& event) {
   limits_ = kLooseLimits;
   discard_points();
   history_.clear(event.level == Saturation::partial);
-  history_.clear_current();
+  history_.clear_current_calibration();
   hold_until_ = event.time + reset_holdoff_;
 }
 

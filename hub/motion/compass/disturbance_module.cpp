@@ -12,14 +12,14 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
     if (!compass_range().limits_magnitude) return;
     motion_ = &motion;
     service_ = &service;
-    samples_.attach<&Self::on_field>(this, motion);
+    samples_.attach<&Self::on_magnetic_field>(this, motion);
     samples_.enable();
     activity_.attach<&Self::on_activity>(this, motion);
     activity_.signal();
   }
 
  private:
-  void on_field(const CompassEntry& sample) {
+  void on_magnetic_field(const CompassEntry& sample) {
     if (detector_.update(sample.field, sample.time, compass_range()))
       HMX_main_runloop.run([this] { demagnetize(); });
   }

@@ -52,11 +52,12 @@ bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   const Candidate newest = evaluate_candidate(entries_.newest());
   const bool is_better = this->is_better(newest);
   if (entries_.count() < kMinAgreeingFits)
-    return is_better && score_ <= 0.2f && replace_current(newest, newest.best->time);
-  const Candidate best = find_best(time, newest);
-  if (best.support < kMinAgreeingFits) return is_better && replace_current(newest, newest.best->time);
+    return is_better && score_ <= 0.2f && replace_current_calibration(newest, newest.best->time);
+  const Candidate best = find_best_fit(time, newest);
+  if (best.support < kMinAgreeingFits)
+    return is_better && replace_current_calibration(newest, newest.best->time);
   const u64 seen = std::max(best.best->time, best.entry->time);
-  return is_more_recent(best, seen) && replace_current(best, seen);
+  return is_more_recent(best, seen) && replace_current_calibration(best, seen);
 }
 
 // Stores a fit, normally at intervals of a minute, but after a few seconds if it is very good. Within the interval, a
@@ -98,7 +99,7 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
 }
 
 // Returns the best candidate. Searches from the newest entry backwards, until a candidate is good enough.
-CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
+CalibrationHistory::Candidate CalibrationHistory::find_best_fit(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
     if (best.support >= kMinAgreeingFits && time - best.entry->time < kMaxFitAge &&
@@ -124,7 +125,7 @@ bool CalibrationHistory::is_more_recent(const Candidate& candidate, u64 time) co
   return time > current_.time;
 }
 
-bool CalibrationHistory::replace_current(const Candidate& candidate, u64 time) {
+bool CalibrationHistory::replace_current_calibration(const Candidate& candidate, u64 time) {
   score_ = candidate.score();
   activate(*candidate.best);
   current_.time = time;

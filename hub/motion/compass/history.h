@@ -13,7 +13,7 @@ class CalibrationHistory {
   void clear(bool keeps_current);
 
   const CompassCalibration& current() const { return current_; }
-  void clear_current() { current_ = no_calibration(); }
+  void clear_current_calibration() { current_ = no_calibration(); }
 
  private:
   static constexpr u32 kMaxFits = 15;
@@ -27,10 +27,10 @@ class CalibrationHistory {
 
   bool store_fit(const CompassCalibration& fit, u64 time);
   Candidate evaluate_candidate(const CompassCalibration& entry) const;
-  Candidate find_best(u64 time, const Candidate& newest) const;
+  Candidate find_best_fit(u64 time, const Candidate& newest) const;
   bool is_better(const Candidate& candidate) const;
   bool is_more_recent(const Candidate& candidate, u64 time) const;
-  bool replace_current(const Candidate& candidate, u64 time);
+  bool replace_current_calibration(const Candidate& candidate, u64 time);
   void activate(const CompassCalibration& fit);
 
   QVRRingBuffer<CompassCalibration, kMaxFits> entries_;

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-struct [[gnu::packed]] RestartCompassCount {
+struct [[gnu::packed]] ResetCompassSampleCount {
   static constexpr u8 kCode = 23;
   u8 code = kCode;
 };

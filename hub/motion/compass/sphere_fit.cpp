@@ -27,7 +27,7 @@ Sphere fit_algebraically(const CompassPoints& points) {
     for (u32 row = 0; row < n; ++row)
       for (u32 column = row; column < n; ++column) scatter[row + n * column] += v[row] * v[column];
   }
-  const Eigen<n> found = eigen_symmetric<n>(scatter);
+  const EigenDecomposition<n> found = decompose_symmetric_matrix<n>(scatter);
   u32 least = 0;
   for (u32 i = 1; i < n; ++i)
     if (found.values[i] < found.values[least]) least = i;

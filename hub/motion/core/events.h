@@ -83,9 +83,9 @@ class QVREvent {
 };
 
 // A subscription that keeps the producer running, but receives none of its results.
-class Demand : public QVREvent {
+class DemandOnlySubscription : public QVREvent {
  public:
-  constexpr explicit Demand(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
+  constexpr explicit DemandOnlySubscription(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
       : QVREvent(group, nullptr, 0, max_latency) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);

@@ -32,22 +32,22 @@ void HostReports::configure(const Configuration& wanted) {
   if (!before.activity_reports && wanted.activity_reports) has_reported_activity_ = false;
   if (!before.step_reports && wanted.step_reports) has_reported_steps_ = false;
   if (!before.on_body_detection && wanted.on_body_detection) has_reported_fall_state_ = false;
-  if (wanted.sends_state) resend_all();
+  if (wanted.sends_state) resend_all_reports();
 }
 
-void HostReports::store_user(const UserRecord& user) {
+void HostReports::store_user_record(const UserRecord& user) {
   user_ = user;
   has_user_ = true;
 }
 
-void HostReports::resend_all() {
+void HostReports::resend_all_reports() {
   report_version();
   if (has_reported_activity_) report_activity(activity_.latest());
   if (has_reported_steps_) {
     report_steps(steps_.latest());
     report_quiet_state(quiet_.latest());
   }
-  if (has_user_) report_user();
+  if (has_user_) report_user_record();
   if (has_reported_fall_state_) report_fall_state(fall_state_.latest());
 }
 
@@ -146,7 +146,7 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
       .mean = calibration.mean});
 }
 
-void HostReports::report_user() {
+void HostReports::report_user_record() {
   UserReport report{.first = user_.reserved1};
   const auto record = std::as_bytes(std::span(&user_, 1));
   std::memcpy(report.second, record.data() + 2, sizeof report.second);

@@ -15,7 +15,7 @@ class HostReports {
 
   void start(RunLoop& main);
   void configure(const Configuration& wanted);
-  void store_user(const UserRecord& user);
+  void store_user_record(const UserRecord& user);
 
  private:
   void report_activity(const ActivityResult& result);
@@ -23,10 +23,10 @@ class HostReports {
   void report_quiet_state(const u8& state);
   void report_fall_state(const u64& state);
   void report_calibration(const CompassCalibration& calibration);
-  void report_user();
+  void report_user_record();
   void report_version();
   void announce(const Vector3& value);
-  void resend_all();
+  void resend_all_reports();
 
   QVRHMXService& service_;
   Subscription<ActivityResult> activity_{topics::activity};

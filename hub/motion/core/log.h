@@ -14,12 +14,13 @@
 #define QVR_LOG(format, ...) QVR_LOG_AT(1, format __VA_OPT__(, ) __VA_ARGS__)
 #define QVR_LOG_DETAIL(format, ...) QVR_LOG_AT(2, format __VA_OPT__(, ) __VA_ARGS__)
 
-#define QVR_LOG_AT(level, format, ...)                                                                     \
-  ({                                                                                                       \
-    [[gnu::section(".motion_log_strings")]] static constexpr char text[] = format;                         \
-    static_assert(motion_log::argument_count(text) == decltype(motion_log::argument_words(__VA_ARGS__))(), \
-                  "the arguments are not those of the text");                                              \
-    QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                                 \
+#define QVR_LOG_AT(level, format, ...)                                                                \
+  ({                                                                                                  \
+    [[gnu::section(".motion_log_strings")]] static constexpr char text[] = format;                    \
+    static_assert(                                                                                    \
+        motion_log::argument_count(text) == decltype(motion_log::argument_word_count(__VA_ARGS__))(), \
+        "the arguments are not those of the text");                                                   \
+    QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                            \
   })
 
 // A record's arguments are written between reserve and commit, while the log's lock is held.
@@ -35,7 +36,7 @@ template <typename T>
 concept Argument = std::integral<T> || std::same_as<T, float> || std::is_enum_v<T>;
 
 template <Argument... Arguments>
-std::integral_constant<u32, (0 + ... + (sizeof(Arguments) > sizeof(u32) ? 2 : 1))> argument_words(
+std::integral_constant<u32, (0 + ... + (sizeof(Arguments) > sizeof(u32) ? 2 : 1))> argument_word_count(
     Arguments...);
 
 constexpr u32 argument_count(const char* format) {
@@ -66,7 +67,7 @@ void write(u32*& to, T value) {
 template <typename... Arguments>
 void QVR_log_write(s32 level, const char* format, Arguments... arguments) {
   [[maybe_unused]] u32* to =
-      QVR_log_reserve_level(decltype(motion_log::argument_words(arguments...))(), level);
+      QVR_log_reserve_level(decltype(motion_log::argument_word_count(arguments...))(), level);
   (motion_log::write(to, arguments), ...);
   QVR_log_commit(format);
 }

@@ -139,7 +139,7 @@ void QVRHMXService::handle_command(const MotionCommand& command) {
             float{fit->slope}, float{fit->offset});
     topics::pressure_bias_fit.post(*fit);
   } else if (const auto* user = command.as<UserRecord>()) {
-    HMX_main_runloop.run([this, user = *user] { reports_.store_user(user); });
+    HMX_main_runloop.run([this, user = *user] { reports_.store_user_record(user); });
   } else if (const auto* seen = command.as<VisualLocalization>()) {
     topics::visual_localization.post(*seen);
   }

@@ -41,7 +41,7 @@ class Sideband {
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
-  Demand device_motion_{channels::device_motion, kNoLatency};
+  DemandOnlySubscription device_motion_{channels::device_motion, kNoLatency};
   u16 wanted_ = 0, overridden_ = 0;  // flags of the enum WantedSignal
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;

@@ -4,7 +4,7 @@
 
 class QVRClimbCounter {
  public:
-  constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
+  constexpr explicit QVRClimbCounter(const ElevationHistory& track) : track_(track) {}
 
   void update(u64 time);  // must be called every 2.56 seconds, after the elevation track was updated
   void restart_measurement();  // the next update starts a new measurement
@@ -29,7 +29,7 @@ class QVRClimbCounter {
   void set_filtered_elevation(float elevation) { filtered_ = elevation; }
   void add(float metres) { climbed_total_ += static_cast<u32>(metres * 100); }
 
-  const ElevationTrack& track_;
+  const ElevationHistory& track_;
   QVRRingBuffer<u64, 5> times_;
   u32 climbed_total_ = 0, climb_rate_ = 0;
 

@@ -43,7 +43,7 @@ class ElevationModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   QVRElevationEstimator estimator_;
-  PressureLowPass low_pass_;
+  PressureLowPassFilter low_pass_;
   VerticalMotionEntry vertical_motion_ = kNoVerticalMotion;
   bool is_on_ = false, is_always_on_ = false;
   u64 still_since_ = kNever;
@@ -92,16 +92,16 @@ void ElevationModule::on_pressure(const PressureEntry& sample) {
   if (const auto filtered = low_pass_.add(sample.pressure, sample.time))
     channels::filteredPressureChannel.push(*filtered);
   if (!is_new) return;
-  const SmoothPressure& smooth = estimator_.smooth_pressure();
-  channels::smoothedPressureChannel.push({smooth.time, smooth.pressure});
+  const SmoothedPressure& smoothed = estimator_.smoothed_pressure();
+  channels::smoothedPressureChannel.push({smoothed.time, smoothed.pressure});
   if (service_->is_host_awake()) report_height();
 }
 
 void ElevationModule::report_height() {
-  const SmoothPressure& smooth = estimator_.smooth_pressure();
+  const SmoothedPressure& smoothed = estimator_.smoothed_pressure();
   const u64 now = HMX_get_time();
-  service_->publish(HeightReport{.pressure = smooth.pressure,
-                                 .time = smooth.time,
+  service_->publish(HeightReport{.pressure = smoothed.pressure,
+                                 .time = smoothed.time,
                                  .temperature = estimator_.temperature(),
                                  .filtered_pressure = vertical_motion_.pressure,
                                  .altitude = vertical_motion_.altitude,

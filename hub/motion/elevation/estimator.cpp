@@ -8,11 +8,11 @@ bool QVRElevationEstimator::add(const PressureEntry& sample) {
   temperature_tenths_ = static_cast<s16>(sample.temperature * 10);
   const bool is_new = pressure_.add(sample.pressure, sample.time) && pressure_.newest().time > last_output_;
   largest_range_ = std::max(largest_range_, pressure_.newest().range);
-  if (is_new) handle_smooth_pressure();
+  if (is_new) handle_smoothed_pressure();
   return is_new;
 }
 
-void QVRElevationEstimator::handle_smooth_pressure() {
+void QVRElevationEstimator::handle_smoothed_pressure() {
   constexpr u64 kMaxGapTime = 500'000;
   const auto [pressure, range, time] = pressure_.newest();
   const u64 passed = time - last_output_;

@@ -17,7 +17,7 @@ class QVRElevationEstimator {
   ElevationRecord update(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void restart(ElevationFlag reason);  // must be called when the sensor was off or will be switched off
 
-  const SmoothPressure& smooth_pressure() const { return pressure_.newest(); }
+  const SmoothedPressure& smoothed_pressure() const { return pressure_.newest(); }
   float pressureRate() const { return pressure_rate_; }  // in pascals a second
   float temperature() const { return static_cast<float>(temperature_tenths_) * 0.1f; }
   void clear_temperature() { temperature_tenths_ = kUnknownTemperature; }
@@ -29,7 +29,7 @@ class QVRElevationEstimator {
  private:
   static constexpr s16 kUnknownTemperature = 0x7FFF;
 
-  void handle_smooth_pressure();
+  void handle_smoothed_pressure();
   void update_wet_state(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void add_altitude(float altitude);
   bool is_disturbed();  // whether wind or water disturb the pressure; no height is counted during that time
@@ -48,7 +48,7 @@ class QVRElevationEstimator {
   bool was_disturbed_ = false;
 
   QVRBarometerWetDetector wet_;
-  ElevationTrack track_;
+  ElevationHistory track_;
 
  public:
   QVRFloorCounter floors{track_};

@@ -104,8 +104,8 @@ TEST(PressureSmoother, NeedsThreeSamplesAtOneHertzForItsFirstValue) {
   }
 }
 
-TEST(StepTrack, InterpolatesTheStepCount) {
-  StepTrack track;
+TEST(StepCountHistory, InterpolatesTheStepCount) {
+  StepCountHistory track;
   EXPECT_FALSE(track.stepsAt(kSecond));
   track.add({.totalSteps = 100,
              .new_steps = 9,

@@ -21,7 +21,7 @@ enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncerta
 
 class QVRFloorCounter {
  public:
-  constexpr explicit QVRFloorCounter(const ElevationTrack& track) : track_(track) {}
+  constexpr explicit QVRFloorCounter(const ElevationHistory& track) : track_(track) {}
 
   // Must be called every 2.56 seconds, after the elevation track has received the step record of `time`.
   void update(u64 time);
@@ -63,7 +63,7 @@ class QVRFloorCounter {
   DirectionTotals& current_totals() { return direction_ > 0 ? up_ : down_; }
   void clear_partial_floors() { up_.partial = down_.partial = 0; }
 
-  const ElevationTrack& track_;
+  const ElevationHistory& track_;
   QVRRingBuffer<u64, 5> times_;  // times of step records that still have to be processed
   DirectionTotals up_, down_;
   s8 direction_ = 0;

@@ -5,7 +5,7 @@
 #include "common/durations.h"
 #include "hub/motion/core/log.h"
 
-constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
+constexpr GyroBudget::StateMachine::Transition GyroBudget::kTransitions[] = {
     {kOff, kWalked, kOn, nullptr, &GyroBudget::turn_on},
     {kOn, kRested, kOff, nullptr, &GyroBudget::turn_off},
     {kOn, kContinuedWalking, kPausedWhileWalking, nullptr, &GyroBudget::pause_while_walking},

@@ -26,8 +26,8 @@ class GyroBudget {
  private:
   enum Event : u8 { kWalked, kRested, kContinuedWalking, kLimitReached };
   struct NoArgument {};
-  using Machine = QVRStateMachine<GyroBudget, NoArgument>;
-  static const Machine::Transition kTransitions[5];
+  using StateMachine = QVRStateMachine<GyroBudget, NoArgument>;
+  static const StateMachine::Transition kTransitions[5];
 
   void turn_on(const NoArgument&);
   void turn_off(const NoArgument&);
@@ -41,7 +41,7 @@ class GyroBudget {
   u32 count_walked_epochs(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
   void clear_history() { history_[0] = history_[1] = 0; }
 
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   u64 history_[2]{};  // a bit for each epoch; the lowest bit of the first word is the newest epoch
   u64 now_ = 0, last_epoch_ = 0, run_start_ = 0, day_start_ = 0;
   float day_seconds_ = 0;

@@ -6,7 +6,7 @@
 #include "hub/motion/core/samples.h"
 #include "hub/motion/maths/iir_filter.h"
 
-class PressureLowPass {
+class PressureLowPassFilter {
  public:
   std::optional<FilteredPressureEntry> add(float pressure, u64 time) {
     constexpr u64 kMaxInterval = 80'000, kDelay = 300'000, kSampleSpacing = 200'000;

@@ -5,13 +5,13 @@
 #include <vector>
 
 // The intervals are those of the barometer: the first two while the wearer walks, the last one at rest.
-TEST(PressureLowPass, ReturnsValuesOnlyForSamplesLessThan80MsApart) {
+TEST(PressureLowPassFilter, ReturnsValuesOnlyForSamplesLessThan80MsApart) {
   const struct {
     u64 interval;
     u32 least, most;  // number of values in ten seconds
   } cases[] = {{33'333, 40, 50}, {41'660, 40, 50}, {1'000'000, 0, 0}};
   for (const auto& [interval, least, most] : cases) {
-    PressureLowPass filter;
+    PressureLowPassFilter filter;
     std::vector<float> values;
     for (u64 time = 1'000'000; time < 11'000'000; time += interval)
       if (const auto entry = filter.add(101'325, time)) {

@@ -12,7 +12,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
     using Self = QVRPressureRateControl;
     if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
       return;
-    rate_.set_rate_fixed(has_fixed_rate_chip());
+    rate_.set_fixed_rate(has_fixed_rate_chip());
     fit_.attach();
     fit_.signal();
     activity_.attach<&Self::on_activity>(this, motion);

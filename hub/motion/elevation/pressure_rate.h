@@ -6,7 +6,7 @@ class PressureRate {
  public:
   enum Interval : u32 { kOff = 0, kFast = 40'000, kSlow = 1'000'000 };  // in microseconds
 
-  void set_rate_fixed(bool on) { is_fixed_ = on; }  // for chips that do not benefit from a lower rate
+  void set_fixed_rate(bool on) { is_fixed_ = on; }  // for chips that do not benefit from a lower rate
   void set_always_on(bool on) { is_always_on_ = on; }
   void set_enabled(bool on);
   void update(const MotionStateRecord& state);

@@ -4,7 +4,7 @@
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"
 
-struct SmoothPressure {
+struct SmoothedPressure {
   float pressure = -1;  // in pascals; -1: no value yet
   float range = -1;     // highest minus lowest pressure within the last second; -1: unknown
   u64 time = 0;         // in microseconds
@@ -17,7 +17,7 @@ class QVRPressureSmoother {
   void reset() { *this = {}; }
   bool add(float pressure, u64 time);  // returns whether there is a new value
 
-  const SmoothPressure& newest() const { return newest_; }
+  const SmoothedPressure& newest() const { return newest_; }
   // These functions return the unfiltered samples.
   const QVRRingBuffer<float, kWindowDuration>& window() const { return window_; }
   const QVRRingBuffer<u64, 3>& intervals() const { return intervals_; }
@@ -45,5 +45,5 @@ class QVRPressureSmoother {
   bool filters_ = false;  // whether the pressure is low-pass filtered, as it is at low sample rates
   QVRLowPassFilter3 filter_;
   u64 first_sample_ = 0, last_sample_ = 0, last_output_ = 0;
-  SmoothPressure newest_;
+  SmoothedPressure newest_;
 };

@@ -71,7 +71,7 @@ class QVRVerticalRateSegmenter {
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
   QVRRingBuffer<Window, SpeedPartition::kMaxSpeeds> windows_;  // the last minute, in windows of 200 ms
-  StepTrack steps_;
+  StepCountHistory steps_;
   u16 elevation_flags_ = 0;
 
   WindowSums sums_;

@@ -3,7 +3,7 @@
 #include "common/durations.h"
 #include "hub/motion/core/log.h"
 
-constexpr QVRSkiElevationRateTracker::Machine::Transition QVRSkiElevationRateTracker::kTransitions[] = {
+constexpr QVRSkiElevationRateTracker::StateMachine::Transition QVRSkiElevationRateTracker::kTransitions[] = {
     {kStopped, kAscentEvent, kAscending, nullptr, &QVRSkiElevationRateTracker::start},
     {kStopped, kWaitEvent, kWaiting, nullptr, &QVRSkiElevationRateTracker::start},
     {kWaiting, kAscentEvent, kAscending, nullptr, &QVRSkiElevationRateTracker::start},

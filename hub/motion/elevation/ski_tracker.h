@@ -19,8 +19,8 @@ class QVRSkiElevationRateTracker {
   enum State : u8 { kStopped, kAscending, kWaiting };
   enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentEndedEvent, kDescentEvent };
   struct NoArgument {};
-  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, NoArgument>;
-  static const Machine::Transition kTransitions[8];
+  using StateMachine = QVRStateMachine<QVRSkiElevationRateTracker, NoArgument>;
+  static const StateMachine::Transition kTransitions[8];
 
   void start(const NoArgument&) { is_on_ = true; }
   void stop(const NoArgument&);
@@ -31,7 +31,7 @@ class QVRSkiElevationRateTracker {
   template <typename Condition>
   u32 count_newest_if(u32 count, Condition holds) const;
 
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   bool is_on_ = false, is_odd_ = false;
   Result finding_ = kNoResult;
   static constexpr u64 kNever = ~u64{0};

@@ -45,7 +45,7 @@ std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
   for (u32 end = kMinSegmentLength; end < n; ++end) {
     candidates_[candidate_count_++] = static_cast<u16>(end - kMinSegmentLength);
     compute_costs(speeds.first(end), candidates_[0]);
-    find_best_segment_start(end, penalty);
+    compute_best_segment_start(end, penalty);
   }
   u32 count = 0;
   for (u32 k = back_[n]; k != kNoPredecessor && k >= 1 && count < kMaxBoundaries; k = back_[k])
@@ -55,7 +55,7 @@ std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
 
 // Chooses the best start of the last segment. Removes start positions whose cost already exceeds the lowest cost,
 // because they cannot become better.
-void SpeedPartition::find_best_segment_start(u32 end, float penalty) {
+void SpeedPartition::compute_best_segment_start(u32 end, float penalty) {
   float& best = best_[end + 1];
   const auto candidates = std::span(candidates_).first(candidate_count_);
   for (const u16 start : candidates)

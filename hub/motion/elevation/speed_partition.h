@@ -15,7 +15,7 @@ class SpeedPartition {
  private:
   void compute_costs(std::span<const float> speeds, u32 first);
   float compute_penalty(std::span<const float> speeds) const;
-  void find_best_segment_start(u32 end, float penalty);
+  void compute_best_segment_start(u32 end, float penalty);
 
   // The best partition of the speeds up to each index: `best_` is its cost, and `back_` the start of its last segment.
   std::array<float, kMaxSpeeds + 1> best_{};

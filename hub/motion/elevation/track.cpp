@@ -6,7 +6,7 @@
 
 constexpr u64 kMaxSampleAge = 500'000;
 
-std::optional<StepTrack::StepTotal> StepTrack::stepsAt(u64 time) const {
+std::optional<StepCountHistory::StepTotal> StepCountHistory::stepsAt(u64 time) const {
   if (!records_.count() || time > records_.newest().time + kMaxSampleAge) return {};
   const StepRecord& oldest = records_.at(0);
   if (oldest.time >= time && (!oldest.period_start || oldest.period_start > time))
@@ -30,7 +30,7 @@ std::optional<StepTrack::StepTotal> StepTrack::stepsAt(u64 time) const {
   return total;
 }
 
-void ElevationTrack::add(const StepRecord& record, AltitudeSample height) {
+void ElevationHistory::add(const StepRecord& record, AltitudeSample height) {
   if (heights_.count()) {
     if (height.time <= heights_.newest().time) {
       QVR_LOG("fElevationBuffer timestamp did not move forward, timestamp, %llu", height.time);
@@ -46,7 +46,7 @@ void ElevationTrack::add(const StepRecord& record, AltitudeSample height) {
 }
 
 // Adds a smoothed altitude: the mean of the last four altitudes without the highest and the lowest.
-void ElevationTrack::update_smoothed_altitude() {
+void ElevationHistory::update_smoothed_altitude() {
   const auto [e0, t0] = heights_.at(0);
   const auto [e1, t1] = heights_.at(1);
   const auto [e2, t2] = heights_.at(2);
@@ -58,18 +58,18 @@ void ElevationTrack::update_smoothed_altitude() {
   smooth_.push({start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
 }
 
-float ElevationTrack::max_altitude() const {
+float ElevationHistory::max_altitude() const {
   float result = heights_.at(0).metres;
   for (u32 i = 1; i < heights_.count(); ++i) result = std::max(result, heights_.at(i).metres);
   return result;
 }
-float ElevationTrack::min_altitude() const {
+float ElevationHistory::min_altitude() const {
   float result = heights_.at(0).metres;
   for (u32 i = 1; i < heights_.count(); ++i) result = std::min(result, heights_.at(i).metres);
   return result;
 }
 
-std::optional<float> ElevationTrack::elevationAt(u64 time) const {
+std::optional<float> ElevationHistory::elevationAt(u64 time) const {
   if (!smooth_.count() || time > smooth_.newest().time + kMaxSampleAge) return {};
   if (time >= smooth_.newest().time) return smooth_.newest().metres;
   u32 next = 0;

@@ -10,7 +10,7 @@ struct AltitudeSample {
   u64 time = 0;
 };
 
-class StepTrack {
+class StepCountHistory {
  public:
   struct StepTotal {
     u32 steps;
@@ -26,7 +26,7 @@ class StepTrack {
   QVRRingBuffer<StepRecord, 7> records_;
 };
 
-class ElevationTrack {
+class ElevationHistory {
  public:
   // Adds the steps and the altitude of a step record. If either the steps or the altitudes have a gap, the track starts
   // again.
@@ -34,7 +34,7 @@ class ElevationTrack {
   void clear() { *this = {}; }
 
   std::optional<float> elevationAt(u64 time) const;
-  std::optional<StepTrack::StepTotal> stepsAt(u64 time) const { return steps_.stepsAt(time); }
+  std::optional<StepCountHistory::StepTotal> stepsAt(u64 time) const { return steps_.stepsAt(time); }
   float max_altitude() const;  // the highest of the last four altitudes
   float min_altitude() const;
 
@@ -43,5 +43,5 @@ class ElevationTrack {
 
   QVRRingBuffer<AltitudeSample, 4> heights_;
   QVRRingBuffer<AltitudeSample, 5> smooth_;
-  StepTrack steps_;
+  StepCountHistory steps_;
 };

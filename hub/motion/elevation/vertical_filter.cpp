@@ -13,8 +13,8 @@
 void VerticalFilter::restart(u64 time) {
   constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
-  has_altitude_ = smooth_pressure_.time && time <= smooth_pressure_.time + kOutdated;
-  if (has_altitude_) state_[kAltitude] = altitude_from_pressure(smooth_pressure_.pressure);
+  has_altitude_ = smoothed_pressure_.time && time <= smoothed_pressure_.time + kOutdated;
+  if (has_altitude_) state_[kAltitude] = altitude_from_pressure(smoothed_pressure_.pressure);
   state_[kSpeed] = state_[kBias] = 0;
   last_accepted_ = 0;
 }

@@ -9,7 +9,7 @@
 class VerticalFilter {
  public:
   void add_motion(const SlowDeviceMotionEntry& motion);
-  void set_smooth_pressure(const FilteredPressureEntry& entry) { smooth_pressure_ = entry; }
+  void set_smoothed_pressure(const FilteredPressureEntry& entry) { smoothed_pressure_ = entry; }
   std::optional<VerticalMotionEntry> add_pressure(const PressureEntry& sample);
 
   u64 last_motion_time() const { return last_motion_; }
@@ -26,7 +26,7 @@ class VerticalFilter {
 
   float state_[kStateCount]{};
   QVRUDCovariance<kStateCount> covariance_{{1, 0.5f, 1, 1e-8f}};
-  FilteredPressureEntry smooth_pressure_{};  // determines the initial altitude; time 0: none yet
+  FilteredPressureEntry smoothed_pressure_{};  // determines the initial altitude; time 0: none yet
   bool has_altitude_ = false;  // false: the next pressure sample determines the initial altitude
 
   float acceleration_sum_ = 0;  // sum in g since the last pressure sample

@@ -33,7 +33,7 @@ struct VerticalFilterTest : testing::Test {
 };
 
 TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
-  filter.set_smooth_pressure({time, pressure_at_altitude(100)});
+  filter.set_smoothed_pressure({time, pressure_at_altitude(100)});
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   accelerate(2, 0.8);
@@ -50,7 +50,7 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   EXPECT_LT(fastest, 1) << "after the start of the image";
 
-  filter.set_smooth_pressure({time, pressure_at_altitude(100)});
+  filter.set_smoothed_pressure({time, pressure_at_altitude(100)});
   time += 3600 * kSecond;
   height = 500;
   fastest = 0;

@@ -13,8 +13,8 @@ class VerticalMotionModule final : public QVRMotionModule {
     service_ = &service;
     pressure_.attach<&VerticalMotionModule::on_samples>(this, motion);
     motion_.attach<&VerticalMotionModule::on_samples>(this, motion);
-    smooth_pressure_.attach<&VerticalMotionModule::on_smooth_pressure>(this, motion);
-    smooth_pressure_.signal();
+    smoothed_pressure_.attach<&VerticalMotionModule::on_smoothed_pressure>(this, motion);
+    smoothed_pressure_.signal();
     steps_.attach<&VerticalMotionModule::on_steps>(this, motion);
     steps_.signal();
     clients_.attachWatcher<&VerticalMotionModule::on_clients_changed>(this, motion);
@@ -27,7 +27,7 @@ class VerticalMotionModule final : public QVRMotionModule {
         motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.add_motion(entry); },
         [this](const PressureEntry& sample) { handle_pressure(sample); });
   }
-  void on_smooth_pressure(const FilteredPressureEntry& entry) { filter_.set_smooth_pressure(entry); }
+  void on_smoothed_pressure(const FilteredPressureEntry& entry) { filter_.set_smoothed_pressure(entry); }
   void handle_pressure(const PressureEntry& sample) {
     if (const auto entry = filter_.add_pressure(sample)) channels::vertical_motion.push(*entry);
   }
@@ -47,7 +47,7 @@ class VerticalMotionModule final : public QVRMotionModule {
 
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
-  ChannelReader<FilteredPressureEntry> smooth_pressure_{channels::smoothedPressureChannel};
+  ChannelReader<FilteredPressureEntry> smoothed_pressure_{channels::smoothedPressureChannel};
   Subscription<StepRecord> steps_{topics::stepGroup};
   QVREventGroupWatcher clients_{channels::vertical_motion};
 };

@@ -9,7 +9,7 @@ constexpr float kMinStrongImpact = 24;  // in g
 u16 evaluations = 0;
 }  // namespace
 
-constinit const std::array<FallAlertStateMachine::Machine::Transition, 21>
+constinit const std::array<FallAlertStateMachine::StateMachine::Transition, 21>
     FallAlertStateMachine::kTransitions = {{
         {kIdle, kFallDetected, kEvaluating, nullptr, &FallAlertStateMachine::begin},
 
@@ -73,7 +73,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
   };
   const float peak = record.peakMagnitude();
   if (!enabled_) {
-    refuse(kMachineOff);
+    refuse(kStateMachineOff);
     return;
   }
   if (peak < settings_.fallPeakMinimum) {

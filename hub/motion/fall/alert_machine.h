@@ -66,8 +66,8 @@ class FallAlertStateMachine {
 
  private:
   using Stillness = PostImpactMonitor::Stillness;
-  using Machine = QVRStateMachine<FallAlertStateMachine, Stillness>;
-  static const std::array<Machine::Transition, 21> kTransitions;
+  using StateMachine = QVRStateMachine<FallAlertStateMachine, Stillness>;
+  static const std::array<StateMachine::Transition, 21> kTransitions;
 
   void startAlert(const FallImpactRecord& record);
   void report(u64 reason) const {
@@ -95,7 +95,7 @@ class FallAlertStateMachine {
   void cancelPreviousSOS(const Stillness&);
   void logSOSEvent(const Stillness&);
 
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   const FallSettings& settings_;
   FallReporter& reporter_;
   FallArbiter& arbiter_;

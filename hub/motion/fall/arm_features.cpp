@@ -44,7 +44,7 @@ void ArmFeatures::fill_axis_features(FallImpactRecord& impact) const {
   for (u32 i = attitudes_.count() - kNewest; i < attitudes_.count() && count < kMax; ++i) {
     const Attitude& at = attitudes_.at(i);
     if (at.time + kAround < impact.peakTimestamp || at.time > impact.peakTimestamp + kAround) continue;
-    const Vector3 forearm = at.forearm();
+    const Vector3 forearm = at.forearm_direction();
     pointings[count++] = forearm;
     sum = sum + mat3Outer(forearm, forearm);
   }
@@ -75,8 +75,8 @@ void ArmFeatures::fill_spread_features(FallImpactRecord& impact) const {
     const Vector3 mean = sum / kNewest;
     return squares / kNewest - dot(mean, mean);
   };
-  impact.down_spread = spread(&Attitude::down);
-  impact.arm_spread = spread(&Attitude::forearm);
+  impact.down_spread = spread(&Attitude::down_direction);
+  impact.arm_spread = spread(&Attitude::forearm_direction);
   impact.sideways_turn = sideways_turn(from);
   impact.fastest_turn = fastest_turn(from);
 }
@@ -84,7 +84,7 @@ void ArmFeatures::fill_spread_features(FallImpactRecord& impact) const {
 float ArmFeatures::sideways_turn(u32 from) const {
   float values[380];
   const u32 n = attitudes_.count() - from;
-  for (u32 i = 0; i < n; ++i) values[i] = std::fabs(attitudes_.at(from + i).down().y);
+  for (u32 i = 0; i < n; ++i) values[i] = std::fabs(attitudes_.at(from + i).down_direction().y);
   std::nth_element(values, values + n / 2, values + n);
   return (*std::max_element(values, values + n / 2) + values[n / 2]) / 2;
 }
@@ -101,7 +101,7 @@ float ArmFeatures::fastest_turn(u32 from) const {
   QVRRingBuffer<DownDirection, 13> kept;
   float least = 1;
   for (u32 i = from; i < attitudes_.count(); ++i) {
-    const DownDirection now{attitudes_.at(i).down(), attitudes_.at(i).time};
+    const DownDirection now{attitudes_.at(i).down_direction(), attitudes_.at(i).time};
     if (kept.count() && dot(now.axis, kept.newest().axis) > kDifferent) continue;
     kept.push(now);
     for (u32 k = kept.count() - 1; k-- > 0 && kept.at(k).time + kWithin >= now.time;)

@@ -19,8 +19,9 @@ class ArmFeatures {
     u64 time;
 
     // Returns the direction of the forearm in the reference frame.
-    Vector3 forearm() const { return quatRotate(attitude, {1, 0, 0}); }
-    Vector3 down() const { return quatDownAxis(attitude); }  // direction of gravity in the device's frame
+    Vector3 forearm_direction() const { return quatRotate(attitude, {1, 0, 0}); }
+    // Returns the direction of gravity in the device's frame.
+    Vector3 down_direction() const { return quatDownAxis(attitude); }
   };
   const QVRRingBuffer<Attitude, 500>& attitudes() const { return attitudes_; }
 

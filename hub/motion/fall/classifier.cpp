@@ -13,7 +13,7 @@ struct Feature {
 }  // namespace
 
 float fall_likelihood(FallKind kind, float prior, const FallImpactRecord& impact,
-                      const FallExponents* exponents) {
+                      const FallFeatureWeights* exponents) {
   const FallRatios& ratios = kFallRatios;
   const Feature features[] = {
       {ratios.peak, 0.5f, 1, impact.fast[0].peak()}, {ratios.peak, 0.5f, 1, impact.fast[1].peak()},

@@ -3,6 +3,6 @@
 #include "hub/motion/fall/impact_record.h"
 #include "hub/motion/fall/ratios.h"
 
-using FallExponents = std::array<float, 6>;  // weights of the features
+using FallFeatureWeights = std::array<float, 6>;  // weights of the features
 float fall_likelihood(FallKind kind, float prior, const FallImpactRecord& impact,
-                      const FallExponents* exponents = nullptr);
+                      const FallFeatureWeights* exponents = nullptr);

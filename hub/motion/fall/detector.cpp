@@ -32,11 +32,11 @@ float fall_prior_if_arm_stayed(float before, float after) {
   return after >= 20 ? 14.4647f : 2.5291f;
 }
 
-struct Prior {
+struct FallPrior {
   FallKind kind;
   float odds;
 };
-Prior select_fall_prior(const FallImpactRecord& impact) {
+FallPrior select_fall_prior(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
@@ -82,7 +82,7 @@ void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
 }
 
 bool QVRHMXFallDetector::is_near_fall(const FallImpactRecord& impact, FallKind kind, float prior) const {
-  constexpr FallExponents kWeights[] = {
+  constexpr FallFeatureWeights kWeights[] = {
       {1, 0.1f, 0.1f, 0.2f, 1, 1}, {1, 10, 0.6f, 0.4f, 1, 1}, {1, 0.3f, 10, 0.1f, 1, 1}};
   return impact.peakMagnitude() >= settings_.nearFallPeakMinimum &&
          fall_likelihood(kind, prior, impact, &kWeights[kind]) >= settings_.class_thresholds[kind];

@@ -6,7 +6,7 @@
 #include "hub/motion/maths/altitude.h"
 #include "hub/motion/maths/order.h"
 
-constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kTransitions = {{
+constinit const std::array<FallDistance::StateMachine::Transition, 7> FallDistance::kTransitions = {{
     {kIdle, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingBefore, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingAfter, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},

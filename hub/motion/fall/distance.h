@@ -37,8 +37,8 @@ class FallDistance {
     float altitude = std::numeric_limits<float>::quiet_NaN();
   };
   struct NoArgument {};
-  using Machine = QVRStateMachine<FallDistance, NoArgument>;
-  static const std::array<Machine::Transition, 7> kTransitions;
+  using StateMachine = QVRStateMachine<FallDistance, NoArgument>;
+  static const std::array<StateMachine::Transition, 7> kTransitions;
 
   bool find_altitude_before(const PressureHistory& history);
   bool find_altitude_after(const PressureHistory& history);
@@ -50,7 +50,7 @@ class FallDistance {
   void report_distance(const NoArgument&);
   void onDistanceResult(const StableAltitude& before, const StableAltitude& after);
 
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   FallHost& host_;
   FallImpactRecord& impact_;
   u64 peak_ = 0, examined_until_ = 0;

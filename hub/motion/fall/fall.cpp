@@ -153,7 +153,7 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   if (!jolts_.is_ready()) return;
   for (u32 i = 0; i < impacts_.count(); ++i) {
     FallImpactRecord& impact = impacts_.at(i);
-    jolts_.find_peak(impact);
+    jolts_.set_peak_time(impact);
     jolts_.fill_features(impact);
     if (impact.is_complete()) evaluate_impact(impact);
   }

@@ -2,7 +2,8 @@
 
 constexpr float kAntiAliasNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
 constexpr float kAntiAliasDenominator[] = {1, -1.4542435f, 0.57406193f};
-constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasNumerator, kAntiAliasDenominator, 2};
+constinit const QVRIIRCoefficients ImpactFinder::kAntiAliasFilter = {kAntiAliasNumerator,
+                                                                     kAntiAliasDenominator, 2};
 
 std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatchSize> batch) {
   constexpr u32 kCheckEvery = kSampleRate / 10;

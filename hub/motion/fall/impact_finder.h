@@ -27,7 +27,7 @@ class ImpactFinder {
 
  private:
   static constexpr u32 kSampleRate = 800;
-  static const QVRIIRCoefficients kAntiAlias;
+  static const QVRIIRCoefficients kAntiAliasFilter;
 
   struct Deceleration {
     u64 time;
@@ -37,7 +37,7 @@ class ImpactFinder {
   float vertical_component(Vector3 smooth, u64 time) const;
   float max_squared_change() const;
 
-  QVRIIRFilter3<2> anti_alias_{kAntiAlias};
+  QVRIIRFilter3<2> anti_alias_{kAntiAliasFilter};
   QVRRingBuffer<Attitude, 3> attitudes_;
   QVRRingBuffer<Vector3, 160> samples_;
   QVRRingBuffer<float, 160> verticals_;  // vertical acceleration without gravity

@@ -25,7 +25,7 @@ u32 JoltFinder::nearest_sample(u64 time) const {
   return first && time - history_.at(first - 1).time <= history_.at(first).time - time ? first - 1 : first;
 }
 
-void JoltFinder::find_peak(FallImpactRecord& impact) const {
+void JoltFinder::set_peak_time(FallImpactRecord& impact) const {
   constexpr u8 kLost = 255;
   constexpr u32 kBefore = 19;
   const u64 time = impact.impactTimestamp, oldest = history_.at(0).time, newest = history_.newest().time;
@@ -62,7 +62,7 @@ void JoltFinder::fill_features(FallImpactRecord& impact) const {
   float changes[kChangeCount], sum = 0;
   for (u32 i = 0; i < kChangeCount; ++i) {
     changes[i] =
-        change_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+        difference_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     sum += changes[i];
   }
   const u32 index = std::max(nearest_sample(peak), first) - first;
@@ -85,7 +85,8 @@ bool JoltFinder::was_active_before(u64 impact) const {
 void JoltFinder::detect_jolt(u32 index) {
   constexpr float kMinJump = 5;
   constexpr u32 kBehind = 49;
-  const float jump = change_magnitude(history_.at(index).acceleration, history_.at(index + 1).acceleration);
+  const float jump =
+      difference_magnitude(history_.at(index).acceleration, history_.at(index + 1).acceleration);
   if (jump > kMinJump && jump >= candidate_.jump)
     candidate_ = {history_.at(index).time, jump, kBehind};
   else if (candidate_.countdown && --candidate_.countdown == 0)
@@ -99,7 +100,7 @@ void JoltFinder::classify_jolt() {
   u32 hardest = 0;
   for (u32 i = 0; i < kChangeCount; ++i) {
     changes[i] =
-        change_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+        difference_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     if (changes[i] > changes[hardest]) hardest = i;
   }
   if (evenness_of(changes) < 0.47f && rhythm_of(changes) < 0.15f)

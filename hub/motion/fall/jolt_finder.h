@@ -15,7 +15,7 @@ class JoltFinder {
   bool is_ready() const { return history_.count() >= 210; }
 
   // Sets the time of the impact's peak, once the samples contain the impact. Must be called repeatedly until then.
-  void find_peak(FallImpactRecord& impact) const;
+  void set_peak_time(FallImpactRecord& impact) const;
   // Computes the features once the arm has come to rest, but after a second at the latest.
   void fill_features(FallImpactRecord& impact) const;
   bool was_active_before(u64 impact) const;

@@ -5,7 +5,7 @@
 
 #include "hub/motion/maths/vector.h"
 
-inline float change_magnitude(Vector3 a, Vector3 b) { return sumAbs(b - a); }
+inline float difference_magnitude(Vector3 a, Vector3 b) { return sumAbs(b - a); }
 
 // Returns the harmonic mean of the changes in blocks of five samples. Blocks that do not change are left out. The
 // result is low for a single jolt and high for many equal jolts.

@@ -4,7 +4,7 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kGracePeriod = 7'680'000, kEarlyEvaluation = 10'240'000;
+constexpr u64 kGracePeriod = 7'680'000, kEarlyEvaluationDelay = 10'240'000;
 }  // namespace
 
 void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
@@ -104,7 +104,7 @@ bool PostImpactMonitor::is_restless() const {
 
 void PostImpactMonitor::store_rhythm_values() {
   const u64 since[] = {impact_ + 2'560'000, impact_ - std::min<u64>(impact_, 2'560'000),
-                       impact_ + kEarlyEvaluation};
+                       impact_ + kEarlyEvaluationDelay};
   for (u32 i = 0; i < 3; ++i)
     if (readings_[i] < 0 && history_.rhythm.bandTime[i] >= since[i])
       readings_[i] = history_.rhythm.bandValue[i];
@@ -132,7 +132,7 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
 
   const bool gets_up = getting_up_.now >= kLongEnough;
   return {{time, still_.longest, quiet_.total, quiet_.longest},
-          history_.rhythm.bandTime[QVRRhythmicMotionListener::k25Hz] >= impact_ + kEarlyEvaluation,
+          history_.rhythm.bandTime[QVRRhythmicMotionListener::k25Hz] >= impact_ + kEarlyEvaluationDelay,
           gets_up,
           !gets_up && active_.now >= kLongEnough};
 }

@@ -61,14 +61,14 @@ TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
 
 TEST_F(FallReferee, EndOfWorkoutDoesNotAbortTheEvaluationOfAFall) {
   fall();
-  EXPECT_EQ(host.last_reasons(), kMachineOff);
+  EXPECT_EQ(host.last_reasons(), kStateMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());
   EXPECT_TRUE(referee.sendFallAlert(referee.general));
   EXPECT_FALSE(referee.sendFallAlert(referee.cycling));
 
   referee.set_workout(kCyclingWorkout);
   fall();
-  EXPECT_EQ(host.last_reasons(), kMachineOff | kAlreadyMonitoring);
+  EXPECT_EQ(host.last_reasons(), kStateMachineOff | kAlreadyMonitoring);
   EXPECT_EQ(referee.cycling.state(), FallAlertStateMachine::kEvaluating);
   referee.set_workout(kRun);
   EXPECT_TRUE(referee.cycling.is_enabled());

@@ -17,7 +17,7 @@ enum FallReason : u64 {
   kNotClassified = 0x100,
   kNotFromBicycle = 0x200,
   kAlreadyAlerted = 0x400,
-  kMachineOff = 0x800,
+  kStateMachineOff = 0x800,
   // Rhythmic movement after the impact in the samples at 100 Hz; the next two bits: at 50 and at 25 Hz.
   kRhythmAt100Hz = 0x100000,
   kRegularPeaks = 0x1000000,

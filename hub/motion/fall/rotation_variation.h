@@ -11,6 +11,6 @@ class RotationVariationMeter {
   std::optional<float> add(Vector3 rate);  // `rate` in radians a second; returns a value every second
 
  private:
-  static const QVRIIRCoefficients kLowPass;
+  static const QVRIIRCoefficients kLowPassFilter;
   QVRRingBuffer<Vector3, 100> rates_;
 };

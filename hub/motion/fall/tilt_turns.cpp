@@ -9,8 +9,8 @@ class TiltTurns {
  public:
   explicit TiltTurns(const TiltHistory& history)
       : history_(history), last_(static_cast<u8>(history.count() - 1)) {
-    find_corners();
-    find_turns();
+    detect_corners();
+    detect_turns();
   }
   void fill_features(FallImpactRecord& impact) const;
 
@@ -18,10 +18,10 @@ class TiltTurns {
   float at(u32 i) const { return history_.at(i).degrees; }
   float tilt_change(u32 from, u32 to) const { return at(to) - at(from); }
 
-  bool is_candidate(u32 i) const;
+  bool is_corner_candidate(u32 i) const;
   bool is_corner(u32 last, u32 candidate, u32 next) const;
-  void find_corners();
-  void find_turns();
+  void detect_corners();
+  void detect_turns();
   u32 nearest_turn(u32 impact) const;
   void fill_features_around(u32 impact, FallImpactRecord& out) const;
 
@@ -31,7 +31,7 @@ class TiltTurns {
   SampleIndices turns_;    // where the direction of the turn reverses
 };
 
-bool TiltTurns::is_candidate(u32 i) const {
+bool TiltTurns::is_corner_candidate(u32 i) const {
   if (i == 0 || i == last_) return true;
   if (i + 2 > last_) return false;
   return tilt_change(i, i + 1) * tilt_change(i - 1, i) < 0 ||
@@ -52,11 +52,11 @@ bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
   return angle >= 2 && !(distance < 4 && step < 3);
 }
 
-void TiltTurns::find_corners() {
+void TiltTurns::detect_corners() {
   corners_.push(0);
   u32 candidate = 0;
   for (u32 next = 1; next <= last_; ++next) {
-    if (!is_candidate(next)) continue;
+    if (!is_corner_candidate(next)) continue;
     if (candidate && is_corner(corners_.newest(), candidate, next)) corners_.push(static_cast<u8>(candidate));
     candidate = next;
   }
@@ -65,7 +65,7 @@ void TiltTurns::find_corners() {
 
 // Finds the places where the forearm reverses the direction of its turn. A segment with hardly any change is added to
 // its neighbours.
-void TiltTurns::find_turns() {
+void TiltTurns::detect_turns() {
   constexpr float kLittle = 10;
   const u32 n = corners_.count() - 1;
   const auto stretch = [&](u32 i) { return tilt_change(corners_.at(i), corners_.at(i + 1)); };

@@ -12,7 +12,7 @@ class CompassFeed final : public QVRMotionModule {
       watcher_.attachWatcher<&CompassFeed::update_max_latency>(this, HMX_main_runloop);
   }
   void onCommand(const MotionCommand& command) override {
-    if (command.as<RestartCompassCount>()) __atomic_store_n(&samples_, 0, __ATOMIC_RELAXED);
+    if (command.as<ResetCompassSampleCount>()) __atomic_store_n(&samples_, 0, __ATOMIC_RELAXED);
   }
 
  private:

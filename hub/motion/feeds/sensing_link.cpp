@@ -16,7 +16,7 @@ struct [[gnu::packed]] StepMessage {
 };
 static_assert(sizeof(ActivityMessage) == 10 && sizeof(StepMessage) == 13);
 
-u8 sensing_class(u32 activity) {
+u8 to_sensing_activity(u32 activity) {
   constexpr u8 kUnknown = 1;
   constexpr struct {
     u32 any_of;
@@ -44,7 +44,7 @@ class SensingLink final : public QVRMotionModule {
 
  private:
   void send_activity(const ActivityResult& result) {
-    write(ActivityMessage{.time = result.time, .activity = sensing_class(result.state.activityCode)});
+    write(ActivityMessage{.time = result.time, .activity = to_sensing_activity(result.state.activityCode)});
   }
   void send_steps(const StepRecord& record) {
     write(StepMessage{.time = record.time, .steps = record.totalSteps});

@@ -91,13 +91,13 @@ void QVRGestureDetector::run_state_machine() {
     return;
   }
   if (mode() == kRaisesWhileActive) {
-    if (!TurnMachine(signals_, memory_, *limits_).run()) return;
+    if (!TurnStateMachine(signals_, memory_, *limits_).run()) return;
     resetGesture();
     memory_.state = GestureState::lowered;
     return;
   }
 
-  const auto changes = RaiseMachine(signals_, memory_, *limits_).run(in_session_);
+  const auto changes = RaiseStateMachine(signals_, memory_, *limits_).run(in_session_);
   if (!changes.resets_gesture) return;
   if (changes.resets_movement) resetRaiseBookkeeping();
   resetGesture();

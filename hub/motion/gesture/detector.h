@@ -35,7 +35,7 @@ class QVRGestureDetector {
   void set_turning_workout_active(bool active);
 
   Activity activity;
-  BurstMachine bursts;
+  BurstStateMachine bursts;
 
  private:
   GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }

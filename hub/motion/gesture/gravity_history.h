@@ -5,12 +5,12 @@
 
 class GravityHistory : public QVRRingBuffer<Vector3, 120> {
  public:
-  static constexpr u32 kRecentSamples = 20, kFirstSample = 35;
+  static constexpr u32 kRecentSampleCount = 20, kFirstSampleCount = 35;
 
   constexpr void push(Vector3 gravity) {
     if (is_full()) remove_oldest();
-    if (count() < kFirstSample) first_.add(gravity);
-    if (count() >= kRecentSamples) recent_.remove(at(count() - kRecentSamples));
+    if (count() < kFirstSampleCount) first_.add(gravity);
+    if (count() >= kRecentSampleCount) recent_.remove(at(count() - kRecentSampleCount));
     recent_.add(gravity);
     all_.add(gravity);
     if (!count() || gravity.y > at(peak_).y) peak_ = count();
@@ -33,7 +33,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
     const Vector3 oldest = at(0);
     all_.remove(oldest);
     first_.remove(oldest);
-    first_.add(at(kFirstSample));
+    first_.add(at(kFirstSampleCount));
     drop_oldest();
     peak_ = peak_ ? peak_ - 1 : argMax(1, 0);
   }

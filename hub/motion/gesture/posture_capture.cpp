@@ -2,7 +2,7 @@
 
 namespace {
 constexpr u64 kSampleInterval = 10'000;  // in microseconds
-constexpr u64 kRecentTime = 1'200'000;
+constexpr u64 kMaxRecentAge = 1'200'000;
 }  // namespace
 
 bool PostureCapture::run() {
@@ -35,7 +35,7 @@ bool PostureCapture::capture_posture_late() {
   if (variance.x >= 0.05f || (variance.y + variance.z) / 2 <= variance.x + 0.05f) return false;
 
   u64 since_lowering = s_.time - m_.saved.lowered;
-  const bool was_lowered = m_.saved.lowered && since_lowering < kRecentTime;
+  const bool was_lowered = m_.saved.lowered && since_lowering < kMaxRecentAge;
   const float lowest = s_.pitches.values().minFrom(0);
   const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
   const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;

@@ -6,7 +6,7 @@ namespace {
 constexpr u32 kEvidenceForRaise = 8;  // amount of evidence that a raise requires
 }
 
-RaiseMachine::DetectorActions RaiseMachine::run(bool in_session) {
+RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
   RaiseEvidence evidence(s_, m_, limits_);
   bool is_classified = false;
   if (s_.mean_magnitude >= 4 || s_.magnitude_variance >= 9) {
@@ -38,14 +38,14 @@ RaiseMachine::DetectorActions RaiseMachine::run(bool in_session) {
   return {.resets_gesture = true, .resets_movement = s_.abs_x > 0.5f, .is_lowered = true};
 }
 
-void RaiseMachine::report_raise() {
+void RaiseStateMachine::report_raise() {
   m_.snapshot(s_.time, s_.recent, false);
   m_.state = GestureState::raised;
 }
 
 // Confirms a raise during an activity session. In a session, the gyroscope must also show that the wrist has come to
 // rest.
-void RaiseMachine::confirm_session_raise() {
+void RaiseStateMachine::confirm_session_raise() {
   constexpr u64 kRest = 200'000;
   constexpr float kSlow = 17.188734f;  // in degrees a second
   if (m_.evidence == 0) m_.candidate_since = 0;
@@ -54,7 +54,7 @@ void RaiseMachine::confirm_session_raise() {
   const auto& turns = s_.turns.values();
   const bool is_calm = s_.mean_magnitude > 0.9f && s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
   const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_roughly_level() && is_calm);
-  const u32 newest = GravityHistory::kRecentSamples;
+  const u32 newest = GravityHistory::kRecentSampleCount;
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
       m_.evidence >= kEvidenceForRaise)
     report_raise();
@@ -62,7 +62,7 @@ void RaiseMachine::confirm_session_raise() {
   m_.evidence = 0;
 }
 
-void RaiseMachine::update_hold(const RaiseEvidence& evidence) {
+void RaiseStateMachine::update_hold(const RaiseEvidence& evidence) {
   if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
   } else if (static_cast<float>(m_.evidence) > evidence_needed_to_hold(evidence)) {
@@ -72,7 +72,7 @@ void RaiseMachine::update_hold(const RaiseEvidence& evidence) {
 }
 
 // Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
-float RaiseMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const {
+float RaiseStateMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;
   if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;
@@ -81,13 +81,13 @@ float RaiseMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const
   return is_half || (m_.face_up && s_.pitch < 25) ? 1.35f * needed : needed;
 }
 
-bool RaiseMachine::is_lowered() const {
+bool RaiseStateMachine::is_lowered() const {
   if (m_.state != GestureState::held && m_.state != GestureState::abandoned) return false;
   const bool is_hanging = m_.posture.kind == ArmPosture::kHanging && s_.pitch < -45;
   return (m_.evidence == 0 || is_hanging) && !is_still_raised();
 }
 
-bool RaiseMachine::is_still_raised() const {
+bool RaiseStateMachine::is_still_raised() const {
   constexpr u64 kAtFirst = 1'000'000;
   const bool is_across = s_.recent.x > -0.6f && s_.recent.x < 0.7f,
              is_forced = m_.type == GestureType::forced;

@@ -2,9 +2,9 @@
 #pragma once
 #include "hub/motion/gesture/raise_evidence.h"
 
-class RaiseMachine {
+class RaiseStateMachine {
  public:
-  RaiseMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
+  RaiseStateMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
   struct DetectorActions {  // what the detector has to do after this sample

@@ -39,7 +39,7 @@ class QVRHMXGestureService final : public HMXService {
   void startDetector(u8 mode);
   u32 samples_per_batch() const;
   void updateBatch();
-  void update_rate();
+  void update_sample_rate();
   void switch_gyroscope(bool on);
 
   void on_acceleration(const AccelerometerEntry& entry);
@@ -128,12 +128,12 @@ void QVRHMXGestureService::startDetector(u8 mode) {
   detector_.setMode(mode == kRaisesWhileActive ? u8{kRaises} : mode);
   activity_.signal();
   session_.signal();
-  update_rate();
+  update_sample_rate();
   is_started_ = true;
 }
 
 // Sets the accelerometer's interval for the detector's current mode. The detector can change this mode by itself.
-void QVRHMXGestureService::update_rate() {
+void QVRHMXGestureService::update_sample_rate() {
   constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   const u8 mode = detector_.selected_mode();
   const u32 interval = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
@@ -184,7 +184,7 @@ void QVRHMXGestureService::on_acceleration(const AccelerometerEntry& entry) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
     trace(TraceCode::transition, before, detector_.state());
   }
-  update_rate();
+  update_sample_rate();
   report_state();
 }
 

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr float kMaxGapTime = 0.1f;  // in seconds
-constexpr u32 kFirstSample = GravityHistory::kFirstSample;
+constexpr u32 kFirstSampleCount = GravityHistory::kFirstSampleCount;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
@@ -79,14 +79,14 @@ void GestureSignals::add_pitch(float degrees) {
   const u32 n = pitches.count();
   if (n) pitch_steps.push(degrees - pitches.newest());
   if (pitches.is_full())
-    first_pitches_ += pitches.values().at(kFirstSample) - pitches.values().at(0);
-  else if (n < kFirstSample)
+    first_pitches_ += pitches.values().at(kFirstSampleCount) - pitches.values().at(0);
+  else if (n < kFirstSampleCount)
     first_pitches_ += degrees;
   pitches.push(degrees);
 }
 
 float GestureSignals::initial_pitch() const {
-  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirstSample));
+  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirstSampleCount));
 }
 
 float GestureSignals::tilt_of(Vector3 g) const {
@@ -131,14 +131,14 @@ void GestureSignals::update_features(GestureMode mode, const GestureDetectorStat
 }
 
 // Returns the newest direction of gravity with less noise, as a mean of two samples.
-Vector3 GestureSignals::latest_smoothed_gravity() const {
+Vector3 GestureSignals::latest_filtered_gravity() const {
   const u32 n = gravity.count();
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;
 }
 
 void GestureSignals::update_raise_shape(const GestureDetectorState& memory) {
   const ArmPosture& posture = memory.posture;
-  const Vector3 now = latest_smoothed_gravity();
+  const Vector3 now = latest_filtered_gravity();
   const float y = std::fabs(now.y) <= 0.1f ? 0.1f : now.y;
   roll_pitch = pitch >= 45 ? std::min(pitch, std::atan(std::fabs(now.x) / y) * kDegreesPerRadian) : 0;
 

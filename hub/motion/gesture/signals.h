@@ -18,7 +18,7 @@ class GestureSignals {
   // Computes all features; must be called after add().
   void update_features(GestureMode mode, const GestureDetectorState& memory);
 
-  float smoothed_pitch() const { return tilts_.mean(); }
+  float mean_pitch() const { return tilts_.mean(); }
   float tilt_of(Vector3 gravity) const;  // in degrees, always positive
 
   u64 time = 0, gyroscope_time = 0;  // times of the last samples
@@ -62,7 +62,7 @@ class GestureSignals {
 
   void add_gravity(Vector3 g, float seconds);
   void add_pitch(float degrees);
-  Vector3 latest_smoothed_gravity() const;
+  Vector3 latest_filtered_gravity() const;
   void update_raise_shape(const GestureDetectorState& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 

@@ -13,7 +13,7 @@ TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits,
       posture_(memory.posture),
       kind_(memory.posture.kind),
       tilt_(tilt),
-      pitch_(signals.smoothed_pitch()),
+      pitch_(signals.mean_pitch()),
       before_(recent_before),
       recent_(signals.recent),
       variance_(signals.recent_variance),
@@ -76,10 +76,10 @@ TiltSign::Sign TiltSign::sign_if_forearm_was_vertical() const {
 }
 
 TiltSign::Sign TiltSign::sign_if_arm_lowered() const {
-  constexpr u64 kRecentTime = 1'200'000, kAtFirst = 300'000;
+  constexpr u64 kMaxRecentAge = 1'200'000, kAtFirst = 300'000;
   if (!is_arm_hanging(recent_, mean_tilt_)) return {};
   const ArmPosture& saved = memory_.saved;
-  if (saved.lowered && s_.time - saved.lowered < kRecentTime && saved.kind == ArmPosture::kHanging)
+  if (saved.lowered && s_.time - saved.lowered < kMaxRecentAge && saved.kind == ArmPosture::kHanging)
     return -1.f;
 
   const bool is_raising = memory_.evidence > 0 && s_.time - posture_.raise_began > kAtFirst;
@@ -111,7 +111,7 @@ TiltSign::Sign TiltSign::sign_if_lean_is_small() const {
   constexpr u32 kLately = 12;
   const float little = s_.y_drop > 0.8f && std::fabs(before_.x) < 0.275f ? 0.275f : 0.1f;
   const u32 n = s_.gravity.count();
-  if (before_.z >= -0.4f || n < GravityHistory::kRecentSamples || std::fabs(g_.y) >= little) return {};
+  if (before_.z >= -0.4f || n < GravityHistory::kRecentSampleCount || std::fabs(g_.y) >= little) return {};
 
   const bool has_fallen = recent_.y <= little && s_.y_drop > 0.5f;
   if (memory_.evidence >= 2 && s_.pitch_change > 0) return 1.f;

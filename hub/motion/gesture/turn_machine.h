@@ -3,9 +3,9 @@
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-class TurnMachine {
+class TurnStateMachine {
  public:
-  TurnMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
+  TurnStateMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals),
         m_(memory),
         limits_(limits),

@@ -5,9 +5,9 @@
 #include "hub/motion/maths/eigen.h"
 
 namespace {
-constexpr u32 kStepSamples = 10;
+constexpr u32 kSamplesPerStep = 10;
 
-float horizontal_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
+float horizontal_magnitude_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
 
 template <u32 n>
 void copy_array(const float (&from)[n], float (&to)[n]) {
@@ -57,7 +57,7 @@ std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionEntry
   if (last_time_) filter(motion, rate, static_cast<float>(motion.time - last_time_) * 1e-6f);
   last_time_ = motion.time;
   last_rate_ = rate;
-  if (samples_ < kStepSamples) return {};
+  if (samples_ < kSamplesPerStep) return {};
   samples_ = 0;
   step(motion.time);
   return make_record(motion.time);
@@ -103,7 +103,7 @@ void TesselAxisEstimator::estimate_turn_axis(Vector3 down, u64 time, float devia
     ++turns_.count;  // the direction has not changed, so `turns_.matrix` would stay the same
   else
     turns_.add(down, time);
-  const Eigen3 found = eigenSym3(turns_.matrix);
+  const EigenDecomposition3 found = eigenSym3(turns_.matrix);
   principal_ = found.vectors[0];
   if (turns_.count >= 2) turns_.axis = found.vectors[1];
   const bool has_turned = found.values[1] > 0;
@@ -113,7 +113,7 @@ void TesselAxisEstimator::estimate_turn_axis(Vector3 down, u64 time, float devia
 void TesselAxisEstimator::estimate_push_axis(Vector3 acceleration, u64 time) {
   constexpr u32 kMany = 99;
   pushes_.add(acceleration, time);
-  const Eigen3 found = eigenSym3(pushes_.matrix);
+  const EigenDecomposition3 found = eigenSym3(pushes_.matrix);
   pushes_.axis = found.vectors[0];
   pushes_.uncertainty = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;
 }
@@ -141,10 +141,10 @@ void TesselAxisEstimator::reset() {
 void TesselAxisEstimator::store_movement() {
   const Vector3 pushed = acceleration_.state(), turned = rotation_.state();
   const float yaw = turned.z, turning = turning_.state().z;
-  const bool is_vigorous = yaw * yaw >= 3600 || horizontal_squared(turned) >= 625 ||
-                           pushed.z * pushed.z >= 0.0625f || horizontal_squared(pushed) >= 1.44f;
+  const bool is_vigorous = yaw * yaw >= 3600 || horizontal_magnitude_squared(turned) >= 625 ||
+                           pushed.z * pushed.z >= 0.0625f || horizontal_magnitude_squared(pushed) >= 1.44f;
   movements_.push(
-      {down_.state(), own_acceleration_.state(), horizontal_squared(pushed) >= 0.01f, is_vigorous});
+      {down_.state(), own_acceleration_.state(), horizontal_magnitude_squared(pushed) >= 0.01f, is_vigorous});
   steady_run_ = yaw * yaw <= 1 && turning * turning <= 100 ? steady_run_ + 1 : 0;
 }
 

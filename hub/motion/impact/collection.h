@@ -7,7 +7,7 @@
 
 // The rings in which the streams are stored. They are in the system's DRAM, which is only powered between
 // begin_update() and end_update().
-struct ImpactRings {
+struct ImpactRingBuffers {
   QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
   QVRRingBuffer<CollectedVector, 2500> acceleration, field;
   QVRRingBuffer<PressureEntry, 2400> pressure;
@@ -26,7 +26,7 @@ class ImpactListener {
 
 class ImpactCollection {
  public:
-  constexpr ImpactCollection(ImpactRings& rings, ImpactListener& listener)
+  constexpr ImpactCollection(ImpactRingBuffers& rings, ImpactListener& listener)
       : rings_(rings), listener_(listener) {}
 
   void command(const ImpactCommand& command, u64 now);
@@ -72,7 +72,7 @@ class ImpactCollection {
   void end_if_complete(u64 now);
   void measure_pressure_rate(u64 time);
 
-  ImpactRings& rings_;
+  ImpactRingBuffers& rings_;
   ImpactListener& listener_;
   State state_ = kIdle;
   Counts config_{.timeout = 96000}, remaining_ = config_;
@@ -80,7 +80,7 @@ class ImpactCollection {
 
   Stream fast_{TesselRecord::kFastAcceleration, 10, &Counts::fast_acceleration};
   Stream acceleration_{TesselRecord::kAcceleration, 10, &Counts::acceleration};
-  Stream field_{TesselRecord::kField, 10, &Counts::field};
+  Stream field_{TesselRecord::kMagneticField, 10, &Counts::field};
   Stream motion_{TesselRecord::kDeviceMotion, 5, &Counts::device_motion};
   Stream pressure_{TesselRecord::kPressure, 12, &Counts::pressure};
 

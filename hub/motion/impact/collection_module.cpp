@@ -7,7 +7,7 @@
 #include "hub/motion/impact/collection.h"
 
 namespace {
-DRAM_SCRATCH constinit ImpactRings rings;
+DRAM_SCRATCH constinit ImpactRingBuffers rings;
 
 class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListener {
  public:

@@ -42,7 +42,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
         std::ranges::count_if(records, [=](const TesselRecord& record) { return record.stream == stream; }));
   }
 
-  const std::unique_ptr<ImpactRings> rings = std::make_unique<ImpactRings>();
+  const std::unique_ptr<ImpactRingBuffers> rings = std::make_unique<ImpactRingBuffers>();
   ImpactCollection collection{*rings, *this};
   u64 now = kSecond;
   std::vector<TesselRecord> records;
@@ -64,7 +64,7 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   EXPECT_EQ(records.back().data[0], 2);
   live(90);
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 2100u + 6000);
-  EXPECT_EQ(entries(TesselRecord::kField), 2100u + 6000);
+  EXPECT_EQ(entries(TesselRecord::kMagneticField), 2100u + 6000);
   EXPECT_EQ(entries(TesselRecord::kDeviceMotion), 4200u + 12000);
   EXPECT_EQ(entries(TesselRecord::kPressure), 250u + 1500);
   EXPECT_EQ(entries(TesselRecord::kFastAcceleration), 49600u);

@@ -54,7 +54,7 @@ struct [[gnu::packed]] TesselRecord {
     kFinished = 5,
     kTimedOut = 6,
     kTrigger = 7,  // contains a TesselTriggerResult
-    kField = 9,
+    kMagneticField = 9,
     kAxis = 10,  // contains TesselAxisRecord entries
   };
   u8 code = 51;

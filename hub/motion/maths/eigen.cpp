@@ -16,7 +16,7 @@ class Jacobi {
     }
   }
 
-  Eigen<n> run() {
+  EigenDecomposition<n> run() {
     for (int sweep = 1; sweep <= kMaxSweeps; ++sweep) {
       float sum = 0;
       for (u32 p = 0; p < n; ++p)
@@ -77,13 +77,13 @@ class Jacobi {
     for (u32 j = 0; j < n; ++j) turn(result_.vectors[p][j], result_.vectors[q][j]);
   }
 
-  Eigen<n> result_{};
+  EigenDecomposition<n> result_{};
   float m_[n][n];  // only the part above the diagonal is used
   float d_[n], before_[n], change_[n]{};
 };
 
-Eigen3 sort_eigenvectors(const Eigen<3>& eigen, bool by_magnitude) {
-  Eigen3 result;
+EigenDecomposition3 sort_eigenvectors(const EigenDecomposition<3>& eigen, bool by_magnitude) {
+  EigenDecomposition3 result;
   for (u32 i = 0; i < 3; ++i) {
     const auto& vector = eigen.vectors[i];
     result.values[i] = by_magnitude ? std::fabs(eigen.values[i]) : eigen.values[i];
@@ -99,11 +99,15 @@ Eigen3 sort_eigenvectors(const Eigen<3>& eigen, bool by_magnitude) {
 }  // namespace
 
 template <u32 n>
-Eigen<n> eigen_symmetric(const float (&matrix)[n * n]) {
+EigenDecomposition<n> decompose_symmetric_matrix(const float (&matrix)[n * n]) {
   return Jacobi<n>(matrix).run();
 }
-template Eigen<3> eigen_symmetric<3>(const float (&)[9]);
-template Eigen<5> eigen_symmetric<5>(const float (&)[25]);
+template EigenDecomposition<3> decompose_symmetric_matrix<3>(const float (&)[9]);
+template EigenDecomposition<5> decompose_symmetric_matrix<5>(const float (&)[25]);
 
-Eigen3 eigenSym3(const QVRMatrix3& m) { return sort_eigenvectors(eigen_symmetric<3>(m.at), true); }
-Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sort_eigenvectors(eigen_symmetric<3>(m.at), false); }
+EigenDecomposition3 eigenSym3(const QVRMatrix3& m) {
+  return sort_eigenvectors(decompose_symmetric_matrix<3>(m.at), true);
+}
+EigenDecomposition3 eigenSym3Signed(const QVRMatrix3& m) {
+  return sort_eigenvectors(decompose_symmetric_matrix<3>(m.at), false);
+}

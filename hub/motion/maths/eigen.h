@@ -3,18 +3,18 @@
 #include "hub/motion/maths/vector.h"
 
 template <u32 n>
-struct Eigen {
+struct EigenDecomposition {
   float values[n];
   float vectors[n][n];  // unit vectors, in the order of `values`
 };
 // Returns the eigenvalues in no particular order. The matrix is stored column by column. There are instances for n = 3
 // and 5.
 template <u32 n>
-Eigen<n> eigen_symmetric(const float (&matrix)[n * n]);
+EigenDecomposition<n> decompose_symmetric_matrix(const float (&matrix)[n * n]);
 
-struct Eigen3 {
+struct EigenDecomposition3 {
   float values[3];
   Vector3 vectors[3];
 };
-Eigen3 eigenSym3(const QVRMatrix3& m);        // absolute eigenvalues, the largest first
-Eigen3 eigenSym3Signed(const QVRMatrix3& m);  // eigenvalues with their signs, the largest first
+EigenDecomposition3 eigenSym3(const QVRMatrix3& m);        // absolute eigenvalues, the largest first
+EigenDecomposition3 eigenSym3Signed(const QVRMatrix3& m);  // eigenvalues with their signs, the largest first

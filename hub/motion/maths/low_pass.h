@@ -58,9 +58,9 @@ struct QVRDecimatedLowPass3 : QVRLowPassFilter3 {
   }
 };
 
-struct ClampedMap {
+struct ClampedLinearMap {
   float lo, hi, gain, offset;
 };
-inline float clampMap(const ClampedMap& map, float x) {
+inline float clampMap(const ClampedLinearMap& map, float x) {
   return std::fmin(std::fmax(map.gain * x + map.offset, map.lo), map.hi);
 }

@@ -25,7 +25,7 @@ void QVRSpectralPeakFinder::consumeSpectra(const QVRSpectra& spectra) {
   findPeaks(set[0], spectra.x, rate, band, kAxisFloor);
   findPeaks(set[1], spectra.y, rate, band, kAxisFloor);
   findPeaks(set[2], spectra.z, rate, band, kAxisFloor);
-  findPeaks(set[kSumSpectrum], spectra.sum, rate, band, kSumFloor);
+  findPeaks(set[kSumSpectrumIndex], spectra.sum, rate, band, kSumFloor);
   if (rate == 50) sum_amplitudes(spectra.sum);
 }
 

@@ -11,7 +11,7 @@ struct QVRSpectralPeak {
 };
 using SpectralPeaks = std::array<QVRSpectralPeak, 6>;  // peaks of a spectrum, the highest first
 using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // peaks of the three axes and of their sum
-constexpr u32 kSumSpectrum = 3;
+constexpr u32 kSumSpectrumIndex = 3;
 
 struct FrequencyBand {
   float lowest = 0.4f, highest = 12;  // in Hz

@@ -10,7 +10,7 @@ void QVRSpectra::compute(const QVRAxisWindows& of) {
   for (u32 k = 0; k < kSpectrumBins; ++k) sum[k] = x[k] + y[k] + z[k];
 }
 
-void SpectrumConsumers::distribute(const QVRAxisWindows& axes) {
+void SpectrumConsumers::deliver_spectra(const QVRAxisWindows& axes) {
   const QVRSpectrumConsumer* wanting = first_;
   while (wanting && !wanting->wantsRate(axes.rateHz)) wanting = wanting->next_;
   if (!wanting) return;

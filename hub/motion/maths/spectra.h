@@ -30,7 +30,7 @@ class SpectrumConsumers {
     consumer.next_ = first_;
     first_ = &consumer;
   }
-  void distribute(const QVRAxisWindows& axes);
+  void deliver_spectra(const QVRAxisWindows& axes);
 
  private:
   QVRSpectrumConsumer* first_ = nullptr;

@@ -7,7 +7,7 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] RecordingReport {
-  static constexpr u32 kMaxPieceSize = 200;
+  static constexpr u32 kMaxChunkSize = 200;
   u8 code = 25;
   u8 piece;
   u32 block;
@@ -15,7 +15,7 @@ struct [[gnu::packed]] RecordingReport {
   u64 time;  // time of the sample that completed the block, in microseconds
   u8 stream;
   u8 is_last;
-  u8 data[kMaxPieceSize]{};
+  u8 data[kMaxChunkSize]{};
 };
 static_assert(sizeof(RecordingReport) == 218);
 
@@ -45,9 +45,9 @@ class QVRDeltaEncoder {
   void close(u64 time, Send send) {
     const auto block = close();
     const u32 number = blocks_++;
-    for (u32 at = 0, piece = 0; at < block.size(); at += RecordingReport::kMaxPieceSize, ++piece) {
+    for (u32 at = 0, piece = 0; at < block.size(); at += RecordingReport::kMaxChunkSize, ++piece) {
       const u32 left = static_cast<u32>(block.size()) - at,
-                length = left < RecordingReport::kMaxPieceSize ? left : RecordingReport::kMaxPieceSize;
+                length = left < RecordingReport::kMaxChunkSize ? left : RecordingReport::kMaxChunkSize;
       RecordingReport report{.piece = static_cast<u8>(piece),
                              .block = number,
                              .length = static_cast<u16>(length),

@@ -5,15 +5,15 @@
 #include "hub/motion/recording/formats.h"
 
 namespace {
-class SampleDivider {
+class SampleDecimator {
  public:
-  explicit constexpr SampleDivider(u32 rate) : rate_(rate) {}
+  explicit constexpr SampleDecimator(u32 rate) : rate_(rate) {}
 
   void set_rate(u32 wanted) {
     every_ = wanted && wanted <= rate_ ? rate_ / wanted : 1;
     since_ = 0;
   }
-  bool is_next_due() { return ++since_ % every_ == 0; }
+  bool is_next_sample_due() { return ++since_ % every_ == 0; }
 
  private:
   const u32 rate_;
@@ -37,7 +37,7 @@ class RecordingModule final : public QVRMotionModule {
     QVR_LOG("Accel Buffer sampling,%d", wanted->accelerometer);
     QVR_LOG("Gyro Buffer sampling,%d", wanted->gyroscope);
     QVR_LOG("Pressure Buffer sampling,%d", wanted->pressure);
-    const auto set = [](u32 rate, auto& reader, SampleDivider* thinned) {
+    const auto set = [](u32 rate, auto& reader, SampleDecimator* thinned) {
       if (rate == RecordSensors::kUnchanged) return false;
       if (rate) reader.skipToNewest();
       reader.setEnabled(rate);
@@ -51,12 +51,12 @@ class RecordingModule final : public QVRMotionModule {
 
  private:
   void on_acceleration(const AccelerometerEntry& entry) {
-    if (accelerations_.is_next_due())
+    if (accelerations_.is_next_sample_due())
       record(acceleration_code_, entry.time, to_recorded_acceleration(entry.acceleration));
   }
   void on_rotation(const GyroscopeEntry& entry) {
     constexpr float kScale = 16;
-    if (!turns_.is_next_due()) return;
+    if (!turns_.is_next_sample_due()) return;
     const GyroBiasRecord bias = gyro_bias_.latest();
     if (bias.is_ready)
       record(turn_code_, entry.time, to_recorded_values(entry.rate - kDegreesPerRadian * bias.bias, kScale));
@@ -72,7 +72,7 @@ class RecordingModule final : public QVRMotionModule {
   }
 
   QVRHMXService* service_ = nullptr;
-  SampleDivider accelerations_{100}, turns_{200};
+  SampleDecimator accelerations_{100}, turns_{200};
   QVRDeltaEncoder acceleration_code_{kAccelerationFormat}, turn_code_{kRotationFormat},
       pressure_code_{kPressureFormat};
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};

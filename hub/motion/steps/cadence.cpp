@@ -18,7 +18,7 @@ bool StepCadence::update_mode() {
     if (!select_axis()) return false;
   }
   is_consistent_ = has_consistent_peaks();
-  find_candidate();
+  update_candidate();
   result_ = counts_as_steps() ? classify_candidate() : kNone;
   return true;
 }
@@ -47,10 +47,10 @@ const QVRSpectralPeak& StepCadence::latest_peak(s32 axis) const {
 void StepCadence::summarize_alternate_peaks() {
   const QVRPeakSummary::Limits limits = {6, 0.5f, true};
   use_quarter_rate_ = false;
-  sum50_.summarize(peaks_.peaks50[kSumSpectrum], limits);
+  sum50_.summarize(peaks_.peaks50[kSumSpectrumIndex], limits);
   x50_.summarize(peaks_.peaks50[0], limits);
   y50_.summarize(peaks_.peaks50[1], limits);
-  sum25_.summarize(peaks_.peaks25[kSumSpectrum], limits);
+  sum25_.summarize(peaks_.peaks25[kSumSpectrumIndex], limits);
 
   float level = sum50_.level;
   if (level < 0.0001f) {
@@ -60,30 +60,30 @@ void StepCadence::summarize_alternate_peaks() {
   const auto is_unclear = [&](const SpectralPeaks& list) {
     return list[0].quality < 0.5f && list[1].quality < 0.5f;
   };
-  const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSumSpectrum][1].frequency == 0;
+  const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSumSpectrumIndex][1].frequency == 0;
   mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kArmStrokes;
 }
 
 void StepCadence::summarize(float min_quality) {
   constexpr float kHighestDouble = 4.66667f;
-  sum50_.summarize(peaks_.peaks50[kSumSpectrum], {8, 0.5f, false});
+  sum50_.summarize(peaks_.peaks50[kSumSpectrumIndex], {8, 0.5f, false});
   y_soft50_.summarize(peaks_.peaks50[1], {8, 0.166667f, false});
-  sum25_.summarize(peaks_.peaks25[kSumSpectrum], {2.4f, 0.6f, false});
+  sum25_.summarize(peaks_.peaks25[kSumSpectrumIndex], {2.4f, 0.6f, false});
   both_strong_ = sum50_.strong.quality > 0.6f && sum50_.twice.quality > 0.6f;
   const auto kept = [](float frequency) { return frequency > kHighestDouble ? 0 : frequency; };
   double25_.push(kept(sum25_.twice.frequency));
   double50_.push(kept(sum50_.twice.frequency));
 
   const float level = sum50_.level;
-  const bool has_one_peak = peaks_.peaks50[kSumSpectrum][1].quality < 0.5f;
+  const bool has_one_peak = peaks_.peaks50[kSumSpectrumIndex][1].quality < 0.5f;
   use_quarter_rate_ = (profile_.keeps_arms_low() && has_one_peak) ||
                       (!both_strong_ && sum25_.level > 2 &&
                        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency,
                                                                 sum50_.twice.frequency, kNarrowTolerance))));
 
-  const bool is_weak =
-      (list(kSumSpectrum)[0].quality < min_quality && list(kSumSpectrum)[1].quality < min_quality) ||
-      (sum50_.strong.frequency > 2 && peaks_.peaks50[kSumSpectrum][1].frequency == 0);
+  const bool is_weak = (list(kSumSpectrumIndex)[0].quality < min_quality &&
+                        list(kSumSpectrumIndex)[1].quality < min_quality) ||
+                       (sum50_.strong.frequency > 2 && peaks_.peaks50[kSumSpectrumIndex][1].frequency == 0);
   select_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
 }
 
@@ -137,9 +137,9 @@ void StepCadence::select_alternate_axis() {
 
 void StepCadence::store_axis_peaks() {
   previous_period_ = period_;
-  const float highest_magnitude = list(kSumSpectrum)[0].magnitude;
+  const float highest_magnitude = list(kSumSpectrumIndex)[0].magnitude;
   const float highest = highest_step_frequency(
-      filterPeaks(list(kSumSpectrum), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
+      filterPeaks(list(kSumSpectrumIndex), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
   for (u32 axis = 0; axis < 3; ++axis) {
     const SpectralPeaks& peaks = list(axis);
     const auto is_step = [&](const QVRSpectralPeak& peak) {
@@ -157,7 +157,7 @@ float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
     return std::max(high_limit_, rising[0].frequency) + kNarrowTolerance;
   if (mode_ == kVeryStrongSteps) return high_limit_;
   const bool is_second_weak =
-      rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSumSpectrum)[0].magnitude;
+      rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSumSpectrumIndex)[0].magnitude;
   const bool is_third_double = rising[2].frequency > min_frequency_ &&
                                isHalf(rising[0].frequency, rising[2].frequency, kNarrowTolerance);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
@@ -196,7 +196,7 @@ bool StepCadence::select_axis() {
   return true;
 }
 
-void StepCadence::find_candidate() {
+void StepCadence::update_candidate() {
   const SpectralPeaks rising = filterPeaks(axis_peaks(), Order::kRisingFrequency, 0, 0.5f);
   candidate_ = strongPeak(rising, axis_peaks()[0].magnitude);
   double_candidate_ = doublePeak(rising, candidate_.frequency);
@@ -258,16 +258,16 @@ StepCadence::Result StepCadence::classify_candidate() {
   if (mode_ == kNoSteps) return kNone;
   if (profile_.keeps_arms_low()) {
     if (list(2)[0].magnitude > list(1)[0].magnitude && candidate_.frequency > 1.2f) return kNone;
-  } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSumSpectrum][0].magnitude < 1.2f) {
+  } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSumSpectrumIndex][0].magnitude < 1.2f) {
     return kOneStepPerCycle;
   }
   if (candidate_.frequency > 1.2f * low_limit_) return kOneStepPerCycle;
   if (const Result result = classifyPeak(axis_peaks(), candidate_)) return result;
-  if (const Result result = classifyPeak(peaks_.peaks50[kSumSpectrum], sum50_.strong)) return result;
+  if (const Result result = classifyPeak(peaks_.peaks50[kSumSpectrumIndex], sum50_.strong)) return result;
   if (const Result result = classify_by_history(); result > kUnclear) return result;
   const float twice = double_candidate_.frequency;
   if (!use_quarter_rate_ && twice > 0 && !is_amplitude_sufficient(twice)) return kOneStepPerCycle;
-  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSumSpectrum]))
+  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSumSpectrumIndex]))
     return kTwoStepsPerCycle;
   const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoStepsPerCycle;
   if (!goes_on && (latest_peak(axis_).frequency >= low_limit_ || profile_.keeps_arms_low()))
@@ -305,12 +305,12 @@ StepCadence::Result StepCadence::classify_by_history() const {
     const auto find_near = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
       if (near(frequency, peak.frequency, kNarrowTolerance) && peak.quality >= min_quality) last = &peak;
     };
-    find_near(peaks_.peaks50[kSumSpectrum][k], 0.55f, now);
-    find_near(previous_top_peaks_[kSumSpectrum][k], 0.55f, before);
+    find_near(peaks_.peaks50[kSumSpectrumIndex][k], 0.55f, now);
+    find_near(previous_top_peaks_[kSumSpectrumIndex][k], 0.55f, before);
     find_near(previous_top_peaks_[best_axis_][k], 0, on_axis);
   }
   if (!now || !before || !on_axis || !(on_axis->magnitude > 0.3f * before->magnitude)) return kNone;
-  return classifyPeak(peaks_.peaks25[kSumSpectrum], sum25_.strong);
+  return classifyPeak(peaks_.peaks25[kSumSpectrumIndex], sum25_.strong);
 }
 
 // Searches for the step frequency among the harmonics. It can be hidden there when the arm swings freely.

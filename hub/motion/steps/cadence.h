@@ -59,7 +59,7 @@ class StepCadence {
   void store_axis_peaks();
   float highest_step_frequency(const SpectralPeaks& rising);
   bool select_axis();
-  void find_candidate();
+  void update_candidate();
   bool counts_as_steps();
   bool is_amplitude_sufficient(float frequency) const;
   bool is_step_pattern() const;

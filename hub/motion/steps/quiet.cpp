@@ -5,7 +5,7 @@ enum State : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
 enum Event : u8 { kStart, kStop, kEpochEnded };
 }  // namespace
 
-constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kTransitions = {{
+constinit const std::array<QuietWindows::StateMachine::Transition, 15> QuietWindows::kTransitions = {{
     {kOff, kStart, kSettling},
     {kSettling, kEpochEnded, kActive, &QuietWindows::has_settled},
     {kSettling, kStop, kOff},

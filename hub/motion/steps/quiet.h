@@ -23,8 +23,8 @@ class QuietWindows : public QVRSpectrumConsumer {
     bool quiet;
     u64 time;
   };
-  using Machine = QVRStateMachine<QuietWindows, Epoch>;
-  static const std::array<Machine::Transition, 15> kTransitions;
+  using StateMachine = QVRStateMachine<QuietWindows, Epoch>;
+  static const std::array<StateMachine::Transition, 15> kTransitions;
 
   void restart(u64 time);
   float min_variance() const;
@@ -39,7 +39,7 @@ class QuietWindows : public QVRSpectrumConsumer {
   void reset_epoch_count(const Epoch&) { epochs_without_steps_ = 0; }
 
   const QVRMotionFrontEnd& front_end_;
-  Machine machine_{kTransitions};
+  StateMachine machine_{kTransitions};
   u32 epochs_without_steps_ = 0;
   u64 last_time_ = 0;
   float level_ = 0;

@@ -52,16 +52,16 @@ void RangingClocks::add_hub_time_pair(u64 radio, u64 hub) {
   hub_.addTimeSyncEvent(radio, hub);
 }
 
-std::optional<RangingClocks::BluetoothPair> RangingClocks::add_radio_time(u64 ticks) {
+std::optional<RangingClocks::BluetoothTimePair> RangingClocks::add_radio_time(u64 ticks) {
   _setPendingRadioTime(pending_.radio, ticks);
-  return pop_pair();
+  return pop_time_pair();
 }
 
-std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u64 microseconds) {
+std::optional<RangingClocks::BluetoothTimePair> RangingClocks::add_bluetooth_time(u64 microseconds) {
   constexpr u64 kTimeout = 3'000'000;
   bluetooth_timeout_.signal_after(kTimeout);
   _setPendingRadioTime(pending_.bluetooth, microseconds);
-  return pop_pair();
+  return pop_time_pair();
 }
 
 void RangingClocks::_setPendingRadioTime(ClockState& side, u64 value) {
@@ -70,7 +70,7 @@ void RangingClocks::_setPendingRadioTime(ClockState& side, u64 value) {
 
 // Returns whether the two times belong to the same event. If not, removes the older time, because it can no longer
 // match any other.
-bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
+bool RangingClocks::_isPendingPairMatched(PendingTimePair& pair) {
   constexpr u64 kMaxApart = 200'000;
   if (!pair.radio.is_set || !pair.bluetooth.is_set) return false;
   const bool is_radio_older = pair.radio.arrival < pair.bluetooth.arrival;
@@ -81,10 +81,10 @@ bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   return is_match;
 }
 
-std::optional<RangingClocks::BluetoothPair> RangingClocks::pop_pair() {
+std::optional<RangingClocks::BluetoothTimePair> RangingClocks::pop_time_pair() {
   if (!_isPendingPairMatched(pending_)) return {};
-  const PendingPair pair = std::exchange(pending_, {});
-  return BluetoothPair{pair.radio.value, pair.bluetooth.value};
+  const PendingTimePair pair = std::exchange(pending_, {});
+  return BluetoothTimePair{pair.radio.value, pair.bluetooth.value};
 }
 
 void RangingClocks::_onBluetoothTimeSyncTimeout() {
@@ -99,7 +99,7 @@ void RangingClocks::clear() {
   pending_ = {};
 }
 
-void RangingClocks::set_log_verbose(bool on) {
-  hub_.set_log_verbose(on);
-  bluetooth_.set_log_verbose(on);
+void RangingClocks::set_verbose_logging(bool on) {
+  hub_.set_verbose_logging(on);
+  bluetooth_.set_verbose_logging(on);
 }

@@ -22,36 +22,36 @@ class RangingClocks {
 
   // The Bluetooth controller and the radio observe the same event, but report it separately. These functions return the
   // pair once both times have arrived.
-  struct BluetoothPair {
+  struct BluetoothTimePair {
     u64 radio, bluetooth;
   };
-  std::optional<BluetoothPair> add_radio_time(u64 ticks);
-  std::optional<BluetoothPair> add_bluetooth_time(u64 microseconds);
-  void add_bluetooth_pair(const BluetoothPair& pair) {
+  std::optional<BluetoothTimePair> add_radio_time(u64 ticks);
+  std::optional<BluetoothTimePair> add_bluetooth_time(u64 microseconds);
+  void add_bluetooth_pair(const BluetoothTimePair& pair) {
     bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
   }
 
   void clear();  // must be called when the radio has restarted
-  void set_log_verbose(bool on);
+  void set_verbose_logging(bool on);
 
  private:
   struct ClockState {
     u64 value, arrival;
     bool is_set;
   };
-  struct PendingPair {
+  struct PendingTimePair {
     ClockState radio, bluetooth;
   };
   static void _setPendingRadioTime(ClockState& side, u64 value);
-  static bool _isPendingPairMatched(PendingPair& pair);
-  std::optional<BluetoothPair> pop_pair();
+  static bool _isPendingPairMatched(PendingTimePair& pair);
+  std::optional<BluetoothTimePair> pop_time_pair();
   void _onBluetoothTimeSyncTimeout();
 
   static constexpr double kRate = 1 / kRadioTicksPerMicrosecond;
   TimeSyncHistory hub_{"RH", {kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
   TimeSyncHistory bluetooth_{"RB", {kRate, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
   u64 last_radio_time_ = 0;
-  PendingPair pending_{};
+  PendingTimePair pending_{};
   TimerRunLoopEventSource bluetooth_timeout_{};
   void (*on_timeout_)(void* context) = nullptr;
   void* context_ = nullptr;

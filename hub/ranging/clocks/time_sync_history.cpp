@@ -6,7 +6,7 @@
 
 #include "hub/ranging/log.h"
 
-void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
+void TimeSyncHistory::log_time_pairs(u64 a, u64 b) const {
   RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", name_, to_long_long(a), to_long_long(b));
   RHUNE_DEBUG("addTimeSyncEvent: %s num %d", name_, count_);
   if (!count_) return;
@@ -18,7 +18,7 @@ void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
 
 void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   has_logged_error_ = false;
-  if (is_log_verbose_) log_pairs(a, b);
+  if (is_log_verbose_) log_time_pairs(a, b);
   const auto [last_a, last_b] = newest_.times;
   const bool has_gone_back = a < last_a || b < last_b;
   const bool has_paused = a > last_a + limits_.longest_pause[0] || b > last_b + limits_.longest_pause[1];

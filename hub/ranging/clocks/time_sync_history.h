@@ -16,7 +16,7 @@ class TimeSyncHistory {
 
   void addTimeSyncEvent(u64 a, u64 b);
   void clear() { count_ = 0; }
-  void set_log_verbose(bool on) { is_log_verbose_ = on; }  // logs every pair
+  void set_verbose_logging(bool on) { is_log_verbose_ = on; }  // logs every pair
 
   // These functions return whether the time could be converted. The reason for a failure is logged only once until the
   // next pair.
@@ -28,7 +28,7 @@ class TimeSyncHistory {
     u64 times[2];
   };
 
-  void log_pairs(u64 a, u64 b) const;
+  void log_time_pairs(u64 a, u64 b) const;
   bool convert_time(u32 from, u64 time, u64& result) const;
   // These functions convert `target` from the clock of `t1` and `t2` to the clock of `s1` and `s2`, and store it in
   // `result`. `t1` and `s1` are the times of both clocks at the same moment, and so are `t2` and `s2`.

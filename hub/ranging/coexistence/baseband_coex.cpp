@@ -75,7 +75,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
 void BasebandCoexState::retry_send() {
   if (!unsent_) return;
   if (current_)
-    ignore(retry_apply());
+    ignore(retry_request());
   else
     ignore(sendCoexRequest(unsent_));
 }
@@ -138,7 +138,7 @@ bool BasebandCoexState::apply(BasebandCoexRequest& request) {
             static_cast<void*>(current_));
   return true;
 }
-IoStatus BasebandCoexState::retry_apply() {
+IoStatus BasebandCoexState::retry_request() {
   IoStatus status;
   if (!activate(*current_, status)) {
     RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS.");
@@ -288,5 +288,5 @@ IoStatus BasebandCoexState::handle_event(bool is_in_band, u8 status) {
     RHUNE_LOG("#uwb-bb,evt,reapplying mitigation as bb forgot about the currently active mitigation");
   else
     RHUNE_LOG("#uwb-bb,evt,sending pending mitigation");
-  return retry_apply();
+  return retry_request();
 }

@@ -58,7 +58,7 @@ class BasebandCoexState {
   bool prepare_activation(BasebandCoexRequest& request);
   bool activate(BasebandCoexRequest& request, IoStatus& status);
   bool apply(BasebandCoexRequest& request);
-  IoStatus retry_apply();
+  IoStatus retry_request();
   bool release(u32 ticket);
   bool end(BasebandCoexRequest& request);
   IoStatus sendCoexRequest(u32 packet);

@@ -55,7 +55,7 @@ class BEVRhuneTovikBlockMonitor {
   }
 
  private:
-  static constexpr u32 kMaxWindowLength = 64, kLastBlocks = 10;
+  static constexpr u32 kMaxWindowLength = 64, kRecentBlockCount = 10;
 
   u32 blocksForSeconds(u32 seconds) const;
   void count(const Block& block);
@@ -66,7 +66,7 @@ class BEVRhuneTovikBlockMonitor {
   BlockStatistics statistics_{};
   u64 window_ = 0;  // results of the last blocks: bit 0 says whether the newest block was successful
   u32 window_length_ = 0, first_evaluation_ = 0;
-  std::array<u8, kLastBlocks> last_{};
+  std::array<u8, kRecentBlockCount> last_{};
 
   // Indexes of blocks. Unlike the radio's block indexes, which have 16 bits, they do not wrap around.
   u32 now_ = 0;

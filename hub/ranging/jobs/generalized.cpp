@@ -165,15 +165,15 @@ bool BEVGeneralizedRangingJob::handleBluetoothConnectionEvent(const BluetoothCon
   return false;
 }
 
-void BEVGeneralizedRangingJob::set_source(RhuneSchedulerTask& task, u64 address) const {
+void BEVGeneralizedRangingJob::set_source_address(RhuneSchedulerTask& task, u64 address) const {
   RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", log_prefix(), role(), to_long_long(address),
             request.ticket);
-  task.set_source(address);
+  task.set_source_address(address);
 }
-void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 address) const {
+void BEVGeneralizedRangingJob::set_destination_address(RhuneSchedulerTask& task, u64 address) const {
   RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", log_prefix(), role(), to_long_long(address),
             request.ticket);
-  task.set_destination(address);
+  task.set_destination_address(address);
 }
 
 void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEvent& event) {
@@ -203,10 +203,10 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
     return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
   }
-  set_destination(*task, event.address);
+  set_destination_address(*task, event.address);
   if (!own_address_)
     return RHUNE_ERROR("[GR] rsp _populateSourceAddressInRangeEnableCommand failed. Tkt: %d", request.ticket);
-  set_source(*task, *own_address_);
+  set_source_address(*task, *own_address_);
   const auto start = computeResponderTiming(context_.delegate, event);
   if (!start) return RHUNE_ERROR("[GR] failed to get aux info from bt adv. Tkt: %d", request.ticket);
   if (!schedule_session(*task, *start, kResponderUncertainty))
@@ -218,8 +218,8 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
-  set_source(*task, event.address);
-  if (is_nd_session()) set_destination(*task, trigger_->peer);
+  set_source_address(*task, event.address);
+  if (is_nd_session()) set_destination_address(*task, trigger_->peer);
   const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) {
     RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);

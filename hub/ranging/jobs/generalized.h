@@ -67,8 +67,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool is_responder() const { return request.byte(55) == 1; }
   const char* role() const { return is_responder() ? "R" : "I"; }
   const char* log_prefix() const { return is_nd_session() ? "GR ND" : "GR"; }
-  void set_source(RhuneSchedulerTask& task, u64 address) const;
-  void set_destination(RhuneSchedulerTask& task, u64 address) const;
+  void set_source_address(RhuneSchedulerTask& task, u64 address) const;
+  void set_destination_address(RhuneSchedulerTask& task, u64 address) const;
   RhuneSchedulerTask* find_task() { return context_.scheduler.find(*this); }
 
   // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.

@@ -164,7 +164,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
                     .alert_interval = request.block_times[2],
                     .alert_repeats = request.alert_repeats});
   }
-  publish(HostReportKind::key_based_started, request.ticket, RecordPart<24>(response), start);
+  publish(HostReportKind::key_based_started, request.ticket, RecordPrefix<24>(response), start);
   return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 

@@ -31,7 +31,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       armed_ = trigger;
       return IoStatus::ok;
     }
-    set_peer(*task, trigger.peer);
+    set_peer_address(*task, trigger.peer);
     if (const auto start = radio_time_after(trigger.offset)) return run(*start, trigger.uncertainty);
     RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
     report_error(RangingDetail::time_not_converted);
@@ -92,9 +92,9 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   }
 
  private:
-  static void set_peer(RhuneSchedulerTask& task, u64 address) {
+  static void set_peer_address(RhuneSchedulerTask& task, u64 address) {
     RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", to_long_long(address));
-    task.set_peer(address);
+    task.set_peer_address(address);
   }
   void report_error(RangingDetail detail, s64 argument = 0) {
     report({.status = RangingStatus::job_not_started,
@@ -129,7 +129,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     publish(HostReportKind::connection_event,
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
-    set_peer(task, armed_->peer);
+    set_peer_address(task, armed_->peer);
     const double offset = static_cast<double>(armed_->offset) - armed_->uncertainty / 2;
     const s64 start = static_cast<s64>(ticks) + to_radio_ticks(offset);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;

@@ -13,7 +13,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
     if (context_.delegate.advertisers().isAdvertisementFiltered(event)) return;
-    const auto is_peer = [&](auto& task) { return is_own_task(task) && task.peer() == event.address; };
+    const auto is_peer = [&](auto& task) {
+      return is_own_task(task) && task.peer_address() == event.address;
+    };
     const auto known = std::ranges::find_if(context_.scheduler.tasks(), is_peer);
     const bool is_known = known != context_.scheduler.tasks().end();
     if (is_known && known->state() != RhuneTaskState::waiting_trigger) return;
@@ -23,14 +25,14 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     if (!is_known && count() == kMaxPeers) return remove_oldest_session(event.address);
     RhuneSchedulerTask* const task = is_known ? &*known : context_.scheduler.createTask(request, *this);
     if (!task) return report_error(RangingDetail::task_not_created, event.address);
-    task->set_peer(event.address);
+    task->set_peer_address(event.address);
     if (context_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
       report_error(RangingDetail::task_not_run, event.address);
   }
 
   void allowlistDidChange() override {
     for (RhuneSchedulerTask& task : context_.scheduler.tasks())
-      if (is_own_task(task) && !context_.delegate.advertisers().isInAllowlist(task.peer()) &&
+      if (is_own_task(task) && !context_.delegate.advertisers().isInAllowlist(task.peer_address()) &&
           context_.scheduler.invalidateTask(task) != IoStatus::ok)
         RHUNE_ERROR("allowlistDidChange: Failed to invalidate task.");
   }
@@ -121,8 +123,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       return RhuneJobEvent::other;
     }
     const RhuneSchedulerTask* const task = context_.scheduler.find(session);
-    if (task && !context_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
-      RHUNE_ERROR("Failed to add disallow list. 0x%llx", to_long_long(task->peer()));
+    if (task && !context_.delegate.advertisers().disallow(task->peer_address(), HMX_get_time()))
+      RHUNE_ERROR("Failed to add disallow list. 0x%llx", to_long_long(task->peer_address()));
     return RhuneJobEvent::sync_timeout;
   }
 

@@ -10,26 +10,26 @@ enum class RadioPacketType : u8 { command = 1, response = 2, event = 3 };
 
 struct [[gnu::packed]] KessaOSPacket {
   static constexpr u16 kMagic = 0xABCD;
-  static constexpr u32 kHeader = 16, kMaxSize = 128;
+  static constexpr u32 kHeaderSize = 16, kMaxSize = 128;
   static constexpr u32 kEndpointCount = 6;  // number of the radio's endpoints
 
   u16 magic = kMagic;
   u8 endpoint = 0;
   RadioPacketType type{};
-  u8 length = kHeader;
+  u8 length = kHeaderSize;
   u16 sequence = 0;
   u16 check = 0;
   u8 is_response = 0;
   u16 answers = 0;  // the sequence number of the command that this response answers
   u32 reserved = 0;
-  std::byte payload[kMaxSize - kHeader] = {};
+  std::byte payload[kMaxSize - kHeaderSize] = {};
 
   KessaOSPacket() = default;
   KessaOSPacket(u8 endpoint, RadioPacketType type, u16 sequence, std::span<const std::byte> message,
                 u16 answers = 0)
       : endpoint(endpoint),
         type(type),
-        length(static_cast<u8>(kHeader + message.size())),
+        length(static_cast<u8>(kHeaderSize + message.size())),
         sequence(sequence),
         is_response(type == RadioPacketType::response),
         answers(answers) {
@@ -38,7 +38,7 @@ struct [[gnu::packed]] KessaOSPacket {
   }
 
   std::span<const std::byte> bytes() const { return std::as_bytes(std::span(this, 1)).first(length); }
-  std::span<const std::byte> message() const { return std::span(payload).first(length - kHeader); }
+  std::span<const std::byte> message() const { return std::span(payload).first(length - kHeaderSize); }
   u16 checksum() const {  // computes the checksum; `length` must be valid
     KessaOSPacket copy = *this;
     copy.check = 0;

@@ -99,7 +99,7 @@ constexpr RadioField kRadioFields[] = {
     {210, 4, 0, 64, 8}, {211, 6, 0, 255, 32}, {216, 2, 9, 1, 1},  {217, 2, 10, 1, 1},
     {218, 2, 7, 2, 1},  {219, 2, 0, 7, 1},    {221, 2, 24, 8, 2},
 };
-constexpr u32 kRegister16Key = 214, kRegister14Key = 215;
+constexpr u32 kRegister16Property = 214, kRegister14Property = 215;
 }  // namespace
 
 IoStatus RhuneService::read_field(u32 key, Writer& out) {
@@ -124,12 +124,12 @@ IoStatus RhuneService::read_field(u32 key, Writer& out) {
 IoStatus RhuneService::setProperty(u32 key, Bytes data, Client) {
   Reader reader(data);
   switch (key) {
-    case kRegister16Key: {
+    case kRegister16Property: {
       const u32 on = reader.read<u32>();
       if (reader.failed() || on > 1) return HMX_failure(IoStatus::bad_argument);
       return writeRegister(16, on);
     }
-    case kRegister14Key:
+    case kRegister14Property:
       return data.size() == 8 ? client_.write(14, data) : HMX_failure(IoStatus::bad_argument);
     case kRadioRoutes: {
       const auto [endpoint, route] = reader.read<RadioRoute>();

@@ -41,7 +41,7 @@ struct RadioLogMemory {
   u64 address, size;  // a size of 0 releases the memory
 };
 
-enum RadioRoutes : u8 { kToHost = 1, kToHub = 2 };
+enum RadioRouteFlag : u8 { kToHost = 1, kToHub = 2 };
 struct RadioRoute {
   u8 endpoint, route;
 };

@@ -7,7 +7,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
   if (what == RadioPacketClass::time_sync) {
     const auto sync = Reader(body).read<RadioTimeSync>();
     RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", to_long_long(sync.radio), to_long_long(sync.hub));
-    clocks_.set_log_verbose(isLogVerbose());
+    clocks_.set_verbose_logging(isLogVerbose());
     clocks_.add_hub_time_pair(sync.radio, sync.hub);
     return processPendingTimeSyncWork();
   }
@@ -50,7 +50,7 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
       return report_if_failed(record.status);
     case kRadioPowerStatistics:
       RHUNE_DEBUG("Got GetPowerStats response");
-      return publish(HostReportKind::power_statistics, RecordPart<92>(record));
+      return publish(HostReportKind::power_statistics, RecordPrefix<92>(record));
     case kRadioMacAddress:
       if (record.status) return report_if_failed(true);
       settings_.mac_address = record.at<u64>(22);
@@ -61,8 +61,8 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
       return RHUNE_DEBUG("TestMPCommand status: %d, size: %d", record.at<u16>(36), record.session);
     case kRadioLowPowerEmission:
       RHUNE_DEBUG("Got LPEM enable response");
-      return publish(HostReportKind::low_power_emission, RecordPart<22>(record));
-    case kRadioCapabilities: return publish(HostReportKind::capabilities, RecordPart<93>(record));
+      return publish(HostReportKind::low_power_emission, RecordPrefix<22>(record));
+    case kRadioCapabilities: return publish(HostReportKind::capabilities, RecordPrefix<93>(record));
     case kRadioGetKey:
     case kRadioSetKey:
     case kRadioDeleteKeys:
@@ -126,17 +126,17 @@ IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& r
     case kRadioGetKey:
       if (!is_known) RHUNE_LOG("#tovik get key rsp unknown error code: 0x%x", status);
       if (is_known && status)
-        publish(HostReportKind::key_operation, KeyOperation::retrieved, RecordPart<26>(record));
+        publish(HostReportKind::key_operation, KeyOperation::retrieved, RecordPrefix<26>(record));
       break;
     case kRadioSetKey:
       if (is_known)
-        publish(HostReportKind::key_operation, KeyOperation::set, RecordPart<26>(record));
+        publish(HostReportKind::key_operation, KeyOperation::set, RecordPrefix<26>(record));
       else
         RHUNE_LOG("#tovik debug set key rsp unknown error code: 0x%x", status);
       break;
     default:
       if (is_known)
-        publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPart<66>(record));
+        publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPrefix<66>(record));
       else
         RHUNE_LOG("#tovik delete keys rsp unknown error code: 0x%x", status);
   }
@@ -159,7 +159,7 @@ void log_unknown_session(u32 event, u16 id) {
   }
 }
 
-constexpr bool is_for_generalized(u32 event) {
+constexpr bool is_generalized_session_event(u32 event) {
   return event == kSubrateChanged || event == kApplicationPayload;
 }
 void log_missing_job(u32 event, u16 ticket) {
@@ -189,10 +189,10 @@ IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, 
       return IoStatus::ok;
     }
     case kKeyCreated:
-      publish(HostReportKind::key_operation, KeyOperation::created, RecordPart<68>(record));
+      publish(HostReportKind::key_operation, KeyOperation::created, RecordPrefix<68>(record));
       return IoStatus::ok;
     case kKeyChanged:
-      publish(HostReportKind::key_operation, KeyOperation::changed, RecordPart<68>(record));
+      publish(HostReportKind::key_operation, KeyOperation::changed, RecordPrefix<68>(record));
       return IoStatus::ok;
     case kInitiatorBlockComplete:
     case kResponderBlockComplete: return handle_block(record, size);
@@ -222,16 +222,16 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
-      publish(HostReportKind::debug_result, ticket, RecordPart<112>(record));
+      publish(HostReportKind::debug_result, ticket, RecordPrefix<112>(record));
       return IoStatus::ok;
     case kArrivalAngleData: publish(HostReportKind::arrival_angle_data, ticket, record); return IoStatus::ok;
     case kArrivalTimeData:
-      publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record));
+      publish(HostReportKind::arrival_time_data, ticket, RecordPrefix<64>(record));
       return IoStatus::ok;
     default: break;
   }
   if (!task->owner ||
-      (is_for_generalized(id) && task->owner->request.kind > ServiceRequest::last_generalized)) {
+      (is_generalized_session_event(id) && task->owner->request.kind > ServiceRequest::last_generalized)) {
     log_missing_job(id, ticket);
     return IoStatus::not_found;
   }

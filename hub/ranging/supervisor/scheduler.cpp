@@ -140,7 +140,7 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
   return IoStatus::error;
 }
 
-void RhuneScheduler::retry_stops() {
+void RhuneScheduler::retry_session_ends() {
   for (RhuneSchedulerTask& task : tasks_)
     if (task.is_stopping() && !task.pending_command && !stop(task)) return;
 }

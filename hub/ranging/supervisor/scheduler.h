@@ -42,16 +42,16 @@ struct RhuneSchedulerTask {
   bool is_starting() const { return pending_command && *pending_command != kRangeDisable; }
   bool is_stopping() const { return target != TargetState::ranging && session == SessionState::ranging; }
 
-  u64 peer() const {
+  u64 peer_address() const {
     u64 address;
     std::memcpy(&address, &range_enable[40], sizeof address);
     return address;
   }
   // These functions are for the session types 22 and 23.
-  void set_source(u64 address) { std::memcpy(&range_enable[68], &address, sizeof address); }
-  void set_destination(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
+  void set_source_address(u64 address) { std::memcpy(&range_enable[68], &address, sizeof address); }
+  void set_destination_address(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
   // This function is for the session types 17 and 20.
-  void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }
+  void set_peer_address(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }
 };
 
 class RhuneScheduler {
@@ -84,7 +84,8 @@ class RhuneScheduler {
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 
-  void retry_stops();  // ends the sessions that could not be ended before because the command queue was full
+  // Ends the sessions that could not be ended before because the command queue was full.
+  void retry_session_ends();
 
  private:
   RhuneSchedulerTask* find_free_task();

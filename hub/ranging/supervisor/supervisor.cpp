@@ -137,7 +137,7 @@ void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandFai
   scheduler_.on_command_dropped(id, session, failure);
 }
 void VelkoBEVRhuneSupervisor::on_command_queue_space() {
-  scheduler_.retry_stops();
+  scheduler_.retry_session_ends();
   send_sleep_setting();
 }
 
@@ -184,7 +184,7 @@ void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
   if (!time_sync_users_) radio_.deactivateTimeSyncRoutine();
 }
 
-void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair) {
+void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::BluetoothTimePair& pair) {
   clocks_.add_bluetooth_pair(pair);
   processPendingTimeSyncWork();
 }

@@ -89,7 +89,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
-  void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair);
+  void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothTimePair& pair);
   void processPendingTimeSyncWork();
   void report_missed_events();  // must be called when the host has woken up
   void _configureFWSleep(bool is_allowed);

@@ -57,7 +57,7 @@ IoStatus SN1902036::start(RunLoop& main) {
   conversions_.init<&SN1902036::drain, &SN1902036::restart>(this);
   conversions_.attach(main, port_);
   set_interval_table(kIntervalCodes);
-  set_data_flow(kWithoutCalibration);
+  set_uncalibrated_delivery(kWithoutCalibration);
   setDeviceInfo(0, "Texas Instruments", kName, "0");
   return write_thresholds();
 }

@@ -179,7 +179,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
   const u64 time = reports[0].header.time;
   if (!SensorController::isDue(time, force)) return;
   add_noise(reports);
-  const Delivery delivery;
+  const ReportDelivery delivery;
   for (SensorClient& client : ever_used_clients()) {
     if (!client.is_used() || !(force || client.interval) || !needs_sample(client, time, force, report_flags))
       continue;

@@ -15,7 +15,7 @@ enum PowerState : u32 { kOff, kOn };
 constinit u32 suspended_sensors = 0;  // number of suspended sensors
 
 // Returns whether the client is the host's endpoint of any service, not only of this sensor.
-bool is_any_host(Client client) {
+bool is_host_endpoint(Client client) {
   return client && std::ranges::any_of(HMX_lookup_table(), [client](const ServiceRecord* service) {
            return service->object->endpoint == client;
          });
@@ -110,7 +110,7 @@ IoStatus FervonSensor::run() {
   if (!is_running_)
     if (const IoStatus status = power_up(); status != IoStatus::ok) return status;
   if (const IoStatus status = setActive(true); status != IoStatus::ok) return HMX_failure(status);
-  return set_rate();
+  return apply_rates();
 }
 
 // Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
@@ -131,8 +131,8 @@ IoStatus FervonSensor::retry_if_failed(IoStatus status) {
   return status;
 }
 
-IoStatus FervonSensor::configure() { return retry_if_failed(set_rate()); }
-IoStatus FervonSensor::set_rate() {
+IoStatus FervonSensor::configure() { return retry_if_failed(apply_rates()); }
+IoStatus FervonSensor::apply_rates() {
   const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
   if (status != IoStatus::ok) return HMX_failure(status);
   rates.applied_latency = rates.latency;
@@ -197,7 +197,7 @@ IoStatus FervonSensor::request_property(u32 key, Bytes data, Client client) {
     deferred_requests_.remove(&older);
     delete &older;
   }
-  if (!is_suspended_ || key == kSuspended || is_any_host(client)) return setProperty(key, data, client);
+  if (!is_suspended_ || key == kSuspended || is_host_endpoint(client)) return setProperty(key, data, client);
   deferred_requests_.append(new DeferredRequest(key, data, client));
   return IoStatus::ok;
 }
@@ -209,7 +209,8 @@ void FervonSensor::apply_deferred_requests() {
     deferred_requests_.remove(request.get());
     const IoStatus status =
         setProperty(request->key, std::span(request->data.get(), request->size), request->client);
-    if (status != IoStatus::ok) ignore(HMX_log_refusal(record->name, "property", request->key, status));
+    if (status != IoStatus::ok)
+      ignore(HMX_log_rejected_request(record->name, "property", request->key, status));
   }
 }
 
@@ -234,7 +235,7 @@ void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state st
   if (std::exchange(state_, state) != state) {
     constexpr u16 kSensorState = 1;
     const HMX_report_header header = HMX_report_header_init(kSensorState, sizeof state);
-    Delivery().send_to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
+    ReportDelivery().send_to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
   }
   if (std::exchange(rates.report, report) != report) {
     controller->sensorIntervalChanged(report);
@@ -280,8 +281,8 @@ void FervonSensor::notifySampleTime(u64 time) {
                        {.kind = Notification::sample_time, .data = bytes_of(time), .source = record});
 }
 
-void FervonSensor::set_data_flow(u32 flow) {
-  data_flow_ = flow;
+void FervonSensor::set_uncalibrated_delivery(u32 flow) {
+  uncalibrated_delivery_ = flow;
   if (component_check) component_check->ignores_gaps = flow;
 }
 
@@ -289,7 +290,7 @@ void FervonSensor::set_data_flow(u32 flow) {
 
 bool FervonSensor::shouldEmit(u64 time) {
   if (!rates.report && controller->test_mode == SensorTestMode::off) return false;
-  if (!data_flow_ && !hub_patch_calibrates.read()) return false;
+  if (!uncalibrated_delivery_ && !hub_patch_calibrates.read()) return false;
   ++samples_;
   return starts_after_ < time && discard_until_ < time;
 }

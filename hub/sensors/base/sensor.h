@@ -101,8 +101,8 @@ class FervonSensor : public HMXService {
   void announceBatchPeriod(u32 period);  // sends the batch period to all services
   void notifySampleTime(u64 time);       // sends the time of the FIFO's last sample to the service "systick"
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
-  // With a value other than 0 (property kDataFlow), samples are delivered even without calibration.
-  void set_data_flow(u32 flow);
+  // With a value other than 0 (property kUncalibratedDelivery), samples are delivered even without calibration.
+  void set_uncalibrated_delivery(u32 flow);
   bool shouldEmit(u64 time);  // returns whether any client needs this sample
 
   // Reports pass the pipeline and then go to the sink, a function that the driver sets.
@@ -185,7 +185,7 @@ class FervonSensor : public HMXService {
   IoStatus run();
   IoStatus stop();
   IoStatus configure();
-  IoStatus set_rate();
+  IoStatus apply_rates();
   IoStatus retry_if_failed(IoStatus status);
   void retry_configuration() { ignore(updateReportState()); }
   IoStatus power_up();
@@ -219,7 +219,7 @@ class FervonSensor : public HMXService {
   ChipSettings intervals_;
   u32 warm_up_ = 0;
   u64 starts_after_ = 0, discard_until_ = 0;
-  u32 data_flow_ = 0;
+  u32 uncalibrated_delivery_ = 0;
   bool is_running_ = false, is_suspended_ = false;
   u8 setting88_ = 0, operating_mode_ = 0, lockup_status_ = 0xFF;
   u32 samples_ = 0;

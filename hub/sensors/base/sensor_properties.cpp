@@ -50,7 +50,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kSuspended: return HMX_reply_u32(out, is_suspended_);
     case kRegisterDump: return replyRegisterDump(out);
     case kFirstCheckText ... kLastCheckText: return reply_component_check(key - kFirstCheckText, out);
-    case kDataFlow: return HMX_reply_u32(out, data_flow_);
+    case kUncalibratedDelivery: return HMX_reply_u32(out, uncalibrated_delivery_);
     case kIntervals: return getIntervalTable(out);
     case kBatchPeriod: return HMX_reply_u32(out, rates.announced_batch_period);
     case kHostRequests:
@@ -144,7 +144,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
-    case kDataFlow: set_data_flow(value); return IoStatus::ok;
+    case kUncalibratedDelivery: set_uncalibrated_delivery(value); return IoStatus::ok;
     case kTestMode: return set_test_mode(data);
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
     case kSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
@@ -201,7 +201,7 @@ IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
   if (code != kReadRegisters && code != kWriteRegisters) return HMXService::processCommand(code, data, out);
   Reader reader(data);
   const auto [address, count] = reader.read<SensorRegisters>();
-  if (reader.failed() || count > SensorRegisters::kMax) return HMX_failure(IoStatus::bad_argument);
+  if (reader.failed() || count > SensorRegisters::kMaxCount) return HMX_failure(IoStatus::bad_argument);
   if (code == kWriteRegisters) {
     const Bytes values = reader.read_bytes(count);
     return reader.failed() ? HMX_failure(IoStatus::bad_argument) : writeRegisters(address, values);

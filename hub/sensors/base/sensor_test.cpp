@@ -113,11 +113,11 @@ TEST_F(Sensor, IncrementsTheSequenceNumberForUndeliveredSamples) {
   native_reports.clear();
   native_run_for(50'000);
   EXPECT_TRUE(native_reports.empty());
-  EXPECT_EQ(set(kDataFlow, 1), IoStatus::ok);
+  EXPECT_EQ(set(kUncalibratedDelivery, 1), IoStatus::ok);
   native_run_for(50'000);
   EXPECT_EQ(native_reports.size(), 5u);
   hub_patch_calibrates.value = 1;
-  EXPECT_EQ(set(kDataFlow, 0), IoStatus::ok);
+  EXPECT_EQ(set(kUncalibratedDelivery, 0), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 

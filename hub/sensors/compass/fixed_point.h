@@ -10,12 +10,12 @@
 
 constexpr float kQ8Scale = 256, kQ16Scale = 65536;
 
-inline Axes to_fixed(const Field3& field, float scale) {
+inline Axes to_fixed_point(const Field3& field, float scale) {
   Axes fixed;
   for (u32 i = 0; i < fixed.size(); ++i) fixed[i] = static_cast<s32>(field[i] * scale);
   return fixed;
 }
-inline Field3 read_fixed(Reader& reader, float scale) {
+inline Field3 read_fixed_point(Reader& reader, float scale) {
   const auto fixed = reader.read<Axes>();
   Field3 field;
   for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(fixed[i]) / scale;

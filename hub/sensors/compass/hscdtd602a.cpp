@@ -31,7 +31,8 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
 IoStatus Hscdtd602a::read_cross_axis_matrix() {
   constexpr float kStep = 0.0005f;
   std::array<s8, 6> steps{};
-  if (const IoStatus status = readRegisters(kCrossAxis, writable_bytes_of(steps)); status != IoStatus::ok)
+  if (const IoStatus status = readRegisters(kCrossAxisMatrix, writable_bytes_of(steps));
+      status != IoStatus::ok)
     return status;
   std::array<float, 6> a;
   std::ranges::transform(steps, a.begin(), [](s8 step) { return step * kStep; });
@@ -144,7 +145,7 @@ RegisterList Hscdtd602a::getRegisterList() {
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);
-  return reply_values(out, host_offset_.is_on, to_fixed(host_offset_.offset, kQ16Scale));
+  return reply_values(out, host_offset_.is_on, to_fixed_point(host_offset_.offset, kQ16Scale));
 }
 
 IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
@@ -159,7 +160,7 @@ IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
     return IoStatus::ok;
   }
   const u32 is_on = reader.read<u32>();
-  const Field3 offset = read_fixed(reader, kQ16Scale);
+  const Field3 offset = read_fixed_point(reader, kQ16Scale);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   host_offset_ = {is_on, offset};
   return IoStatus::ok;

@@ -35,10 +35,10 @@ struct [[gnu::packed]] Magnetometer::Diagnostics {
 // Functions that identify the chip.
 
 IoStatus Magnetometer::identify() {
-  IoStatus status = read(compass::kIdentity, identity_);  // the chip's first answer is invalid
+  IoStatus status = read(compass::kDeviceId, identity_);  // the chip's first answer is invalid
   u8 other = 0;
-  if (status == IoStatus::ok) status = read(compass::kIdentity, identity_);
-  if (status == IoStatus::ok) status = read(kSecondIdentity, other);
+  if (status == IoStatus::ok) status = read(compass::kDeviceId, identity_);
+  if (status == IoStatus::ok) status = read(kSecondDeviceId, other);
   if (status == IoStatus::ok) status = read(compass::kRevision, revision_);
   if (status != IoStatus::ok) return HMX_failure(status);
   if (identity_ == model_.identity || other == model_.other_identity) return IoStatus::ok;

@@ -4,7 +4,7 @@
 
 namespace {
 IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correction) {
-  const TemperatureCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8Scale)};
+  const TemperatureCorrection wanted{reader.read<u32>(), read_fixed_point(reader, kQ8Scale)};
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   correction = wanted;
   return IoStatus::ok;
@@ -13,17 +13,17 @@ IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correc
 
 IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
   const auto reply_temperature = [&](const TemperatureCorrection& correction) {
-    return reply_values(out, correction.mode, to_fixed(correction.coefficients, kQ8Scale));
+    return reply_values(out, correction.mode, to_fixed_point(correction.coefficients, kQ8Scale));
   };
   switch (key) {
     case kUnusedZeros: return reply_values(out, std::array<u8, 12>{});
     case kAlwaysOne: return reply_values(out, u8{1});
     case kChargerInput: return reply_electric_current(out, charger_.version == 2, charger_.input);
-    case kChargerCoefficients: return reply_values(out, to_fixed(charger_.coefficients, kQ16Scale));
+    case kChargerCoefficients: return reply_values(out, to_fixed_point(charger_.coefficients, kQ16Scale));
     case kHasCoarseSteps: return reply_values(out, has_coarse_steps_);
     case kCurrentCoefficients:
-      return reply_values(out, to_fixed(current_.negative, kQ16Scale),
-                          to_fixed(current_.positive, kQ16Scale));
+      return reply_values(out, to_fixed_point(current_.negative, kQ16Scale),
+                          to_fixed_point(current_.positive, kQ16Scale));
     case kCurrentInput: return reply_electric_current(out, current_.is_on(), current_.input);
     case kHostMatrixOn: return reply_values(out, host_.has_matrix);
     case kHostChargerOn: return reply_values(out, host_.has_charger);
@@ -50,7 +50,7 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
     case kChargerInput: return set_electric_current<u64>(reader, charger_.version == 2, charger_.input);
     case kChargerCoefficients: {
       reader.read<u32>();
-      const Field3 coefficients = read_fixed(reader, kQ16Scale);
+      const Field3 coefficients = read_fixed_point(reader, kQ16Scale);
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       charger_.coefficients = coefficients;
       return IoStatus::ok;
@@ -78,12 +78,12 @@ IoStatus Magnetometer::set_current_coefficients(Bytes data) {
   enum Mode : u8 { kOnlyNegative = 0, kBothDirections = 1 };
   Reader reader(data);
   const u8 mode = static_cast<u8>(reader.read<u32>());
-  const Field3 negative = read_fixed(reader, kQ16Scale);
+  const Field3 negative = read_fixed_point(reader, kQ16Scale);
   if (data.size() < kOneSet || (mode == kBothDirections && data.size() != kBothSets))
     return HMX_failure(IoStatus::bad_argument);
   current_.mode = mode;
   current_.negative = negative;
-  if (mode == kBothDirections) current_.positive = read_fixed(reader, kQ16Scale);
+  if (mode == kBothDirections) current_.positive = read_fixed_point(reader, kQ16Scale);
   if (mode == kOnlyNegative) current_.positive = default_positive_coefficients();
   return IoStatus::ok;
 }

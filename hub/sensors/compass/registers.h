@@ -7,8 +7,8 @@
 namespace compass {
 
 enum Register : u32 {
-  kSecondIdentity = 0x00,
-  kIdentity = 0x01,
+  kSecondDeviceId = 0x00,
+  kDeviceId = 0x01,
   kRevision = 0x02,
   kCoils = 0x11,
   kTestControl = 0x12,
@@ -19,8 +19,8 @@ enum Register : u32 {
   kFifoStatus = 0x25,  // two bytes, followed by the frames
   kFifo = 0x27,
   kCoilResult = 0x30,
-  kCoilSettings = 0x33,  // settings of three coils
-  kCrossAxis = 0x6F,     // six bytes
+  kCoilSettings = 0x33,     // settings of three coils
+  kCrossAxisMatrix = 0x6F,  // six bytes
 };
 
 union Control {

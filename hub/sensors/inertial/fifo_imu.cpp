@@ -189,7 +189,7 @@ IoStatus FifoImu::write_rates(u32 code) {
   return status == IoStatus::ok ? registers_.write_changed(model_.power, power.word) : status;
 }
 
-u32 FifoImu::divisor_of_fifo() const {
+u32 FifoImu::fifo_divisor() const {
   const auto [acceleration, rotation] = divisors_;
   if (is_on(kAccelerometer) && is_on(kGyroscope)) return std::min(acceleration, rotation);
   if (is_on(kAccelerometer)) return acceleration;
@@ -197,7 +197,7 @@ u32 FifoImu::divisor_of_fifo() const {
 }
 
 IoStatus FifoImu::update_fifo(u32 latency) {
-  const u32 before = std::exchange(fifo_divisor_, divisor_of_fifo());
+  const u32 before = std::exchange(fifo_divisor_, fifo_divisor());
   const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restart_fifo();
   fifo_.request_watermark(latency / entry_interval());
   u32 max_latency = ~0u;

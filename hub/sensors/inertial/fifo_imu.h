@@ -77,7 +77,7 @@ class FifoImu : public HMXImuDriver {
     std::array<Sample, kPartCount> samples{};
   };
   template <typename Header, typename RawEntry>
-  static Entry entry_of(const Header& header, const RawEntry& raw) {
+  static Entry decode_entry(const Header& header, const RawEntry& raw) {
     return {.has_temperature = header.temperature != 0,
             .temperature = raw.temperature,
             .rate = header.rate,
@@ -193,5 +193,5 @@ class FifoImu : public HMXImuDriver {
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);
   static IoStatus reply(const ImuModel::Setting& setting, Writer& out);
-  u32 divisor_of_fifo() const;
+  u32 fifo_divisor() const;
 };

@@ -149,7 +149,7 @@ TEST_F(Accelerometer, StoresTheNewestSamplesForHostProcesses) {
   constexpr u64 kRecord = sizeof(HMX_sample_ring_record);
   for (const u64 id : {1, 2}) {
     const HMXServiceClient::Request request{id, Transport(id), 4, kRecord, 0, 0};
-    EXPECT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+    EXPECT_EQ(call(kOpenClient, bytes_of(request)), IoStatus::ok);
     EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(id, 10'000))), IoStatus::ok);
   }
   native_run_for(200'000);
@@ -164,7 +164,7 @@ TEST_F(Accelerometer, StoresTheNewestSamplesForHostProcesses) {
       EXPECT_EQ(u32{records[i].type}, u32{kAccelerationSample});
       EXPECT_EQ(u64{records[i].time}, records[0].time + i * 10'000);
     }
-    EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+    EXPECT_EQ(call(kCloseClient, bytes_of(id)), IoStatus::ok);
   }
   EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(1, 10'000))), IoStatus::not_found);
   EXPECT_FALSE(accel.is_on) << "nobody is left";
@@ -176,7 +176,7 @@ TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
   const u64 address = reinterpret_cast<u64>(memory.data());
   const HMXServiceClient::Request request{
       7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize};
-  ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+  ASSERT_EQ(call(kOpenClient, bytes_of(request)), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
   native_run_for(10'000);
   Reader newest{Bytes(memory).subspan(Reader(memory).read<u32>())};
@@ -185,7 +185,7 @@ TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
   const auto record = newest.read<HMX_sample_ring_record>();
   EXPECT_EQ(u32{record.type}, u32{kInternalAccelerationSample});
   EXPECT_EQ(s32{record.sample.x}, kOne);
-  EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
+  EXPECT_EQ(call(kCloseClient, bytes_of(u64{7})), IoStatus::ok);
 }
 
 // A process that ends without closing its client leaves the client's memory to others.
@@ -196,14 +196,14 @@ TEST_F(Accelerometer, ReopenedClientStopsWritingToItsFormerMemory) {
     const u64 address = reinterpret_cast<u64>(memory->data());
     const HMXServiceClient::Request request{
         7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize};
-    ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+    ASSERT_EQ(call(kOpenClient, bytes_of(request)), IoStatus::ok);
   }
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
   native_run_for(10'000);
   const std::array<std::byte, kSize> unwritten{};
   EXPECT_EQ(former, unwritten);
   EXPECT_NE(current, unwritten);
-  EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
+  EXPECT_EQ(call(kCloseClient, bytes_of(u64{7})), IoStatus::ok);
 }
 
 TEST_F(Accelerometer, DoesLessForProcessesOfASleepingHost) {
@@ -213,7 +213,7 @@ TEST_F(Accelerometer, DoesLessForProcessesOfASleepingHost) {
   const HMXServiceClient::Request requests[] = {
       {1, Transport::static_ring, 4, sizeof(HMX_sample_ring_record), 0, 0},
       {2, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize}};
-  for (const auto& request : requests) ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+  for (const auto& request : requests) ASSERT_EQ(call(kOpenClient, bytes_of(request)), IoStatus::ok);
   EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(1, 10'000))), IoStatus::ok);
   for (const bool is_awake : {true, false, true}) {
     accel.endpointPowerChanged(*accel.endpoint, is_awake);
@@ -223,19 +223,19 @@ TEST_F(Accelerometer, DoesLessForProcessesOfASleepingHost) {
     native_run_for(10'000);
     EXPECT_EQ(Reader(memory).read<u32>() != 0, is_awake) << "shared memory is written";
   }
-  for (const u64 id : {1, 2}) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+  for (const u64 id : {1, 2}) EXPECT_EQ(call(kCloseClient, bytes_of(id)), IoStatus::ok);
 }
 
 TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   const auto open = [](u64 id, u32 records) {
-    return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
+    return call(kOpenClient, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
                                                                 sizeof(HMX_sample_ring_record), 0, 0}));
   };
   for (u32 attempt = 0; attempt < 20; ++attempt)
     EXPECT_EQ(open(1, 1000), IoStatus::no_space) << "too long a ring";
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(open(id, 10), IoStatus::ok);
   EXPECT_EQ(open(17, 10), IoStatus::no_resources);
-  for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+  for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kCloseClient, bytes_of(id)), IoStatus::ok);
 }
 
 // Of the properties kMatrix, kCalibration and kScaledOrientation, each overrides the previous ones, and is ignored once

@@ -4,10 +4,10 @@
 
 #include "common/types.h"
 
-enum class DescribedInput : u8 { array = 0, variable = 2 };
+enum class HidInputType : u8 { array = 0, variable = 2 };
 
 constexpr std::array<u8, 20> sensor_descriptor(u16 page, u8 usage, u8 size,
-                                               DescribedInput input = DescribedInput::variable) {
+                                               HidInputType input = HidInputType::variable) {
   return {0x06,
           static_cast<u8>(page),
           static_cast<u8>(page >> 8),

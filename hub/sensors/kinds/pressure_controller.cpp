@@ -111,7 +111,7 @@ void PressureController::stop() {
   is_running_ = false;
   accelerations_.clear();
   delayed_ = 0;
-  while (!waiting_.is_empty()) deliver_compensated(waiting_.pop_oldest(), nullptr);
+  while (!waiting_.is_empty()) deliver_compensated_sample(waiting_.pop_oldest(), nullptr);
   request_accelerations(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
@@ -132,7 +132,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
   while (!waiting_.is_empty() && is_overdue(report.header.time)) {
-    deliver_compensated(waiting_.pop_oldest(), nullptr);
+    deliver_compensated_sample(waiting_.pop_oldest(), nullptr);
     count_delayed_sample();
   }
   waiting_.add({force, flags, report});
@@ -171,12 +171,12 @@ bool PressureController::match_next_sample() {
   if (!has_later) return false;
   if (const u32 delayed = std::exchange(delayed_, 0))
     HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
-  deliver_compensated(waiting_.pop_oldest(), before);
+  deliver_compensated_sample(waiting_.pop_oldest(), before);
   return true;
 }
 
-void PressureController::deliver_compensated(const PendingSample& pressure,
-                                             const SensorReport* acceleration) {
+void PressureController::deliver_compensated_sample(const PendingSample& pressure,
+                                                    const SensorReport* acceleration) {
   SensorReport forms[] = {pressure.report, pressure.report};
   forms[1].header.type = kInternalPressureSample;
   if (acceleration) {

@@ -52,7 +52,7 @@ class PressureController : public SensorController {
   void count_delayed_sample();
   bool match_next_sample();
   void match_samples();
-  void deliver_compensated(const PendingSample& pressure, const SensorReport* acceleration);
+  void deliver_compensated_sample(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;

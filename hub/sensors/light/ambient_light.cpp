@@ -58,7 +58,7 @@ IoStatus AmbientLight::set_client_interval(Client client, u32 interval) {
 }
 
 // Makes this client the primary one. It may have been a normal client before.
-void AmbientLight::set_primary(Client client) {
+void AmbientLight::set_primary_client(Client client) {
   primaryClient = client;
   Listener* const listener = client ? find(client) : nullptr;
   if (!listener) return;
@@ -133,7 +133,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
     case kReportInterval: {
       ALS_LOG("%s: set report interval %d", "setProperty", value);
-      if (is_primary(client))
+      if (is_primary_client(client))
         primaryActive = value != 0;
       else if (const IoStatus status = set_client_interval(client, value); status != IoStatus::ok)
         return status;
@@ -145,7 +145,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
     case kLightRawMode: rawMode = static_cast<u8>(value); return IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
-      set_primary(client);
+      set_primary_client(client);
       return applyCalibration(data);
     case kApMode:
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);

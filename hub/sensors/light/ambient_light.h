@@ -45,8 +45,8 @@ class AmbientLight : public HMXService {
 
   IoStatus set_client_interval(Client client, u32 interval);  // an interval of 0 removes the client
   bool has_clients() const;
-  bool is_primary(Client client) const { return client && client == primaryClient; }
-  bool logs_all() const { return logLevel >= 7; }
+  bool is_primary_client(Client client) const { return client && client == primaryClient; }
+  bool logs_all_samples() const { return logLevel >= 7; }
 
   Client primaryClient = nullptr;
   bool primaryActive = false;
@@ -65,7 +65,7 @@ class AmbientLight : public HMXService {
   static bool should_deliver(HMXService& service, Client client);
   bool shouldDeliver(Client client);
   Listener* find(Client client);
-  void set_primary(Client client);
+  void set_primary_client(Client client);
   IoStatus select_gain(u32 allowed);
   IoStatus set_shared_word(u32 index, Bytes data);
   static void on_wake_hint(void* self, const HMX_report& report);
@@ -84,7 +84,7 @@ class AmbientLight : public HMXService {
 };
 
 // Logs details, if this is enabled for diagnosis.
-#define ALS_LOG(...) \
-  if (!logs_all()) { \
-  } else             \
+#define ALS_LOG(...)         \
+  if (!logs_all_samples()) { \
+  } else                     \
     HMX_log(kLogDebug, __VA_ARGS__)

@@ -28,9 +28,9 @@ IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kRegisterChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
-  IoStatus status = read(kReadBeforeChip, chip_);
-  if (status == IoStatus::ok) status = read(kChip, chip_);
-  if (status == IoStatus::ok && (chip_ & kChipMask) != kCt836ChipId) status = IoStatus::unsupported;
+  IoStatus status = read(kReadBeforeDeviceId, chip_);
+  if (status == IoStatus::ok) status = read(kDeviceId, chip_);
+  if (status == IoStatus::ok && (chip_ & kChipIdMask) != kCt836ChipId) status = IoStatus::unsupported;
   HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
   return status;
 }
@@ -186,7 +186,7 @@ void Ct836::subtract_display_light() {
                                                   HMX_us_to_ticks(sample_time_)};
     HMX_light_sample answer{};
     Writer out(std::span(reinterpret_cast<u8*>(&answer), sizeof answer));
-    if (crosstalk_->processCommand(LightCrosstalk::kCorrect, bytes_of(window), out) == IoStatus::ok)
+    if (crosstalk_->processCommand(LightCrosstalk::kCorrectReading, bytes_of(window), out) == IoStatus::ok)
       light_.lux = answer.lux;
     corrected_.lux = light_.lux;
   } else if (crosstalk_mode_ == kLocalCorrection) {
@@ -226,7 +226,7 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
 // stops the sensor for this client; any client may send it with two or four bytes.
 IoStatus Ct836::handle_client_interval(Client client, Bytes data) {
   Reader reader(data);
-  if (is_primary(client)) {
+  if (is_primary_client(client)) {
     const bool is_end = std::ranges::all_of(data, [](std::byte byte) { return byte == std::byte{}; });
     if (data.size() != sizeof(u16) && !is_end) return IoStatus::ok;
     const u16 interval = is_end ? 0 : reader.read<u16>();
@@ -295,7 +295,7 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
     case kOneShotMode: return set_one_shot_mode(value);
     case kStartOneShot: return start_one_shot_measurement();
     case kRequestedMode:
-      if (is_primary(client)) primaryActive = value;
+      if (is_primary_client(client)) primaryActive = value;
       return request(value);
     case kCrosstalkMode: return set_crosstalk_mode(data, client);
     case kSetting4Byte: {
@@ -336,7 +336,7 @@ IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
 IoStatus Ct836::getReportDescriptor(Writer& out) {
   ALS_LOG("%s\n", "getReportDescriptor");
   return HMX_reply(
-      out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample), DescribedInput::array));
+      out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample), HidInputType::array));
 }
 
 namespace {

@@ -11,11 +11,11 @@ enum Register : u32 {
   kPeriod = 0x06,  // 256 minus the duration of a measurement in units of 2.78 ms
   kGain = 0x07,
   kMode = 0x08,
-  kReadBeforeChip = 0x11,  // has to be read before kChip
-  kChip = 0x12,
+  kReadBeforeDeviceId = 0x11,  // has to be read before kDeviceId
+  kDeviceId = 0x12,
   kSample = 0x17,  // a status byte, then the two light channels with 16 bits each
 };
-constexpr u8 kCt836ChipId = 0x34, kChipMask = 0xBF;
+constexpr u8 kCt836ChipId = 0x34, kChipIdMask = 0xBF;
 constexpr u8 kMeasuringBit = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
 // Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kRestoreSelectedGain makes it
 // use the selected gain again.

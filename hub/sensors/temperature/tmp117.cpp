@@ -52,7 +52,7 @@ IoStatus Tmp117::probe(u32&) {
   if (const IoStatus status = reset(); status != IoStatus::ok) ignore(HMX_failure(status));
   HMX_sleep_us(kPowerUp);
   u16 chip = 0;
-  IoStatus status = read(kIdentity, chip);
+  IoStatus status = read(kDeviceId, chip);
   if (status == IoStatus::ok && chip != kTmp117ChipId) status = IoStatus::no_device;
   HMX_log(kLogDebug, "%s device %sfound.", "TMP117", status == IoStatus::ok ? "" : "NOT ");
   if (status == IoStatus::ok) {
@@ -116,7 +116,7 @@ void Tmp117::read_sample() {
       ignore(HMX_failure(status));
   }
   // After a power loss, the chip averages several measurements. Switches this off again.
-  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;
+  if (configuration_.mode == kContinuousConversion) configuration_.averaging = 0;
   ignore(set_mode(kOneShot));
 }
 

@@ -46,8 +46,8 @@ class Tmp117 final : public RegisterPortSensor<FervonSensor, u16> {
   void read_sample();
   void publish(s16 counts, u64 time);
 
-  enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kIdentity = 0x0F };
-  enum Mode : u16 { kAfterReset = 0, kShutdown = 1, kOneShot = 3 };
+  enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kDeviceId = 0x0F };
+  enum Mode : u16 { kContinuousConversion = 0, kShutdown = 1, kOneShot = 3 };
 
   ControllerWithClients<SensorController, 8> controller_{*this};
   Configuration configuration_;  // last read or written value

@@ -196,7 +196,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
 
   const u64 now = HMX_get_time();
   last_result_.probability = kWakeModel.probability(statistics_.features());
-  const bool wakes = policy_.decide(last_result_.probability, now);
+  const bool wakes = policy_.decide_wake(last_result_.probability, now);
   last_result_.state = policy_.state;
   if (is_debugging_) log_decision(values, wakes, now);
   if (wakes) {

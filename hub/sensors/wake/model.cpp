@@ -20,7 +20,7 @@ float WakeModel::probability(const MotionStatistics150::Features& features) cons
   return odds / (odds + 1);
 }
 
-bool WakePolicy::decide(float probability, u64 now) {
+bool WakePolicy::decide_wake(float probability, u64 now) {
   if (state == kIdle) {
     if (probability <= upper) return false;
     became_active = now;

@@ -53,7 +53,7 @@ double time_awake(const std::vector<Wrist::Phase>& phases) {
   wearer.live(seconds, [&](const Wearer::Sample& sample) {
     const auto [x, y, z] = sample.acceleration;
     statistics.add({x, y, z});
-    samples += policy.decide(kWakeModel.probability(statistics.features()), sample.time);
+    samples += policy.decide_wake(kWakeModel.probability(statistics.features()), sample.time);
   });
   return samples / 100.0;
 }
@@ -75,14 +75,14 @@ TEST(WakeModel, LetsTheHostSleepDuringOtherMovements) {
 
 TEST(WakePolicy, WakesTheHostIfTheProbabilityStaysHigh) {
   WakePolicy policy;
-  EXPECT_FALSE(policy.decide(0.85f, 0)) << "not above the threshold";
+  EXPECT_FALSE(policy.decide_wake(0.85f, 0)) << "not above the threshold";
   EXPECT_EQ(policy.state, WakePolicy::kIdle);
-  EXPECT_FALSE(policy.decide(0.86f, kSecond));
-  EXPECT_FALSE(policy.decide(0.80f, 3 * kSecond));
-  EXPECT_TRUE(policy.decide(0.80f, 3 * kSecond + 10'000));
-  EXPECT_TRUE(policy.decide(0.80f, 3 * kSecond + 20'000));
-  EXPECT_FALSE(policy.decide(0.75f, 4 * kSecond));
+  EXPECT_FALSE(policy.decide_wake(0.86f, kSecond));
+  EXPECT_FALSE(policy.decide_wake(0.80f, 3 * kSecond));
+  EXPECT_TRUE(policy.decide_wake(0.80f, 3 * kSecond + 10'000));
+  EXPECT_TRUE(policy.decide_wake(0.80f, 3 * kSecond + 20'000));
+  EXPECT_FALSE(policy.decide_wake(0.75f, 4 * kSecond));
   EXPECT_EQ(policy.state, WakePolicy::kIdle);
-  EXPECT_FALSE(policy.decide(0.80f, 5 * kSecond));
+  EXPECT_FALSE(policy.decide_wake(0.80f, 5 * kSecond));
 }
 }  // namespace

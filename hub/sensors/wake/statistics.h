@@ -7,9 +7,9 @@
 
 class MotionStatistics150 {
  public:
-  static constexpr u32 kFeatures = 157;
+  static constexpr u32 kFeatureCount = 157;
   static constexpr u32 kRate = 100;  // samples a second that add() expects
-  using Features = std::array<s16, kFeatures>;
+  using Features = std::array<s16, kFeatureCount>;
 
   void add(const std::array<float, 3>& acceleration);  // in g
   // Adds this number of points on the line from the acceleration of the previous call to this one.

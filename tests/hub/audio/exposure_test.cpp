@@ -123,9 +123,9 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
 TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   start({.period = 100, .duration = 100});
   while (get(kUnreadLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(get(kManyLevelsCount), 0u);
+  EXPECT_EQ(get(kLevelBatchCount), 0u);
   machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(service.reports.back().type, kManyLevels);
+  EXPECT_EQ(service.reports.back().type, kLevelBatch);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get(kUnreadLevels), 126u);
   EXPECT_GT(get(kLostLevels), 0u);

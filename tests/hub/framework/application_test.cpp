@@ -59,8 +59,7 @@ TEST_F(Application, RefusesInvalidRequests) {
       {"a long hold", IoStatus::bad_argument, command(kHoldDram, u32{0}, u32{12})},
       {"a question about a question", IoStatus::not_privileged,
        command(kForwardRequest, application.id, ServiceOperation::call, u32{kForwardRequest}, own_record)},
-      {"load for nobody", IoStatus::not_found,
-       command(kStartLoadSpinner, u32{1000}, u32{10}, u32{0}, "nobody")},
+      {"load for nobody", IoStatus::not_found, command(kStartCpuLoad, u32{1000}, u32{10}, u32{0}, "nobody")},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
@@ -111,9 +110,9 @@ TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
     return static_cast<double>(machine.chip.core.busy() - before) / soc::kSecond;
   };
   const double idle = busy();
-  EXPECT_EQ(command(kStartLoadSpinner, u32{10'000}, u32{2'000}, u32{0}, "HMXApp"), IoStatus::ok);
+  EXPECT_EQ(command(kStartCpuLoad, u32{10'000}, u32{2'000}, u32{0}, "HMXApp"), IoStatus::ok);
   EXPECT_NEAR(busy() - idle, 0.2, 0.01);
-  EXPECT_EQ(command(kStartLoadSpinner, u32{0}, u32{0}, u32{0}), IoStatus::ok);
+  EXPECT_EQ(command(kStartCpuLoad, u32{0}, u32{0}, u32{0}), IoStatus::ok);
   EXPECT_NEAR(busy(), idle, 0.01);
 }
 
@@ -138,7 +137,7 @@ TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
   EXPECT_EQ(command(kTestPulse), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
-  EXPECT_EQ(command(kStartLoadSpinner, u32{1'000'000}, u32{250'000}, u32{0}, "accel"), IoStatus::ok);
+  EXPECT_EQ(command(kStartCpuLoad, u32{1'000'000}, u32{250'000}, u32{0}, "accel"), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(application.set(kWatchdogsOff, u32{0}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("No pulse"), std::string::npos);

@@ -52,4 +52,4 @@ constinit FaultyService faulty_service;
 HMXService* HMX_replacement_service(std::string_view name) {
   return name == "pressure" ? &faulty_service : nullptr;
 }
-const char* HMX_profile_text() { return "+6:1:5,c:2:7"; }
+const char* HMX_profile_configuration_text() { return "+6:1:5,c:2:7"; }

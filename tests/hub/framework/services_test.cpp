@@ -238,7 +238,7 @@ TEST_F(SimulatedAccelerometer, ReportsChangesOfItsOrientation) {
   set_acceleration(0, 1, 0);
   set_acceleration(1, 0, 0);
   set_acceleration(0, 0, -1);
-  EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
+  EXPECT_EQ(orientations(), (std::vector<int>{kPositiveZ, kNegativeX, kNoAxis, kPositiveX, kNegativeZ}));
 }
 
 TEST_F(SimulatedAccelerometer, ReportsItsOrientationWhenTheHostWakes) {
@@ -248,7 +248,7 @@ TEST_F(SimulatedAccelerometer, ReportsItsOrientationWhenTheHostWakes) {
   orientation.reports.clear();
   driver.start();
   set_acceleration(1, 0, 0);
-  EXPECT_EQ(orientations(), std::vector<int>{kAlongX});
+  EXPECT_EQ(orientations(), std::vector<int>{kPositiveX});
 }
 
 TEST_F(SimulatedAccelerometer, SamplesArriveCompletelyAndOnTime) {

@@ -230,7 +230,7 @@ TEST_F(DeviceMotion, LogContainsTheLastSampleIntervalOfAStoppedGyroscope) {
 
 // A process of the host reads the newest record from memory that it shares with the hub.
 TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
-  constexpr u32 kClientOpen = 25, kClientClose = 26;
+  constexpr u32 kOpenClient = 25, kCloseClient = 26;
   constexpr u64 kProcess = 7;
   const host::Buffer memory = machine.session.memory.allocate(4096);
   struct [[gnu::packed]] {
@@ -247,12 +247,12 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
     return time;
   };
   machine.board.start_movements({{Wrist::still, 10}});
-  EXPECT_EQ(service.command(kClientOpen, bytes_of(request)).status, IoStatus::ok);
+  EXPECT_EQ(service.command(kOpenClient, bytes_of(request)).status, IoStatus::ok);
   machine.session.run_for(3 * kSecond);
   const u64 time = newest();
   EXPECT_NEAR(static_cast<double>(time), static_cast<double>(machine.chip.now()) / 1000, 2e4);
   EXPECT_TRUE(service.reports.empty());
-  EXPECT_EQ(service.command(kClientClose, bytes_of(kProcess)).status, IoStatus::ok);
+  EXPECT_EQ(service.command(kCloseClient, bytes_of(kProcess)).status, IoStatus::ok);
   const u64 last = newest();
   machine.session.run_for(kSecond);
   EXPECT_EQ(newest(), last);

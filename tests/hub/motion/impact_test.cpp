@@ -46,7 +46,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_EQ(counts[TesselRecord::kFastAcceleration], 2400u);
   EXPECT_EQ(counts[TesselRecord::kAcceleration], 300u);
   EXPECT_EQ(counts[TesselRecord::kDeviceMotion], 600u);
-  EXPECT_EQ(counts[TesselRecord::kField], 300u);
+  EXPECT_EQ(counts[TesselRecord::kMagneticField], 300u);
   EXPECT_EQ(counts[TesselRecord::kPressure], 720u);
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }

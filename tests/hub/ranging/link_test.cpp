@@ -145,13 +145,12 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
 // The hub's run loop is busy while the seven damaged packets arrive, so that the hub handles them together afterwards.
 TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   const auto keep_busy = [this](u32 period, u32 duration) {  // both in microseconds
-    constexpr u32 kStartLoadSpinner = 41;
+    constexpr u32 kStartCpuLoad = 41;
     const struct {
       u32 period, duration, masked = 0;
       char service[8] = "rhune";
     } load{period, duration};
-    EXPECT_EQ(machine.driver.service("HMXApp").command(kStartLoadSpinner, bytes_of(load)).status,
-              IoStatus::ok);
+    EXPECT_EQ(machine.driver.service("HMXApp").command(kStartCpuLoad, bytes_of(load)).status, IoStatus::ok);
   };
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
   start_radio();

@@ -45,7 +45,7 @@ TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadItsRegisters) {
   };
   const auto before = measure();
   ASSERT_FALSE(before.empty());
-  for (u8 count = SensorRegisters::kMax; count; --count) {
+  for (u8 count = SensorRegisters::kMaxCount; count; --count) {
     const SensorRegisters registers{.address = sensor.fifo, .count = count};
     EXPECT_EQ(service.command(kReadRegisters, bytes_of(registers)).status, IoStatus::ok);
     machine.session.run_for(7 * soc::kMillisecond);

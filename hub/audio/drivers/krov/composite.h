@@ -26,7 +26,7 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConfigurat
   IoStatus perform_deconfigure() override;
   IoStatus perform_clear_config() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override;
+  IoStatus perform_power_change(bool on) override;
 
   u64 count() const { return receivers_.size() + senders_.size(); }
   FifoConnection& connection(u64 i) const {

@@ -16,7 +16,7 @@ constexpr u32 kFrameGeneratorCount = 20;
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulseGeneratorCount = 3;
 
-using EnableBits = BitUserCounts<28>;
+using EnableBits = PerBitUserCounts<28>;
 constinit EnableBits serial_bits, pdm_bits;
 }  // namespace
 
@@ -80,7 +80,7 @@ bool FifoConnection::is_valid(const FrameSource& configuration) const {
          (configuration.mode != kPulseGeneratorCount || getComponent(configuration.pulse_generator, 'lfmx'));
 }
 
-IoStatus FifoConnection::perform_power(bool on) { return enable_power(ClockBlockId::krov, on); }
+IoStatus FifoConnection::perform_power_change(bool on) { return enable_power(ClockBlockId::krov, on); }
 
 IoStatus FifoConnection::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
@@ -133,7 +133,7 @@ void FifoConnection::set_enable_bit(bool on) {
 
 IoStatus FifoConnection::perform_enable(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
-  if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
+  if (const IoStatus status = enable_events(on); status != IoStatus::ok) return status;
   set_enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
   reset_events(on);

@@ -33,7 +33,7 @@ class FifoConnection final : public ConfiguredComponent<FrameSource>, public Fif
   bool is_valid(const FrameSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override;
+  IoStatus perform_power_change(bool on) override;
 
   bool uses_pulse_generator() const;
   IoStatus start_pulses();

@@ -30,7 +30,7 @@ class ControlPort final : public Component {
   constexpr ControlPort(u32 id, u32 number) : Component(id, 'lecp'), offset_(0xF0'1000 + 8 * number) {}
 
  private:
-  IoStatus perform_power(bool on) override { return core.enable(on); }
+  IoStatus perform_power_change(bool on) override { return core.enable(on); }
   IoStatus perform_enable(bool on) override;
 
   const u32 offset_;

@@ -7,13 +7,13 @@ namespace krov {
 namespace {
 enum ControlPortIndex : u8 { kHaptic, kHapticControl, kHapticDebug, kDetent, kAudio };
 
-constinit const DataPath kPaths[] = {
+constinit const DataPath kDataPaths[] = {
     {&mca::processor_fifos[2].sender, &dma_senders[2], &control_ports[kHaptic], {4, 0, 0, false}, 1},
     {&mca::processor_fifos[0].receiver, &dma_receivers[0], &control_ports[kHapticDebug], {4, 0, 0, false}, 8},
     {&mca::processor_fifos[3].sender, &dma_senders[3], &control_ports[kDetent], {2, 16, 0, false}, 2},
     {&mca::processor_fifos[1].sender, &dma_senders[1], &control_ports[kAudio], {4, 0, 0, false}, 1},
 };
-const DataPath& data_path(KrovPath path) { return kPaths[static_cast<u8>(path)]; }
+const DataPath& data_path(KrovPath path) { return kDataPaths[static_cast<u8>(path)]; }
 
 // Switches power and data path on, or neither. Switching off continues after a failure, so that at least the power is
 // released, which stops everything.

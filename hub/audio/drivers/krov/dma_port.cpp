@@ -24,7 +24,7 @@ IoStatus DmaPort::perform_configure() {
 
 IoStatus DmaPort::perform_enable(bool on) {
   constexpr u32 kControls = 0x348, kEnabled = 1 << 6, kWords = kMaxWords - 1;
-  if (const IoStatus status = listen(on, underflow); status != IoStatus::ok) return status;
+  if (const IoStatus status = enable_events(on, underflow); status != IoStatus::ok) return status;
   const u32 control = kControls + 4 * number_, shift = receives_ ? 0 : 16;
   kWrapperRegisters.changeRegBits(control, kWords << shift, on ? (settings_ - 1) << shift : 0);
   kWrapperRegisters.changeRegBits(control, kEnabled << shift, on ? kEnabled << shift : 0);

@@ -45,7 +45,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   bool is_valid(const u32& words) const override { return words && words <= kMaxWords; }
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return enable_power(ClockBlockId::krov, on); }
+  IoStatus perform_power_change(bool on) override { return enable_power(ClockBlockId::krov, on); }
   void on_interrupt_events(u32 events) override;
 
   const u32 number_;

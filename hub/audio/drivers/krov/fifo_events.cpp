@@ -18,7 +18,7 @@ constinit InterruptLine line(krov_line, handle_fifo_interrupts);
 
 void start_fifo_events(RunLoop& run_loop) { line.start(run_loop); }
 
-IoStatus FifoEvents::listen(bool on, u32 events) {
+IoStatus FifoEvents::enable_events(bool on, u32 events) {
   if (on != is_listening_) {
     if (const IoStatus status = line.enable(on); status != IoStatus::ok) return status;
     if (on)

@@ -13,9 +13,9 @@ namespace krov {
 namespace {
 constexpr const char* kName = "KROVMapperZ7740";
 
-class Mapper final : public KSQSegmentMapper {
+class FirmwareMapper final : public KSQSegmentMapper {
  public:
-  Mapper(std::span<KSQMemoryWindow> windows, u64 max_record_bytes)
+  FirmwareMapper(std::span<KSQMemoryWindow> windows, u64 max_record_bytes)
       : KSQSegmentMapper(windows), max_record_bytes_(max_record_bytes) {}
 
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
@@ -53,7 +53,7 @@ class Mapper final : public KSQSegmentMapper {
 
 class FirmwareDevice final : public KSQFirmwareDevice {
  public:
-  explicit FirmwareDevice(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
+  explicit FirmwareDevice(FirmwareMapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
 
  private:
   // Writes the registers of a register segment. An invalid offset ends the segment, but the loading continues.
@@ -72,12 +72,12 @@ class FirmwareDevice final : public KSQFirmwareDevice {
     return KSQ_ST_OK;
   }
 
-  const Mapper& mapper_;
+  const FirmwareMapper& mapper_;
 };
 }  // namespace
 
 IoStatus load(std::span<const std::byte> image, u64 max_record_bytes) {
-  Mapper mapper({&krov_firmware_window, 1}, max_record_bytes);
+  FirmwareMapper mapper({&krov_firmware_window, 1}, max_record_bytes);
   FirmwareDevice device(mapper);
   KSQMemorySource source(image);
   return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),

@@ -85,11 +85,11 @@ IoStatus AudioControl::enable(bool on) {
   is_enabled_ = operation.did("mMCAStream->startData(true)", stream_.startData(true)) &&
                 operation.did("mKROVComposite.enable(true)", composite.enable(true)) &&
                 operation.did("mKROVComposite.primeFIFO()", composite.primeFIFO());
-  if (!is_enabled_) stop_data(operation);
+  if (!is_enabled_) stop_data_stream(operation);
   return driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
 }
 
-void AudioControl::stop_data(Operation& operation) {
+void AudioControl::stop_data_stream(Operation& operation) {
   if (stream_.isDataStarted()) operation.did("mMCAStream->startData(false)", stream_.startData(false));
   if (composite.isEnabled() && operation.did("mKROVComposite.enable(false)", composite.enable(false)))
     operation.did("mKROVComposite.primeFIFO()", composite.primeFIFO());
@@ -120,7 +120,7 @@ IoStatus AudioControl::reset() {
   }
   if (is_enabled_) {
     Operation operation(*this, AudioEvent::processor_enabled);
-    stop_data(operation);
+    stop_data_stream(operation);
     status = first_failure(status, operation.status());
   }
   Operation operation(*this, AudioEvent::processor_reset);

@@ -23,7 +23,7 @@ class AudioControl {
 
  private:
   class Operation;
-  void stop_data(Operation& operation);
+  void stop_data_stream(Operation& operation);
   void release(Operation& operation);
 
   MCAStream& stream_;

@@ -8,7 +8,7 @@
 
 namespace mca {
 namespace {
-enum Register : u32 { kConfiguration, kReset = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
+enum Register : u32 { kConfiguration, kReset = 4, kFillLevels = 8, kSent = 0xC, kReceived = 0x10 };
 
 union Configuration {
   u32 word = 0;
@@ -67,12 +67,12 @@ IoStatus Fifo::perform_reset() {
 }
 
 // Returns an error for the FIFOs of the ports, which can only be switched together with their port.
-IoStatus Fifo::perform_power(bool on) {
+IoStatus Fifo::perform_power_change(bool on) {
   return owner_ == port ? IoStatus::not_running : krov::enable_power(ClockBlockId::ashm, on);
 }
 
 u32 Fifo::get_level() const {
-  const FillLevels levels{registers_.readReg(kLevels)};
+  const FillLevels levels{registers_.readReg(kFillLevels)};
   return transmits_ ? levels.sent : levels.received;
 }
 u32 Fifo::get_depth() const {

@@ -39,7 +39,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
   bool is_valid(const FifoConfiguration& configuration) const override;
   IoStatus perform_configure() override;
   IoStatus perform_reset() override;
-  IoStatus perform_power(bool on) override;
+  IoStatus perform_power_change(bool on) override;
 
   const Owner owner_;
   const bool transmits_;

@@ -22,7 +22,7 @@ enum PinRegister : u32 {
   kOutputs = 0x608,
   kProcessorOutputs = 0x60C
 };
-constexpr u32 kMasterPin = 1 << 0, kBitClockPin = 1 << 1, kFrameClockPin = 1 << 2, kDataPin = 1 << 3;
+constexpr u32 kMasterClockPin = 1 << 0, kBitClockPin = 1 << 1, kFrameClockPin = 1 << 2, kDataPin = 1 << 3;
 constexpr u32 kExternalOutput = 1 << 15;
 
 IoStatus enable_pin(u32 port, u32 pin, bool on) {
@@ -71,7 +71,7 @@ IoStatus MasterClockPin::perform_configure() {
   registers_of_port(port_).changeRegBits(kPinClocks, kSource, source);
   return IoStatus::ok;
 }
-IoStatus MasterClockPin::perform_enable(bool on) { return enable_pin(port_, kMasterPin, on); }
+IoStatus MasterClockPin::perform_enable(bool on) { return enable_pin(port_, kMasterClockPin, on); }
 
 bool SyncClockPins::is_valid(const ClockSource& config) const {
   const bool is_numbered = config.kind == ClockSource::internal || config.kind == ClockSource::port;

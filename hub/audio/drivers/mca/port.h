@@ -69,7 +69,7 @@ class MasterClockPin final : public ConfiguredComponent<ClockSource> {
   bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
+  IoStatus perform_power_change(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -82,7 +82,7 @@ class SyncClockPins final : public ConfiguredComponent<ClockSource> {
   bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
+  IoStatus perform_power_change(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -99,11 +99,11 @@ class DataPin final : public Component {
 
  private:
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
+  IoStatus perform_power_change(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
-  BitUserCounts<4> outputs_;
-  BitUserCounts<12> processor_outputs_;
+  PerBitUserCounts<4> outputs_;
+  PerBitUserCounts<12> processor_outputs_;
   UserCount external_;
 };
 

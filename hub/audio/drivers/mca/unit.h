@@ -18,7 +18,7 @@ class Unit : public ConfiguredComponent<Configuration> {
   virtual void write_settings() const = 0;
 
   bool is_reference_counted() const final { return true; }
-  IoStatus perform_power(bool on) final { return ::enable(power_, on); }
+  IoStatus perform_power_change(bool on) final { return ::enable(power_, on); }
   IoStatus perform_enable(bool on) final {
     registers_.changeRegBits(kControl, kEnabled, on);
     return IoStatus::ok;

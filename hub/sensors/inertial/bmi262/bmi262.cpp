@@ -18,7 +18,7 @@ enum Property : u32 {
   kFilterBank = 224,
   kTestIntervals = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
 };
-constexpr u32 kControllerFilterBankKey = 0x1000'0000;
+constexpr u32 kControllerFilterBankProperty = 0x1000'0000;
 
 // Scale of the accelerometer: with a range of R g, one count is R * kAccelerometerScale / 1000 units of 1/65536 g.
 constexpr u32 kAccelerometerScale = 2'000;
@@ -78,7 +78,7 @@ IoStatus Bmi262::readIdentity() {
   port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   const std::pair<u32, u8&> identity[] = {
-      {kChip, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
+      {kDeviceId, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
   for (const auto& [number, value] : identity)
     if (const IoStatus status = readRegister(number, writable_bytes_of(value)); status != IoStatus::ok)
       return status;
@@ -157,13 +157,13 @@ IoStatus Bmi262::boot() {
 // Functions that read and write properties of this chip.
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
-  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllerFilterBankKey, out);
+  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllerFilterBankProperty, out);
   return FifoImu::getProperty(key, out, client);
 }
 
 IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
-    case kFilterBank: return accelerometer_.controller->setProperty(kControllerFilterBankKey, data);
+    case kFilterBank: return accelerometer_.controller->setProperty(kControllerFilterBankProperty, data);
     case kTestIntervals: return set_test_intervals(Reader(data));
     default: return FifoImu::setProperty(key, data, client);
   }
@@ -263,7 +263,7 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  Entry decoded = entry_of(EntryHeader{raw.header}, raw);
+  Entry decoded = decode_entry(EntryHeader{raw.header}, raw);
   decoded.is_doubtful = raw.mark == kPaddingMarker;
   decoded.is_padding = decoded.is_doubtful && raw.header == kPaddingMarker;
   return decoded;

@@ -6,7 +6,7 @@ namespace bmi262 {
 
 enum Register : u32 {
   kManufacturer = 0x00,
-  kChip = 0x01,
+  kDeviceId = 0x01,
   kRevision = 0x02,
   kSetting11 = 0x11,
   kSetting14 = 0x14,

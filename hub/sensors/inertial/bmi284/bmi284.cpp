@@ -72,7 +72,7 @@ IoStatus Bmi284::readIdentity() {
   port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
-  chip_ = read(kChip);
+  chip_ = read(kDeviceId);
   variant_ = read(kVariant);
   port_.disable(HMXRegisterPort::kRegisterChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & 0xFF) == kBmi284ChipId;
@@ -114,7 +114,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  return entry_of(EntryHeader{raw.header}, raw);
+  return decode_entry(EntryHeader{raw.header}, raw);
 }
 
 void Bmi284::deliver_entry(const Entry& entry, u64 time, bool is_last) {

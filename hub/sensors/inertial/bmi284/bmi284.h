@@ -24,8 +24,8 @@ class Bmi284 final : public Bmi284Family {
   // These functions start the chip (boot.cpp).
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
-  IoStatus check_factory_words();
-  u16 read_trim(u32 word);
+  IoStatus check_trim_words();
+  u16 read_trim_word(u32 word);
   void wait_for_trim();
   void apply_patch();
   void unlock(std::span<const u16> keys);

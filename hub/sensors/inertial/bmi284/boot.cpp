@@ -19,7 +19,7 @@ void Bmi284::wait_for_trim() {
   }
 }
 
-u16 Bmi284::read_trim(u32 word) {
+u16 Bmi284::read_trim_word(u32 word) {
   constexpr s64 kFetchTime = 2;
   write(kTrimAddress, static_cast<u16>(trim_address(word)));
   wait_for_trim();
@@ -29,16 +29,16 @@ u16 Bmi284::read_trim(u32 word) {
   return read_hidden_register(kTrimData);
 }
 
-IoStatus Bmi284::check_factory_words() {
+IoStatus Bmi284::check_trim_words() {
   write(kPower, kPowered);
   HMX_sleep_us(kPowerUpTime);
-  const u16 expected = read(kTrimCheck);
+  const u16 expected = read(kTrimChecksum);
   unlock(kUnlockKeys);
   write(kPage, kPrepareTrimPage);
   write(kPage, kTrimPage);
   write(kTrimAccess, 2);
   std::array<u16, kTrimWordCount> words;
-  for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim(word);
+  for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim_word(word);
   for (const u32 number : {kTrimAccess, kTrimAddress, kTrimData, kPage, kPower}) write(number, 0);
   return verify_trim_checksum(words, expected);
 }
@@ -53,7 +53,7 @@ void Bmi284::apply_patch() {
   write(kPage, kPreparePatchPage);
   write(kPower, 0);
   write(kPage, kPatchPage);
-  write(kTrimCheck, kSetting);
+  write(kTrimChecksum, kSetting);
   write(kPage, 0);
 }
 
@@ -64,7 +64,7 @@ IoStatus Bmi284::write_fixed_settings() {
 
 IoStatus Bmi284::boot() {
   constexpr u16 kGyroscopeSetting = 0x802;
-  if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_trim_words(); status != IoStatus::ok) return status;
   if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
                                           {bmi284::kGyroscope, kGyroscopeSetting},

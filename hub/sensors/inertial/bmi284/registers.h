@@ -8,8 +8,8 @@ namespace bmi284 {
 
 enum Register : u32 {
   kManufacturer = 0x00,
-  kChip = 0x02,
-  kTrimCheck = 0x04,
+  kDeviceId = 0x02,
+  kTrimChecksum = 0x04,
   kVariant = 0x06,
   kRestart = 0x12,
   kSelfTest = 0x14,
@@ -18,7 +18,7 @@ enum Register : u32 {
   kAccelerometer = 0x20,
   kGyroscope = 0x22,
   kDecimation = 0x24,
-  kData = 0x40,  // the last sample: temperature and the accelerometer's axes
+  kLastSampleData = 0x40,  // the last sample: temperature and the accelerometer's axes
   kSetting50 = 0x50,
   kDataInterrupt = 0x52,
   kFifo = 0x5A,

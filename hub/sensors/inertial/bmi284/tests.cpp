@@ -76,7 +76,7 @@ IoStatus Bmi284::test_gyroscope() {
 Deflection Bmi284::read_acceleration() {
   constexpr s32 kRange = 32'000;
   std::array<s16, 4> sample{};  // the first value is the temperature
-  ignore(HMX_register_read(port_, kData, writable_bytes_of(sample)));
+  ignore(HMX_register_read(port_, kLastSampleData, writable_bytes_of(sample)));
   Deflection deflection;
   for (u32 axis = 0; axis < deflection.size(); ++axis) deflection[axis] = sample[axis + 1] * kRange / 32768;
   return deflection;

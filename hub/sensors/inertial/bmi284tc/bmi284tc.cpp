@@ -19,7 +19,7 @@ constexpr u32 kSampleRates[] = {1600, 800, 400, 200, 100, 50};
 constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
 constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
-constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
+constexpr ImuModel::Part make_chip_part(u32 number, u32 range_mask, ChipSettings ranges) {
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {}};
 }
 
@@ -50,8 +50,8 @@ constexpr ImuModel Bmi284tc::kModel{
     .intervals = kIntervalCodes,
     .rates = kSampleRates,
     .divisors = kDivisorCodes,
-    .parts = {part(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
-              part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
+    .parts = {make_chip_part(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
+              make_chip_part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
 // Functions that identify the chip.
@@ -61,7 +61,7 @@ IoStatus Bmi284tc::readIdentity() {
   port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
-  chip_ = read(kChip);
+  chip_ = read(kDeviceId);
   port_.disable(HMXRegisterPort::kRegisterChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOption) == kBmi284tcChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
@@ -141,7 +141,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
 
 Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  return entry_of(EntryHeader{raw.header}, raw);
+  return decode_entry(EntryHeader{raw.header}, raw);
 }
 
 void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {

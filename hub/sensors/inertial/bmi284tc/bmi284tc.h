@@ -34,7 +34,7 @@ class Bmi284tc final : public Bmi284Family {
   IoStatus restart_and_identify();
   void adjust_trim();
   u64 read_serial_number();
-  IoStatus check_factory_words();
+  IoStatus check_trim_words();
   void correct_temperature();
   void copy_temperature_coefficients();
 

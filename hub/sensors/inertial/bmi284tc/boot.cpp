@@ -56,7 +56,7 @@ IoStatus Bmi284tc::restart_and_identify() {
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
   HMX_log(kLogDebug, "POR pending: %x\n", read(kStartPending));
-  read(kChip);
+  read(kDeviceId);
   write_and_wait(kPower, kPowered);
   unlock();
   write_and_wait(kPage, kPageOpen);
@@ -72,8 +72,8 @@ IoStatus Bmi284tc::restart_and_identify() {
   return is_open ? IoStatus::ok : IoStatus::no_device;
 }
 
-IoStatus Bmi284tc::check_factory_words() {
-  const u16 expected = read(kTrimCheck);
+IoStatus Bmi284tc::check_trim_words() {
+  const u16 expected = read(kTrimChecksum);
   unlock();
   write_and_wait(kPage, kPageOpen);
   std::array<u16, kTrimWordCount> words;
@@ -140,7 +140,7 @@ IoStatus Bmi284tc::write_fixed_settings() {
 IoStatus Bmi284tc::boot() {
   constexpr u16 kGyroscopeSetting = 0x803;
   if (const IoStatus status = restart_and_identify(); status != IoStatus::ok) return status;
-  if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_trim_words(); status != IoStatus::ok) return status;
   correct_temperature();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},

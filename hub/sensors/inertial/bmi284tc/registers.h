@@ -9,8 +9,8 @@ namespace bmi284tc {
 
 enum Register : u32 {
   kManufacturer = 0x00,
-  kChip = 0x02,
-  kTrimCheck = 0x04,
+  kDeviceId = 0x02,
+  kTrimChecksum = 0x04,
   kRestart = 0x12,
   kSetting16 = 0x16,
   kWatermark = 0x1C,

@@ -40,7 +40,7 @@ u32 write_changes(void* changes, u8* output, u32 room) {
 // Functions that identify the chip.
 
 IoStatus Bap482::identify() {
-  IoStatus status = read(kChip, chip_);
+  IoStatus status = read(kDeviceId, chip_);
   if (status == IoStatus::ok) status = read(kVariant, variant_);
   if (status == IoStatus::ok) status = read(kRevision, revision_);
   std::snprintf(name_, sizeof name_, "%s (%s) RevID[%u]", kName, revision_name(revision_), revision_);

@@ -5,7 +5,7 @@
 namespace bap482 {
 
 enum Register : u32 {
-  kChip = 0x00,
+  kDeviceId = 0x00,
   kVariant = 0x01,
   kRevision = 0x02,
   kSettings = 0x13,

@@ -55,7 +55,7 @@ IoStatus EarlyBap482::probe(u32&) {
   port_.enable(HMXRegisterPort::kStreamChannel, options_.trigger);
   bool is_there = false;
   for (u32 i = 0; i < kTries && !is_there; ++i)
-    is_there = readRegisters(kChip, writable_bytes_of(chip_)) == IoStatus::ok &&
+    is_there = readRegisters(kDeviceId, writable_bytes_of(chip_)) == IoStatus::ok &&
                std::ranges::find(kEarlyBap482ChipIds, chip_) != std::end(kEarlyBap482ChipIds);
   HMX_log(kLogDebug, "%s device %sfound", kName, is_there ? "" : "NOT ");
   if (!is_there) return HMX_failure(IoStatus::unsupported);

@@ -5,7 +5,7 @@
 namespace early_bap482 {
 
 enum Register : u32 {
-  kChip = 0x00,
+  kDeviceId = 0x00,
   kSample = 0x04,  // the sample begins in this register
   kSetting19 = 0x19,
   kRate = 0x1B,
