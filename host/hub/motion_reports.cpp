@@ -114,7 +114,7 @@ std::string describe(const FallStatusReport& report) {
     const char* text;
   } kReasons[] = {{kImpactComplete, "is looked at"},
                   {kAlreadyMonitoring, "belongs to one before"},
-                  {kTooWeak, "too weak"},
+                  {kImpactTooWeak, "too weak"},
                   {kNotOnGround, "no ground"},
                   {kEvenJolts, "even jolts"},
                   {kNotClassified, "no fall"},

@@ -31,7 +31,7 @@ enum ProfileProperty : u32 {
   kProfileSession = 210,  // u32, remaining microseconds of the session; at its end the host gets all records
   kProfileQueue = 212,    // ProfileQueueLocation; reading returns u8, whether there is a queue
   kProfileEnabled = 213,
-  kProfileSequence = 214,
+  kProfileSequenceNumber = 214,
 };
 
 enum ProfileCommand : u32 {

@@ -23,7 +23,7 @@ u32 ProfileRecords::read_records(std::span<ProfileRecord> out) {
   return taken;
 }
 
-void ProfileRecords::keep_newest(u32 count) {
+void ProfileRecords::keep_newest_records(u32 count) {
   const InterruptGuard masked;
   while (records_.count() > count) records_.drop_oldest();
 }

@@ -12,7 +12,7 @@ class ProfileRecords {
 
   void push(const ProfileRecord& record);
   u32 read_records(std::span<ProfileRecord> out);
-  void keep_newest(u32 count);
+  void keep_newest_records(u32 count);
   u32 count() const { return records_.count(); }
 
   static u32 next_sequence_number();

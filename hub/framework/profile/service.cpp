@@ -74,7 +74,7 @@ class ProfileService final : public HMXService {
       case kProfileSession: return HMX_reply_u32(out, remaining_session_time());
       case kProfileQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
       case kProfileEnabled: return HMX_reply(out, is_enabled_);
-      case kProfileSequence: return HMX_reply_u32(out, ProfileRecords::last_sequence_number());
+      case kProfileSequenceNumber: return HMX_reply_u32(out, ProfileRecords::last_sequence_number());
       default: return HMXService::getProperty(key, out, client);
     }
   }
@@ -119,7 +119,7 @@ class ProfileService final : public HMXService {
       case kProfileKeepNewest: {
         const u32 count = reader.read<u32>();
         if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
-        HMX_profile_records.keep_newest(count);
+        HMX_profile_records.keep_newest_records(count);
         return IoStatus::ok;
       }
       default: return HMXService::processCommand(code, data, out);

@@ -390,7 +390,7 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
       return;
     case kBasebandDiagnostics:
       if (payload.size() < 2 || payload[0] == std::byte{}) return;
-      trace(BasebandPacketEvent::diagnostic, std::to_integer<u32>(payload[0]),
+      trace(BasebandPacketEvent::diagnostic_packet, std::to_integer<u32>(payload[0]),
             std::to_integer<u32>(payload[1]));
       return trace_bytes(BasebandPacketEvent::diagnostic_frame, packet.frame());
     case kBasebandReport: return HMX_service_publish(record, kSideband, flags, HMX_get_time(), payload);

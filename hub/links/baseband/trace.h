@@ -32,7 +32,7 @@ enum class BasebandStreamEvent : u32 {
 enum class BasebandPacketEvent : u32 {
   received = 3,           // type; raw bytes: the frame
   failed = 4,             // type; raw bytes: the frame
-  diagnostic = 4,         // first two bytes of the payload; unlike `failed`, followed by `diagnostic_frame`
+  diagnostic_packet = 4,  // first two bytes of the payload; unlike `failed`, followed by `diagnostic_frame`
   diagnostic_frame = 11,  // raw bytes: the frame
   sent = 40,
   probe = 41,        // type, sequence number

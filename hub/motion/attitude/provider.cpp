@@ -26,9 +26,9 @@ void QVRHMXDMProvider::onSystemReady(RunLoop& motion, QVRHMXService&) {
 }
 
 QVRHMXDMProvider::GyroMode QVRHMXDMProvider::required_mode() const {
-  if (container.is_reporting) return GyroMode::always;
+  if (container.is_reporting) return GyroMode::always_on;
   if (!container.client) return GyroMode::off;
-  return container.saves_gyroscope ? GyroMode::while_moving : GyroMode::always;
+  return container.saves_gyroscope ? GyroMode::while_moving : GyroMode::always_on;
 }
 
 void QVRHMXDMProvider::updateModes() {
@@ -77,7 +77,7 @@ void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
 
 void QVRHMXDMProvider::update_gyroscope_mode() {
   constexpr u32 kInterval = 5000;
-  const bool is_wanted = gyro_mode_ == GyroMode::always || motion_countdown_;
+  const bool is_wanted = gyro_mode_ == GyroMode::always_on || motion_countdown_;
   if (is_wanted == rotation_.is_active()) return;
   if (is_wanted) {
     rotation_.skipToNewest();

@@ -20,7 +20,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   void set_max_latency(u32 latency);
 
  private:
-  enum class GyroMode : u8 { off, while_moving, always };
+  enum class GyroMode : u8 { off, while_moving, always_on };
 
   void onAccel(const AccelerometerEntry& sample);
   void onGyro(const GyroscopeEntry& sample);

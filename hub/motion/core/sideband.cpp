@@ -12,14 +12,28 @@ struct ActivityMapping {
   Sideband::State state;
 };
 constexpr ActivityMapping kActivityMappings[] = {
-    {16, Sideband::on_foot},      {32, Sideband::on_foot},      {64, Sideband::on_foot},
-    {1, Sideband::still},         {2, Sideband::still},         {12, Sideband::gentle},
-    {0x100, Sideband::riding},    {0x200, Sideband::riding},    {0x1000, Sideband::riding},
-    {0x2000, Sideband::riding},   {0x3000, Sideband::riding},   {0x4000, Sideband::riding},
-    {0x61000, Sideband::riding},  {0x71000, Sideband::riding},  {0x81000, Sideband::riding},
-    {0x90040, Sideband::on_foot}, {0xA0040, Sideband::on_foot}, {0xB0010, Sideband::on_foot},
-    {0xC0010, Sideband::on_foot}, {0xD000C, Sideband::gentle},  {0xE000C, Sideband::gentle},
-    {0x100000, Sideband::gentle},
+    {16, Sideband::on_foot},
+    {32, Sideband::on_foot},
+    {64, Sideband::on_foot},
+    {1, Sideband::still},
+    {2, Sideband::still},
+    {12, Sideband::light_activity},
+    {0x100, Sideband::riding},
+    {0x200, Sideband::riding},
+    {0x1000, Sideband::riding},
+    {0x2000, Sideband::riding},
+    {0x3000, Sideband::riding},
+    {0x4000, Sideband::riding},
+    {0x61000, Sideband::riding},
+    {0x71000, Sideband::riding},
+    {0x81000, Sideband::riding},
+    {0x90040, Sideband::on_foot},
+    {0xA0040, Sideband::on_foot},
+    {0xB0010, Sideband::on_foot},
+    {0xC0010, Sideband::on_foot},
+    {0xD000C, Sideband::light_activity},
+    {0xE000C, Sideband::light_activity},
+    {0x100000, Sideband::light_activity},
 };
 }  // namespace
 
@@ -131,5 +145,5 @@ void Sideband::sendSideband(SidebandPacket::Code code, u8 value) {
     ignore(HMX_service_write_data(pelmo_, 0, bytes_of(state), &service_));
   }
   QVR_LOG("[Sideband],setBasebandGpioMotion,context,0x%x,result,0x%08x",
-          value == gentle ? u8{unknown} : value, kNotOffered);
+          value == light_activity ? u8{unknown} : value, kNotOffered);
 }

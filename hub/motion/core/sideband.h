@@ -24,7 +24,7 @@ class Sideband {
       u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum WantedSignal
   void override_inputs(const SidebandOverride& command);
 
-  enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };
+  enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, light_activity = 4 };
   static State state_of(const TimedMotionState& record);
 
  private:

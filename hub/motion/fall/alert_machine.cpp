@@ -78,7 +78,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
   }
   if (peak < settings_.fallPeakMinimum) {
     QVR_LOG("drop isfall %f", peak);
-    refuse(kTooWeak);
+    refuse(kImpactTooWeak);
     return;
   }
   if (!is_idle()) {

@@ -11,7 +11,7 @@ enum FallReason : u64 {
   kNoReason = 0,
   kImpactComplete = 0x1,
   kAlreadyMonitoring = 0x2,
-  kTooWeak = 0x20,
+  kImpactTooWeak = 0x20,
   kNotOnGround = 0x40,
   kEvenJolts = 0x80,
   kNotClassified = 0x100,

@@ -25,7 +25,7 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
     m_.decrease_evidence();
     return kNotRaising;
   };
-  if (!passes_preconditions() || !fits_posture()) return fail();
+  if (!passes_preconditions() || !matches_posture()) return fail();
   late_ = has_recent_start() && is_raise_continued();
   update_settled_axes();
   const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
@@ -49,7 +49,7 @@ bool RaiseEvidence::passes_preconditions() const {
          m_.posture.kind != ArmPosture::kUnknown && s_.pitch > least && s_.pitch < 170;
 }
 
-bool RaiseEvidence::fits_posture() const {
+bool RaiseEvidence::matches_posture() const {
   if (s_.wrist_turned) return true;
   const ArmPosture::Class kind = m_.posture.kind;
   const float p = s_.pitch, rise = p - m_.posture.pitch;

@@ -26,7 +26,7 @@ class RaiseEvidence {
 
  private:
   bool passes_preconditions() const;
-  bool fits_posture() const;
+  bool matches_posture() const;
   bool has_recent_start() const;
   bool is_raise_continued() const;
   void update_settled_axes();

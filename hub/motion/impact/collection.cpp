@@ -214,7 +214,7 @@ void ImpactCollection::measure_pressure_rate(u64 time) {
 void ImpactCollection::add_axis(const TesselAxisRecord& record, u64 now) {
   rings_.axis.push(record);
   if (!is_sending_) return;
-  TesselRecord sent{.stream = TesselRecord::kAxis, .state = state_, .count = 1};
+  TesselRecord sent{.stream = TesselRecord::kAxisRecord, .state = state_, .count = 1};
   std::memcpy(sent.data, &rings_.axis.at(0), sizeof record);
   rings_.axis.drop_oldest();
   listener_.send(sent, now, false);

@@ -55,7 +55,7 @@ struct [[gnu::packed]] TesselRecord {
     kTimedOut = 6,
     kTrigger = 7,  // contains a TesselTriggerResult
     kMagneticField = 9,
-    kAxis = 10,  // contains TesselAxisRecord entries
+    kAxisRecord = 10,  // contains TesselAxisRecord entries
   };
   u8 code = 51;
   Stream stream;

@@ -137,7 +137,7 @@ void RhuneService::handleReset() {
     ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
     state_ = State::waiting_for_firmware;
-    publish_state(kRadioNeedsFirmware, kWakeFlags);
+    publish_state(kRadioNeedsFirmware, kWakeHostFlags);
   }
   host_wake_.enable();
 }

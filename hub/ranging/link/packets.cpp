@@ -104,7 +104,7 @@ void RhuneService::handleReceivedFrames() {
   }
   if (state_ != State::running) return;
   if (errors >= kMaxErrors) {
-    publish_state(kRadioNeedsFirmware, kWakeFlags);
+    publish_state(kRadioNeedsFirmware, kWakeHostFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
     HMX_os_log(kLogError, "rhune catastrophic error detected (loop err %d)", errors);
   } else if (has_reset) {
@@ -145,7 +145,7 @@ RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) 
 
 void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
   const RadioReport type = packet.type == RadioPacketType::response ? kRadioAnswer : kRadioNotification;
-  const u32 flags = packet.endpoint == kWakeUp ? kWakeFlags : 0;
+  const u32 flags = packet.endpoint == kWakeUp ? kWakeHostFlags : 0;
   const Bytes message = packet.message();
   if (!route && packet.endpoint == kLog && log_.append(message)) flush_log_.request();
   if (route & kToHub && packet.endpoint == kTimeSync && time_sync_.handleTimesyncPacket(message))

@@ -34,7 +34,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   send_command(ImpactCommand::make(ImpactCommand::kSimulateImpact, u8{8}));
   machine.session.run_for(3 * kSecond);
 
-  u32 counts[TesselRecord::kAxis + 1]{};
+  u32 counts[TesselRecord::kAxisRecord + 1]{};
   u64 first = impact;
   for (const TesselRecord& record : host::reports_of<TesselRecord>(motion)) {
     counts[record.stream] += record.count;
