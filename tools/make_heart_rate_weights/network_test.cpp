@@ -10,16 +10,10 @@
 
 #include "sense/network/heart_rate_network.h"
 #include "tools/make_heart_rate_weights/random.h"
+#include "tools/make_heart_rate_weights/weights_file.h"
 
 namespace {
 constexpr u32 kSeconds = 32;
-
-Weights firmware_weights() {
-  Weights weights;
-  std::ranges::copy(kHeartRateWeights.parameters,
-                    std::ranges::copy(kHeartRateWeights.weights, weights.begin()).out);
-  return weights;
-}
 
 void fill(Series& series, Random& random) {
   for (u32 row = 0; row < kSeconds * kInputRows; ++row)
@@ -38,7 +32,7 @@ TEST(HeartRateTraining, UsesTheNetworkOfTheFirmware) {
   Random random(1);
   fill(network.light(), random);
   fill(network.motion(), random);
-  network.run(firmware_weights(), kSeconds);
+  network.run(present_weights(), kSeconds);
 
   std::vector<u8> memory(nn_network_size());
   nn_network* const firmware = nn_network_build(memory.data());
@@ -71,7 +65,7 @@ TEST(HeartRateTraining, GradientsPredictHowResultsChange) {
   Random random(2);
   fill(network.light(), random);
   fill(network.motion(), random);
-  Weights weights = firmware_weights(), gradients;
+  Weights weights = present_weights(), gradients;
   // The sum of some outputs
   const auto result = [&] {
     network.run(weights, kSeconds);
@@ -96,4 +90,10 @@ TEST(HeartRateTraining, GradientsPredictHowResultsChange) {
   };
   const double higher = move(1), lower = move(-2);
   EXPECT_NEAR((higher - lower) / (2 * length * square), 1, 0.02);
+}
+
+// The last stages of the training can therefore begin with the weights of the file.
+TEST(HeartRateTraining, RoundingKeepsStoredWeights) {
+  const Weights weights = present_weights(), rounded = rounded_for_file(weights);
+  EXPECT_TRUE(std::equal(weights.begin(), weights.begin() + Weights::steps(), rounded.begin()));
 }

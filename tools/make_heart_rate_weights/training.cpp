@@ -8,23 +8,56 @@
 #include <random>
 #include <thread>
 
+#include "tools/make_heart_rate_weights/weights_file.h"
+
 namespace {
 constexpr u32 kGroups = 8;  // of 16 people, who are simulated at the same time
+
+// More people run, have unusual heart rates, cold skin or a loose strap.
+constexpr Population kActivePeople{.athletes = 0.45f,
+                                   .least_activity = 0.3f,
+                                   .fitting_rates = 0.35f,
+                                   .rates_like_steps = 0.08f,
+                                   .rates_like_strides = 0.04f,
+                                   .least_artefacts = 0.5f,
+                                   .most_artefacts = 10,
+                                   .most_noise = 0.8f,
+                                   .most_looseness = 0.6f};
+// Without enough runners with such heart rates, the network estimates rates above 180 or below 60 as more common ones.
+constexpr Population kActivePeopleWithExtremeRates = [] {
+  Population people = kActivePeople;
+  people.athletes = 0.55f;
+  people.least_max_rate = 160;
+  people.extreme_rates = 0.35f;
+  people.least_duration = 40;
+  people.most_duration = 300;
+  return people;
+}();
+
+// What the network learns in a stage. Its confidence decides whether the firmware accepts an estimate.
+enum class Subject : u8 { kSteps, kHeartRateAndSteps, kHeartRateAndConfidence };
 
 struct Stage {
   u32 steps, seconds;                   // seconds that each person is watched
   float speed;                          // learning rate at the beginning
   float first_hardness, last_hardness;  // see simulate(); the last one is reached after a third of the stage
-  bool has_light = true;                // without light, the network only learns to recognise steps
+  Subject subject = Subject::kHeartRateAndSteps;
+  Population people = {};
+  u32 last_step = steps;  // a stage may end before its learning rate has fallen
 };
 // The network has to recognise steps and an undisturbed pulse before it can learn to distinguish them.
-constexpr Stage kStages[] = {
-    {1500, 56, 4e-3f, 1, 1, false},
+constexpr Stage kFirstStages[] = {
+    {1500, 56, 4e-3f, 1, 1, Subject::kSteps},
     {2500, 40, 3e-3f, 0, 0},
     {6000, 96, 2e-3f, 0.15f, 1},
     {30000, 256, 1.5e-3f, 1, 1},
 };
-constexpr u32 kLongest = std::ranges::max(kStages, {}, &Stage::seconds).seconds;
+// Each of these stages begins with the weights as they are stored, so that it can be repeated without the others.
+constexpr Stage kRefinements[] = {
+    {13000, 256, 1.2e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeople, 5200},
+    {10000, 256, 1e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeopleWithExtremeRates},
+};
+constexpr u32 kLongest = std::ranges::max(kFirstStages, {}, &Stage::seconds).seconds;
 
 // Writes the gradients of the error with respect to the logarithms of the shares. Without a heart rate, all rates
 // should be equally likely, so that the firmware does not accept any.
@@ -55,13 +88,38 @@ void write_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
     gradients[i] = shares[i] - wanted[i] / wanted_sum + shares[i] * (costs[i] - cost);
 }
 
+// Adds the gradients of the cost of accepted errors. The firmware accepts the most likely rate if its share is at least
+// kAccepted. This share should therefore be smaller if the expected error is larger than the tolerated one.
+void add_acceptance_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
+  constexpr float kAccepted = 0.06f, kTransition = 0.015f, kImportance = 0.1f;
+  constexpr float kTolerated = 8, kMaxError = 60, kErrorWithoutPulse = 30;
+  Lanes largest = logarithms[0], best = {}, sum = {}, shares[kRates];
+  for (u32 i = 1; i < kRates; ++i) {
+    best = logarithms[i] > largest ? every(static_cast<float>(i)) : best;
+    largest = largest_of(largest, logarithms[i]);
+  }
+  for (u32 i = 0; i < kRates; ++i) sum += shares[i] = exponential(logarithms[i] - largest);
+  const Lanes share = 1 / sum, accepted = sigmoid((share - kAccepted) / kTransition);
+  const Lanes difference = kLowestRate + best - truth;
+  const Lanes error = truth > 0 ? smallest_of(largest_of(difference, -difference), every(kMaxError))
+                                : every(kErrorWithoutPulse);
+  const Lanes slope = kImportance * (error - kTolerated) * accepted * (1 - accepted) / kTransition * share;
+  for (u32 i = 0; i < kRates; ++i)
+    gradients[i] += slope * ((best == static_cast<float>(i) ? every(1) : Lanes{}) - shares[i] * share);
+}
+
 void add_gradients(const Weights& weights, const Stage& stage, const Truth& truth, HeartRateNetwork& network,
                    Weights& gradients) {
-  const float step_importance = stage.has_light ? 0.3f : 1;
+  const float step_importance = stage.subject == Subject::kSteps ? 1 : 0.3f;
   network.run(weights, stage.seconds);
   network.add_gradients(weights, stage.seconds, gradients, [&](u32 second, Lanes* heart_rates, Lanes* steps) {
     if (second < kWarmUp) return;
-    if (stage.has_light) write_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
+    if (stage.subject != Subject::kSteps)
+      write_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
+    if (stage.subject == Subject::kHeartRateAndConfidence) {
+      add_acceptance_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
+      return;
+    }
     write_gradients(network.steps(second), truth.steps[second], steps);
     const Lanes importance = truth.steps[second] > 0 ? every(step_importance) : Lanes{};
     for (u32 i = 0; i < kRates; ++i) steps[i] *= importance;
@@ -141,45 +199,81 @@ struct Group {
   HeartRateNetwork network{kLongest};
   Weights gradients;
 };
-}  // namespace
 
-Weights train(u32 seed, const std::function<void(double done, const Weights&)>& report) {
-  std::vector<std::unique_ptr<Group>> groups;
+using Groups = std::vector<std::unique_ptr<Group>>;
+
+Groups make_groups(u32 seed) {
+  Groups groups;
   for (u32 i = 0; i < kGroups; ++i) groups.push_back(std::make_unique<Group>(seed * kGroups + i));
-  Weights weights = first_weights(seed);
-  simulate(groups[0]->random, kStages[1].seconds, 0, groups[0]->network);
-  groups[0]->network.measure_normalisation(weights, kStages[1].seconds);
+  return groups;
+}
 
-  u32 all_steps = 0, done_steps = 0;
-  for (const Stage& stage : kStages) all_steps += stage.steps;
-  Optimiser optimiser(weights);
-  for (const Stage& stage : kStages) {
+class Training {
+ public:
+  Training(Groups groups, const Weights& first_weights)
+      : groups_(std::move(groups)), weights_(first_weights), optimiser_(weights_) {}
+
+  // Calls `report` with the number of steps that are done.
+  void run(const Stage& stage, const std::function<void(u32 steps)>& report) {
     u32 step = 0;
     float hardness = stage.first_hardness;
     std::barrier all_done(kGroups, [&]() noexcept {
       Weights sum;
-      for (const auto& group : groups)
+      for (const auto& group : groups_)
         for (u32 i = 0; i < sum.size(); ++i)
           sum.begin()[i] += std::exchange(group->gradients.begin()[i], 0) /
                             static_cast<float>(kGroups * kLanes * (stage.seconds - kWarmUp));
       const float done = static_cast<float>(++step) / static_cast<float>(stage.steps);
       const float cosine = std::cos(std::numbers::pi_v<float> / 2 * done);
-      optimiser.step(sum, stage.speed * std::min(1.f, 20 * done) * (0.01f + 0.99f * cosine * cosine));
+      optimiser_.step(sum, stage.speed * std::min(1.f, 20 * done) * (0.01f + 0.99f * cosine * cosine));
       hardness =
           stage.first_hardness + (stage.last_hardness - stage.first_hardness) * std::min(1.f, 3 * done);
-      ++done_steps;
-      if (stage.has_light && step % (stage.steps / 5) == 0)
-        report(static_cast<double>(done_steps) / all_steps, optimiser.average());
+      if (stage.subject != Subject::kSteps && step % (stage.steps / 5) == 0) report(step);
     });
     std::vector<std::jthread> threads;
-    for (const auto& group : groups)
+    for (const auto& group : groups_)
       threads.emplace_back([&] {
-        while (step < stage.steps) {
-          const Truth truth = simulate(group->random, stage.seconds, hardness, group->network);
-          add_gradients(weights, stage, truth, group->network, group->gradients);
+        while (step < stage.last_step) {
+          const Truth truth = simulate(group->random, stage.seconds, hardness, group->network, stage.people);
+          add_gradients(weights_, stage, truth, group->network, group->gradients);
           all_done.arrive_and_wait();
         }
       });
   }
-  return optimiser.average();
+
+  const Weights& result() const { return optimiser_.average(); }
+
+ private:
+  Groups groups_;  // each has a thread
+  Weights weights_;
+  Optimiser optimiser_;
+};
+}  // namespace
+
+Weights train(u32 seed, const std::function<void(double done, const Weights&)>& report) {
+  u32 all_steps = 0, done_steps = 0;
+  for (const Stage& stage : kFirstStages) all_steps += stage.last_step;
+  for (const Stage& stage : kRefinements) all_steps += stage.last_step;
+  const auto run = [&](Training& training, const Stage& stage) {
+    training.run(stage, [&](u32 steps) {
+      report(static_cast<double>(done_steps + steps) / all_steps, training.result());
+    });
+    done_steps += stage.last_step;
+  };
+
+  Groups groups = make_groups(seed);
+  Weights weights = first_weights(seed);
+  simulate(groups[0]->random, kFirstStages[1].seconds, 0, groups[0]->network);
+  groups[0]->network.measure_normalisation(weights, kFirstStages[1].seconds);
+  {
+    Training training(std::move(groups), weights);
+    for (const Stage& stage : kFirstStages) run(training, stage);
+    weights = training.result();
+  }
+  for (const Stage& stage : kRefinements) {
+    Training refinement(make_groups(++seed), rounded_for_file(weights));
+    run(refinement, stage);
+    weights = refinement.result();
+  }
+  return weights;
 }

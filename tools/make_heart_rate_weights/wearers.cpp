@@ -6,7 +6,6 @@
 namespace {
 constexpr u32 kRowsPerFrame = kInputRows / kFrames;
 constexpr u32 kChannels = 2, kAxes = 3;
-constexpr float kAthletes = 0.5f;  // share of people who train
 // Two further movements only shake the light sensor.
 constexpr u32 kMovements = kAxes + 2;
 
@@ -42,8 +41,12 @@ class Course {
 
 class Simulation {
  public:
-  Simulation(Random& random, u32 seconds, float hardness)
-      : random_(random), seconds_(seconds), rows_(seconds * kInputRows), hardness_(hardness) {}
+  Simulation(Random& random, u32 seconds, float hardness, const Population& population)
+      : random_(random),
+        seconds_(seconds),
+        rows_(seconds * kInputRows),
+        hardness_(hardness),
+        population_(population) {}
 
   Truth run(HeartRateNetwork& inputs) {
     live();
@@ -56,8 +59,9 @@ class Simulation {
  private:
   // What people do, one activity after the other. Athletes begin at rest and train at several speeds.
   void live() {
-    const LaneIntegers is_athlete = random_.happens(kAthletes);
-    const Lanes rest_rate = random_.uniform(45, 100), max_rate = random_.uniform(140, 192);
+    const LaneIntegers is_athlete = random_.happens(population_.athletes);
+    const Lanes rest_rate = random_.uniform(45, 100),
+                max_rate = random_.uniform(population_.least_max_rate, 192);
     const LaneIntegers is_quick = random_.happens(0.04f);
     const Lanes delay = random_.magnitude(8, 60);
     const Lanes share = 1 - exponential(-1 / (is_quick ? every(0.3f) : delay));  // approached per second
@@ -66,7 +70,7 @@ class Simulation {
     for (u32 second = 0; second <= seconds_; ++second) {
       const LaneIntegers changes = next_change <= static_cast<float>(second);
       if (!second || total(changes ? every(1) : Lanes{}) > 0) {
-        const Lanes activity = second       ? random_.uniform(0, 1)
+        const Lanes activity = second       ? random_.uniform(population_.least_activity, 1)
                                : is_athlete ? random_.uniform(0, 0.3f)
                                             : random_.uniform(0, 1);
         const Lanes effort = random_.uniform(0, 1);
@@ -81,8 +85,15 @@ class Simulation {
 
         Lanes usual = moves ? random_.uniform(65, 140) : random_.uniform(38, 115);
         usual = runs ? random_.uniform(95, 195) : usual;
-        usual = random_.happens(0.65f) ? usual : random_.uniform(30, 192);
-        usual = random_.happens(0.04f) ? 60 * new_steps + random_.normal() : usual;  // a beat with each step
+        usual = random_.happens(population_.fitting_rates) ? usual : random_.uniform(30, 192);
+        // Some hearts beat with each step, or with each stride.
+        const Lanes coincidence = random_.uniform(0, 1), difference = random_.normal();
+        usual = coincidence < population_.rates_like_steps ? 60 * new_steps + difference : usual;
+        usual = coincidence > 1 - population_.rates_like_strides ? 30 * new_steps + difference : usual;
+        if (population_.extreme_rates > 0) {
+          const Lanes extreme = random_.happens(0.7f) ? random_.uniform(165, 192) : random_.uniform(35, 65);
+          usual = random_.happens(population_.extreme_rates) ? extreme : usual;
+        }
         const Lanes share_of_max = runs    ? 0.45f + 0.55f * effort
                                    : moves ? 0.1f + 0.45f * effort
                                            : 0.15f * effort;
@@ -90,7 +101,9 @@ class Simulation {
 
         const Lanes new_strength = runs ? random_.magnitude(0.3f, 4) : random_.magnitude(0.05f, 1.5f);
         const LaneIntegers gestures = (activity > 0.15f) & (activity < 0.35f);
-        const Lanes duration = second ? random_.magnitude(20, 200) : random_.magnitude(5, 150);
+        const Lanes duration = second
+                                   ? random_.magnitude(population_.least_duration, population_.most_duration)
+                                   : random_.magnitude(5, 150);
         const auto change = [&](auto& value, auto now) { value = changes ? now : value; };
         change(wanted, is_athlete ? trained : usual);
         change(steps, new_steps);
@@ -218,7 +231,8 @@ class Simulation {
     const LaneIntegers is_inverted =
         random_.happens(0.5f);  // some front ends report darkness instead of light
     const Lanes breathing = random_.magnitude(0.03f, 1), drifting = random_.magnitude(0.03f, 2),
-                noise = random_.magnitude(0.003f, 0.5f), table = random_.magnitude(0.0001f, 1);
+                noise = random_.magnitude(0.003f, population_.most_noise),
+                table = random_.magnitude(0.0001f, 1);
     Curve slow_size(random_, 10 * kFrames), fast_size(random_, 1.5f * kFrames);
     std::vector<Lanes> strength(rows_ / kRowsPerFrame), gain(strength.size());
     Lanes exponent = {};
@@ -301,9 +315,9 @@ class Simulation {
     }
     const float frames = static_cast<float>(rows_ / kRowsPerFrame);
     const Lanes strength =
-        random_.magnitude(0.2f, 9) *
+        random_.magnitude(population_.least_artefacts, population_.most_artefacts) *
         smallest_of(square_root(moved / (frames * kRowsPerFrame * kAxes)) / 0.15f, every(1));
-    const Lanes loose = random_.uniform(0, 0.4f);
+    const Lanes loose = random_.uniform(0, population_.most_looseness);
     for (u32 channel = 0; channel < kChannels; ++channel) {
       Curve curve(random_, 6 * kFrames);
       const Lanes own = strength * random_.magnitude(0.6f, 1.6f);
@@ -322,6 +336,7 @@ class Simulation {
   Random& random_;
   u32 seconds_, rows_;
   float hardness_;
+  const Population& population_;
   Truth truth_{std::vector<Lanes>(seconds_), std::vector<Lanes>(seconds_)};
   Course rates_{seconds_}, strides_{seconds_}, strength_{seconds_}, busy_{seconds_};
   std::vector<Lanes> worn_ = std::vector<Lanes>(seconds_ + 1);
@@ -330,8 +345,9 @@ class Simulation {
 };
 }  // namespace
 
-Truth simulate(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs) {
-  return Simulation(random, seconds, hardness).run(inputs);
+Truth simulate(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
+               const Population& population) {
+  return Simulation(random, seconds, hardness, population).run(inputs);
 }
 
 Lanes LightFilter::step(Lanes light) {

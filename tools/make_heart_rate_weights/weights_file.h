@@ -1,0 +1,11 @@
+// The weights that are compiled into the firmware: sense/network/heart_rate_weights.inc.
+#pragma once
+#include "tools/make_heart_rate_weights/network.h"
+
+Weights present_weights();
+
+// Returns the weights that the firmware gets if the given ones are printed.
+Weights rounded_for_file(const Weights&);
+
+// Writes the file to the standard output.
+void print(const Weights&);
