@@ -40,10 +40,11 @@ TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   machine.driver.start();  // the host reads the stored reports
   machine.session.run_for(kSecond);
   EXPECT_EQ(std::ranges::count_if(motion.reports, &host::HubReport::has_woken_host), 1);
-  ASSERT_FALSE(motion.reports.empty());
-  const auto first = Reader(motion.reports[0].data).read<ShortReport>();
-  EXPECT_EQ(first.code, ShortReport::kWakeRequest);
-  EXPECT_EQ(first.value, 1);
+  const auto waking = std::ranges::find_if(motion.reports, &host::HubReport::has_woken_host);
+  ASSERT_NE(waking, motion.reports.end());
+  const auto reason = Reader(waking->data).read<ShortReport>();
+  EXPECT_EQ(reason.code, ShortReport::kWakeRequest);
+  EXPECT_EQ(reason.value, 1);
   const auto alarms = host::reports_of<MotionAlarmReport>(motion);
   ASSERT_EQ(alarms.size(), 1u);
   EXPECT_EQ(alarms[0].trigger, SetAlarm::kWalking);
