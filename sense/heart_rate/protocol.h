@@ -36,7 +36,7 @@ struct HeartBeatReport {
   u64 time;
   u8 tag;
   u32 beat_time;  // since the start of the measurement, in 1/256 s
-  // In 1/2^24 percent: `level` of the light that the lamps emit, the others of the light that returns.
+  // In 1/2^24 percent: `level` of the light that the LEDs emit, the others of the light that returns.
   u32 last_amplitude, amplitude, level, noise;
   u8 weight, is_confirmed;
 };

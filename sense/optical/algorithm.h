@@ -25,7 +25,7 @@
 //
 //   Frames         The arbiter (arbiter.h) combines the requests of all algorithms into one configuration of the front
 //                  end, which is as fast as the fastest algorithm needs. Slower ones get only some of the frames.
-//   Lamps, gains   Gain control (gain_control.h), with a client for each algorithm. The client with the lowest priority
+//   LEDs, gains    Gain control (gain_control.h), with a client for each algorithm. The client with the lowest priority
 //                  number decides about a measurement. A measurement without a client is made without light.
 //   Motion         The accelerometer measures while an algorithm requests it. Frames wait for the motion at their time
 //                  (frame_queue.h), except before a change of modes or algorithms.
@@ -62,7 +62,7 @@ struct AlgorithmInput {
   std::span<const MotionSample> motion;  // in order of time
   u64 requests;
   FrameContext& context;
-  const LightPower* power = nullptr;  // power consumption of the lamps; null: unknown
+  const LightPower* power = nullptr;  // power consumption of the LEDs; null: unknown
 
   u16 status() const { return samples[0].status; }  // FrameStatus
 };
@@ -76,9 +76,9 @@ const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
 // Returns how many times per second this sample is measured; 0: the frame does not contain it.
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
-  float lit, dark;  // light at the photodiode with and without the lamp; independent of the gain
+  float lit, dark;  // light at the photodiode with and without the LED; independent of the gain
   u16 flags;        // SampleStatus
-  u16 current;      // code of the lamp's current
+  u16 current;      // code of the LED's current
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);
 

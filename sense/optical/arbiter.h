@@ -14,5 +14,5 @@ bool front_end_may_be_programmed();
 void hw_arbiter_discard_configuration();  // called after the host has controlled the front end directly
 
 // Settings of a measurement, written when the front end may be programmed.
-u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its lamp
+u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its LED
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code);

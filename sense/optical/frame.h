@@ -75,17 +75,17 @@ struct OpticalSample {
   u16 status = 0;              // FrameStatus
   u16 flags = kSampleMissing;  // SampleStatus
   u8 slot = 0;                 // the chip's slot that made the measurement
-  // Bit masks of the measurement's photodiode input and of its lamp, with one set bit each. In the second generation,
-  // the lamp is first.
+  // Bit masks of the measurement's photodiode input and of its LED, with one set bit each. In the second generation,
+  // the LED is first.
   u16 selections[2] = {};
-  u16 current = 0;  // code of the lamp's current
+  u16 current = 0;  // code of the LED's current
   // `pair`: bit mask of the photodiodes that are connected to the photodiode input in `selections`. `mark`: in the
-  // first generation, the kind of measurement; in the second one, whether the lamp needs the external supply.
+  // first generation, the kind of measurement; in the second one, whether the LED needs the external supply.
   u8 pair = 0, mark = 0;
   u8 gain = 0;  // factor of the amplification
   s32 offset = 0;
   u8 type = 0;
-  // The first generation measures `value` with the lamp off and `second_value` with the lamp on, the second generation
+  // The first generation measures `value` with the LED off and `second_value` with the LED on, the second generation
   // the other way round.
   s32 value = 0;
   u8 second_type = 0;
@@ -142,7 +142,7 @@ struct OpticalFrameData {
 };
 
 struct LightPower {
-  u32 power[6];  // power of a lamp, in 1/128 of the unit of the watch's calibration (PowerCalibration)
+  u32 power[6];  // power of an LED, in 1/128 of the unit of the watch's calibration (PowerCalibration)
   u16 measurement[6];
   u16 count;
 };
@@ -168,5 +168,5 @@ inline s32 lit_value(const OpticalSample& sample) {
 inline s32 dark_value(const OpticalSample& sample) {
   return kLitValueIsFirst ? sample.second_value : sample.value;
 }
-inline u16 lamp_mask(const OpticalSample& sample) { return sample.selections[!kLitValueIsFirst]; }
+inline u16 led_mask(const OpticalSample& sample) { return sample.selections[!kLitValueIsFirst]; }
 inline u16 photodiode_mask(const OpticalSample& sample) { return sample.selections[kLitValueIsFirst]; }

@@ -160,7 +160,7 @@ void optical_restart_modes() {
   for (OpticalClientState& client : optical_clients)
     if (client.current) request_again(client, client.current);
   // Episodes, in which another algorithm temporarily replaces a mode's usual one, are not resumed. Their algorithms
-  // therefore no longer need exclusive use of the lamps.
+  // therefore no longer need exclusive use of the LEDs.
   optical_mode_release(kContinuousKey);
   optical_mode_release(kVandrelEpisodesKey);
   // While the host controlled the front end directly, it may have changed the acquisition mode. The calls above have

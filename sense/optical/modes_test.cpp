@@ -21,7 +21,7 @@ void hw_arbiter_release(optical_alg_desc*) {}
 void hw_arbiter_reset(u32) {}
 void hw_arbiter_discard_configuration() {}
 CommStatus front_end_set_acquisition_mode(u8) { return CommStatus::ok; }
-void front_end_allow_lamps(bool) {}
+void front_end_allow_leds(bool) {}
 void accel_svc_request_stop(u8) {}
 
 namespace {

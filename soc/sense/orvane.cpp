@@ -34,7 +34,7 @@ constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
-// The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
+// The chip can modulate the light of an LED. It then measures only this share of the light, but no daylight.
 constexpr double kModulatedFraction = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {

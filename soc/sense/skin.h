@@ -13,7 +13,7 @@ namespace soc {
 struct Skin {
   std::function<double(double seconds)> pulse = [](double) { return 60.0; };
   double reflectance = 0.5;  // share of the green light that is reflected; 0: the device is not worn
-  // How much more light the photodiodes receive from an infrared lamp than from a green one with the same current. Dark
+  // How much more light the photodiodes receive from an infrared LED than from a green one with the same current. Dark
   // skin absorbs most of the green light, but little of the infrared light. There, the factor is about 20.
   double infrared = 4;
   double pulse_depth = 0.01;  // share of the reflected light that varies with the pulse; cold skin: 0.002

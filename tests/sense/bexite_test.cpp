@@ -45,9 +45,9 @@ struct BexiteTest : testing::Test {
 
   // Measures 64 times a second with one slot. The front end has two resources (sets of slots), which measure at the
   // same time; this slot belongs to the first one.
-  void measure(u8 lamp = 2) {
+  void measure(u8 led = 2) {
     set(51, {0, 2});
-    set(53, {1, lamp, 0, 0, 0, 0, 0, 0, 0});
+    set(53, {1, led, 0, 0, 0, 0, 0, 0, 0});
     set(69, {0, 0, 0, 0, 0});
     set(55, {255, 0, 0, 0, 0, 0, 0, 0});
     set(50, {1});
@@ -129,32 +129,32 @@ TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
   }
 }
 
-// Some lamps have their own power supply. It is cut when there is too much light, until the host enables it again.
-TEST_F(BexiteTest, CutsTheLampSupplyInTooMuchLight) {
-  constexpr u32 kLamps = 45, kSupply = 103;
+// Some LEDs have their own power supply. It is cut when there is too much light, until the host enables it again.
+TEST_F(BexiteTest, CutsTheLedSupplyInTooMuchLight) {
+  constexpr u32 kLeds = 45, kSupply = 103;
   constexpr u8 kGreen = 4;
   set(0x01, {2});
   measure(kGreen);
   machine.session.run_for(5 * kPeriod);
   EXPECT_TRUE(machine.pins.level(kSupply));
-  EXPECT_TRUE(machine.pins.level(kLamps));
+  EXPECT_TRUE(machine.pins.level(kLeds));
   machine.skin.daylight = 1;
   machine.session.run_for(5 * kPeriod);
-  EXPECT_FALSE(machine.pins.level(kLamps));
+  EXPECT_FALSE(machine.pins.level(kLeds));
   machine.skin.daylight = 0;
   machine.session.run_for(5 * kPeriod);
-  EXPECT_FALSE(machine.pins.level(kLamps));
+  EXPECT_FALSE(machine.pins.level(kLeds));
   EXPECT_EQ(host::value_at<u32>(get(62), 5), 1u) << "the number of saturated frames that led to the cut";
   set(0x01, {1});
   machine.session.run_for(kPeriod);
-  EXPECT_TRUE(machine.pins.level(kLamps));
+  EXPECT_TRUE(machine.pins.level(kLeds));
   set(50, {0});
   machine.session.run_for(3 * kPeriod);
   EXPECT_FALSE(machine.pins.level(kSupply));
   measure(kGreen);
   machine.session.run_for(5 * kPeriod);
   EXPECT_TRUE(machine.pins.level(kSupply));
-  EXPECT_TRUE(machine.pins.level(kLamps)) << "the earlier cut still has an effect";
+  EXPECT_TRUE(machine.pins.level(kLeds)) << "the earlier cut still has an effect";
 }
 
 TEST_F(BexiteTest, ReportsTooMuchLightAndItsEnd) {

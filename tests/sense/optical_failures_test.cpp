@@ -100,7 +100,7 @@ TEST_P(OpticalSensing, RecoversFromModeRequestsDuringChipRestarts) {
 // The chip stops sending frames or, like a broken one, does not even signal its start. No frame then confirms the end of
 // the measurement, nor of one that the host has requested meanwhile.
 TEST_P(OpticalSensing, EndsMeasurementsWithoutFrames) {
-  constexpr u32 kLampSupply = 45;
+  constexpr u32 kLedSupply = 45;
   constexpr soc::Time kMoment = 250 * soc::kMillisecond, kWatchdogTime = 2200 * soc::kMillisecond;
   soc::FrontEndChip& chip = *machine.optical_front_end;
   const auto signal = chip.frame_is_ready;
@@ -117,7 +117,7 @@ TEST_P(OpticalSensing, EndsMeasurementsWithoutFrames) {
     run_for(kWatchdogTime);
     EXPECT_EQ(mode(), 0);
     EXPECT_FALSE(chip.is_measuring());
-    EXPECT_FALSE(machine.pins.level(kLampSupply));
+    EXPECT_FALSE(machine.pins.level(kLedSupply));
 
     chip.is_silent = false;
     chip.frame_is_ready = signal;
@@ -202,8 +202,8 @@ TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   for (const host::SensingReport& report : watch.host.reports)
     if (report.interface == kOptical && report.bytes[0] == kTunedAgain) tuned_again.push_back(report.bytes);
   ASSERT_EQ(tuned_again.size(), 1u);
-  constexpr std::size_t kBrighterLampChecks = 13, kTimes = 15;
-  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kBrighterLampChecks), 32)
+  constexpr std::size_t kBrighterLedChecks = 13, kTimes = 15;
+  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kBrighterLedChecks), 32)
       << "the number of checks that led to the adjustment";
   EXPECT_EQ(host::value_at<u16>(tuned_again[0], kTimes), 1);
 }

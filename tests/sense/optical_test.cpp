@@ -18,8 +18,8 @@ constexpr u8 kBandPassClient = 1;  // of gain control
 struct Measured {
   u8 mode;
   u16 rate;
-  std::vector<u16> lights;  // mask of the lamp in each measurement, in the order of the samples
-  u32 settled_from;         // index of the first sample that is measured with the lamps on
+  std::vector<u16> lights;  // mask of the LED in each measurement, in the order of the samples
+  u32 settled_from;         // index of the first sample that is measured with the LEDs on
 };
 struct Generation {
   const char* image;
@@ -71,7 +71,7 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
     const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
     return last == host.reports.rend() ? Bytes() : last->bytes;
   }
-  // Starts or ends a gain test, in which the lamps have a fixed current.
+  // Starts or ends a gain test, in which the LEDs have a fixed current.
   void test_gain(u8 on, u8 client, u8 current) {
     constexpr u8 kGainTest = 0x28, kGain = 6;
     const Bytes request{on, client, 0, 1, kGain, kGain, kGain, current, current, current};
@@ -86,7 +86,7 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
 INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
                          [](const auto& info) { return std::string(info.param.image); });
 
-TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
+TEST_P(OpticalTest, GainTestUsesTheLedCurrentsFromTheHost) {
   constexpr u8 kContinuousClient = 0, kCurrent = 50;
   const auto test = [&](u8 on, u8 client) {
     test_gain(on, client, kCurrent);
@@ -97,15 +97,15 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
     return currents;
   };
   choose(kBandPass);
-  run_for(100 * soc::kMillisecond);  // the test begins while gain control is still adjusting the lamps
+  run_for(100 * soc::kMillisecond);  // the test begins while gain control is still adjusting the LEDs
   EXPECT_EQ(test(1, kBandPassClient), std::set<u16>{kCurrent});
   EXPECT_FALSE(test(0, kBandPassClient).contains(kCurrent));
   EXPECT_EQ(test(1, kBandPassClient), std::set<u16>{kCurrent});
-  EXPECT_FALSE(test(1, kContinuousClient).contains(kCurrent)) << "the new test uses other lamps";
+  EXPECT_FALSE(test(1, kContinuousClient).contains(kCurrent)) << "the new test uses other LEDs";
 }
 
-// The statistics count light samples separately for each mark, each gain and each of five ranges of the lamp's current.
-TEST_P(OpticalTest, StatisticsCountSamplesForEachRangeOfLampCurrents) {
+// The statistics count light samples separately for each mark, each gain and each of five ranges of the LED's current.
+TEST_P(OpticalTest, StatisticsCountSamplesForEachRangeOfLedCurrents) {
   constexpr u8 kLightUse = 0x04, kConfirmation = 0xAA, kModulated = 1;
   constexpr u8 kCurrent =
       57;  // the first current of a range, which is the third for modulated light, else the fourth
@@ -127,9 +127,9 @@ TEST_P(OpticalTest, StatisticsCountSamplesForEachRangeOfLampCurrents) {
   EXPECT_GT(found, 0u);
 }
 
-TEST_P(OpticalTest, AdjustsLampBrightnessToTheSensorsMeasuringRange) {
+TEST_P(OpticalTest, AdjustsLedBrightnessToTheSensorsMeasuringRange) {
   constexpr double kRange = 6'574'794;
-  // `selections` contains the bit masks of the lamp and of the photodiode. In the first generation, the lamp comes
+  // `selections` contains the bit masks of the LED and of the photodiode. In the first generation, the LED comes
   // second, and its mask begins at bit 2.
   constexpr u16 kFirstLight = 1 << 2;
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
@@ -638,19 +638,19 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {
   EXPECT_EQ(+first->head.number, 0u);
 }
 
-// The pin that enables the lamps must stay low while their supply is off. The host's setting for the reaction to too
+// The pin that enables the LEDs must stay low while their supply is off. The host's setting for the reaction to too
 // much light also controls this pin, but must not raise it then.
-TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
+TEST(SecondOpticalTest, KeepsTheLedPinLowWhileTheSupplyIsOff) {
   constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
-  constexpr u32 kLamps = 45, kSupply = 103;
+  constexpr u32 kLeds = 45, kSupply = 103;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
   watch.choose(kBeats);
   const auto lit_after = [&](u8 request, u8 value) {
     EXPECT_EQ(watch.host.set(kOptical, request, {value}).status, IoStatus::ok);
     watch.run_for(100 * soc::kMillisecond);
-    EXPECT_EQ(watch.machine.pins.level(kLamps), watch.machine.pins.level(kSupply));
-    return watch.machine.pins.level(kLamps);
+    EXPECT_EQ(watch.machine.pins.level(kLeds), watch.machine.pins.level(kSupply));
+    return watch.machine.pins.level(kLeds);
   };
   EXPECT_TRUE(lit_after(kReaction, 2));
   EXPECT_FALSE(lit_after(kOffWhileIdle, 1));
@@ -690,8 +690,8 @@ TEST(SecondOpticalTest, DeselectsTheMeasurementSequenceWhenMeasuringStops) {
   EXPECT_EQ(pattern_in(0), 0);
 }
 
-// During an episode of gain control, the chip also measures two lamps that no heart-rate algorithm uses.
-TEST(SecondOpticalTest, GainControlAdjustsAllLampsThatItMeasures) {
+// During an episode of gain control, the chip also measures two LEDs that no heart-rate algorithm uses.
+TEST(SecondOpticalTest, GainControlAdjustsAllLedsThatItMeasures) {
   constexpr u8 kPimboMode = 0xC0, kRegularly = 3;
   constexpr std::size_t kSlots = 7, kDarkSamples = 2;
   OpticalWatch watch("sensefw_wx74");
@@ -805,7 +805,7 @@ TEST_P(OpticalTest, MeasuresInAModeThatBeganWhileTheFrontEndWasLocked) {
   }));
 }
 
-TEST_F(FirstOpticalTest, IdleLampSettingTakesEffectWithTheNextFrame) {
+TEST_F(FirstOpticalTest, IdleLedSettingTakesEffectWithTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -867,9 +867,9 @@ TEST_F(FirstOpticalTest, FramesContainTheMotionSinceTheLastFrame) {
   }
 }
 
-// After too much light, the lamps stay off even in normal light, until the host selects a mode that ignores the amount
+// After too much light, the LEDs stay off even in normal light, until the host selects a mode that ignores the amount
 // of light.
-TEST_F(FirstOpticalTest, LampsStayOffAfterTooMuchAmbientLight) {
+TEST_F(FirstOpticalTest, LedsStayOffAfterTooMuchAmbientLight) {
   constexpr u8 kMode = 0x00, kForcedMode = 0x01, kMonitoring = 0x24;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
   choose(kBeats);
@@ -905,7 +905,7 @@ TEST_F(FirstOpticalTest, ReactionToTooMuchLightWorksAgainAfterDirectHostControl)
   EXPECT_FALSE(are_on());
 }
 
-TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
+TEST_F(FirstOpticalTest, DrivesNoLedsWhileTheHostDisablesThem) {
   constexpr u8 kOffWhileIdle = 0x07, kSlotSize = 12;
   const auto drives = [this] {
     std::vector<u32> drives;

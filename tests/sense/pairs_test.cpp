@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// Optical algorithms that run at the same time share the frames and the lamps of the front end. An algorithm must send
+// Optical algorithms that run at the same time share the frames and the LEDs of the front end. An algorithm must send
 // the same reports to the host whether or not other algorithms have run before.
 #include <cmath>
 #include <map>
@@ -24,7 +24,7 @@ struct Watch : OpticalWatch {
   void end(const Mode& mode) { begin({mode.device, 0}); }
   u8 number(const Mode& mode) { return host.get(mode.device, 0x00).data.at(0); }
 
-  // The currents of the lamps, by type and slot of the measurement, and the number of reports of each kind that a
+  // The currents of the LEDs, by type and slot of the measurement, and the number of reports of each kind that a
   // device sends in two seconds.
   struct Output {
     std::map<std::pair<u8, u8>, u16> currents;
@@ -105,7 +105,7 @@ TEST_P(OpticalPairs, EndedAlgorithmsDoNotChangeReportsOfRunningOnes) {
   }
 }
 
-// While other algorithms run, gain control changes the lamps. Each new current or gain restarts the front end's
+// While other algorithms run, gain control changes the LEDs. Each new current or gain restarts the front end's
 // sequence of measurements, which must not delay the heart rate.
 TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   const struct {

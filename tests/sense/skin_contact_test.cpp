@@ -41,7 +41,7 @@ struct SkinContactOn {
   }
 
   // The tighter the strap, the more light returns from the skin. It can saturate the photodiodes until gain control has
-  // adjusted the lamp again.
+  // adjusted the LED again.
   void tighten_strap() {
     machine.skin.reflectance = 0.3;
     machine.skin.daylight = 0.2;
@@ -89,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(, SkinContactOfEachGeneration,
                                          Generation{"sensefw_wx74", 0x90, 696}),
                          [](const auto& info) { return std::string(info.param.image); });
 
-// Messages to the system management controller: whether the optical sensor uses its lamps.
+// Messages to the system management controller: whether the optical sensor uses its LEDs.
 constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;
 }  // namespace
 
@@ -142,7 +142,7 @@ TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLig
   }
 }
 
-// When a loose strap is tightened, more light returns from the skin, and gain control dims the lamps. The quick check must
+// When a loose strap is tightened, more light returns from the skin, and gain control dims the LEDs. The quick check must
 // not end the contact because of this.
 TEST(SkinContactOfTheSecondGeneration, ContinuesWhenALooseStrapIsTightened) {
   constexpr u8 kChecksModulated = 0x68;
@@ -183,7 +183,7 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
     machine.session.run_for(time);
     machine.skin.daylight = soc::Skin{}.daylight;
     machine.session.run_for(
-        8 * soc::kSecond);  // if sunlight returns earlier, gain control adjusts the lamp in time
+        8 * soc::kSecond);  // if sunlight returns earlier, gain control adjusts the LED in time
   };
   shine_for(soc::kSecond / 2);
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
@@ -222,7 +222,7 @@ TEST_P(SkinContactOfEachGeneration, DetectsDarkSkin) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
-// While the wearer closes the strap, gain control adjusts the lamp to skin that still reflects little of its light.
+// While the wearer closes the strap, gain control adjusts the LED to skin that still reflects little of its light.
 TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
   machine.skin.reflectance = 0.15;
   set(0x00, {1});
@@ -232,7 +232,7 @@ TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
-// The wearer loosens the strap again and takes the watch off while gain control still adjusts the lamp.
+// The wearer loosens the strap again and takes the watch off while gain control still adjusts the LED.
 TEST_P(SkinContactOfEachGeneration, EndsWithinTwoSecondsAlsoDuringAnAdjustment) {
   tighten_strap();
   machine.session.run_for(1200 * soc::kMillisecond);

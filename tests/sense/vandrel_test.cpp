@@ -93,7 +93,7 @@ TEST_F(Vandrel, HeartRateIsEstimatedFromMotionDuringSlowMeasurements) {
 }
 
 // The continuous mode runs until the host ends it, even if there is too much daylight for a moment. All samples of this
-// mode are measured with the lamps on.
+// mode are measured with the LEDs on.
 TEST_F(Vandrel, ContinuesUntilTheHostStopsIt) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});

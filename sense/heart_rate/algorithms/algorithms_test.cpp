@@ -100,7 +100,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
   }
 }
 
-// While gain control adjusts the lamps, the Tachogram ignores the frames. The times of later beats must include this gap.
+// While gain control adjusts the LEDs, the Tachogram ignores the frames. The times of later beats must include this gap.
 TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
   for (const u16 rate : {64, 256}) {
     reports.clear();

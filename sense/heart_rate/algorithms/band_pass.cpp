@@ -25,7 +25,7 @@ static_assert(sizeof(BandPassReport) == 657);
 
 AlgorithmRun band_pass_run(kOutcomeSpotMeasurement, true);
 
-// The samples since the start, or since gain control has changed the lamps. Samples before and after such a change
+// The samples since the start, or since gain control has changed the LEDs. Samples before and after such a change
 // cannot be compared.
 struct StreamSegment {
   u32 rate = 0;

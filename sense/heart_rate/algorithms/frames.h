@@ -45,7 +45,7 @@ struct ChannelCodes {
 struct ChannelLight {
   float dark = 0, lit = 0;
   u16 flags = 0;    // SampleStatus of both diodes
-  u16 current = 0;  // code of the lamp's current, from the first diode's sample
+  u16 current = 0;  // code of the LED's current, from the first diode's sample
 };
 ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes& codes);
 

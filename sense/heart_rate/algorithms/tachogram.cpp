@@ -15,7 +15,7 @@
 TachogramSettings tachogram_settings;
 
 namespace {
-constexpr float kLightPerCurrent = 0.7f;  // light of a lamp per unit of its current
+constexpr float kLightPerCurrent = 0.7f;  // light of an LED per unit of its current
 
 AlgorithmRun tachogram_run(kOutcomeSpotMeasurement);
 

@@ -10,7 +10,7 @@ struct Peak {
   u32 index;  // index of the sample after the peak
   float value;
   float weight = 1;  // 0: the peak is no confirmed beat, see Tachogram::confirm_beat()
-  // Only for peaks of the channels' mean. For maxima: the share of the lamps' light that returns. For minima, which are
+  // Only for peaks of the channels' mean. For maxima: the share of the LEDs' light that returns. For minima, which are
   // found as maxima of the inverted signal: the power of the noise.
   float level = 0;
   float raw_mean = 0;  // mean of the reflected light

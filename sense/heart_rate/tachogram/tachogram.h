@@ -21,7 +21,7 @@ struct TachogramInput {
   u64 time = 0;
   float acceleration[3] = {};
   TachogramValues dark{}, lit{};
-  TachogramValues drive{};  // light that the lamps emit
+  TachogramValues drive{};  // light that the LEDs emit
 
   // Interpolates between this sample and the next one.
   TachogramInput interpolate(const TachogramInput& next, u32 quarters) const;

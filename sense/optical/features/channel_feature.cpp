@@ -82,7 +82,7 @@ ChannelFeatures ChannelFeatureExtractor::finish(const OpticalSample& sample) con
           .rate = sample.rate,
           .current = sample.current,
           .photodiodes = static_cast<u8>(photodiode_mask(sample)),
-          .light = static_cast<u8>(lamp_mask(sample)),
+          .light = static_cast<u8>(led_mask(sample)),
           .gain = sample.gain,
           .motion = float_to_q_sat(24, sums_.motion.max_axis_variance()),
           .mean_difference = static_cast<s32>(sums_.difference / frames),

@@ -21,13 +21,13 @@ bool is_at_maximum(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kMaxPhotodiodeValue;
 }
 
-// What a frame shows about the channel's gains and lamp current.
+// What a frame shows about the channel's gains and LED current.
 struct AppliedSettings {
   bool changes = true;  // whether the chip uses those that were changed last
   bool others = true;   // whether the chip uses the others
   bool is_good;         // whether the frame's samples are valid
 };
-// Compares the frame's gains and lamp current with those of the channel. If they differ, sends the channel's values to
+// Compares the frame's gains and LED current with those of the channel. If they differ, sends the channel's values to
 // the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,
 // since they show that there is too much light.
 AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSamples& samples) {
@@ -91,7 +91,7 @@ bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
         !optical_meas_type_active(samples.all[i].type))
       continue;
     const bool can_be_dimmed =
-        dark_value(samples.all[i]) < kMaxPhotodiodeValue && channel.current > kMinLampCurrent;
+        dark_value(samples.all[i]) < kMaxPhotodiodeValue && channel.current > kMinLedCurrent;
     if (can_be_dimmed || channel.gains[photodiode] != channel.settings[photodiode].min_gain) return true;
   }
   return false;
@@ -112,7 +112,7 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
       return false;
     case kAgcChecking: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the
-      // lowest one is reached, and dims the lamp afterwards.
+      // lowest one is reached, and dims the LED afterwards.
       constexpr u32 kWhileSaturated = 7;
       const u32 default_retries = agc_measurement_info(channel.measurement).is_slow ? 0 : 3;
       const u32 retries = is_overexposed(channel, samples) ? kWhileSaturated : default_retries;

@@ -17,7 +17,7 @@ enum AgcChannelState : u8 {
   kAgcSettled = 7
 };
 
-constexpr u8 kMinLampCurrent = 14;  // code of the lowest current that gain control selects
+constexpr u8 kMinLedCurrent = 14;  // code of the lowest current that gain control selects
 
 // How much a frame with a saturated photodiode adds to AgcChannel::overexposure_score. The score then rises if more
 // than one frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
@@ -35,7 +35,7 @@ struct AgcChannel {
   static constexpr u8 kNoRateClass = 6;
 
   struct Averages {
-    // `light` only contains the light of the lamp. During an adjustment, `dark` is the most daylight instead of its
+    // `light` only contains the light of the LED. During an adjustment, `dark` is the most daylight instead of its
     // average: while the arm swings in sunlight, the photodiodes would otherwise saturate in a part of each swing.
     float dark, light;
   };
@@ -51,7 +51,7 @@ struct AgcChannel {
   AgcChannelState state = kAgcSettled;
   AgcSettings settings[kPhotodiodeCount];
   u8 uses;   // a bit for each used setting
-  u8 tuned;  // a bit for each setting whose gain and lamp current are determined by gain control
+  u8 tuned;  // a bit for each setting whose gain and LED current are determined by gain control
 
   u8 gains[kPhotodiodeCount], current,
       rate_class;  // codes of the wanted settings; the chip may still use others

@@ -4,7 +4,7 @@
 
 #include "sense/optical/gain_control/model.h"
 
-// Compares the light with the value that is expected from skin, which reflects most light near the lamp.
+// Compares the light with the value that is expected from skin, which reflects most light near the LED.
 u32 agc_pd_check(const AgcChannel& channel, u32 photodiode, float* ratio, float light) {
   const float limit = channel.settings[photodiode].photodiode_limit;
   *ratio = 1;

@@ -73,7 +73,7 @@ void report_settled(AgcChannel& channel, u64 time) {
   optical_report_send(&report, sizeof report);
 }
 
-// If no client uses a measurement, its lamp must be off and its gains must have the usual value. Another measurement in
+// If no client uses a measurement, its LED must be off and its gains must have the usual value. Another measurement in
 // the same slot of the chip may have left other settings.
 void reset_slot(u32 measurement, const AgcSamples& samples) {
   constexpr u32 kDefaultGain = 0;  // a code, see kAgcGainFactors

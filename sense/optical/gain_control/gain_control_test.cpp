@@ -21,7 +21,7 @@
 OpticalSettings optical_settings;
 
 namespace {
-// Simulates skin under the lamp of a measurement, as seen by one group of photodiodes.
+// Simulates skin under the LED of a measurement, as seen by one group of photodiodes.
 struct Skin {
   double reflectance, daylight;
   u16 rate = 256;
@@ -99,8 +99,8 @@ TEST(GainControl, FindsTheHighestUsableLight) {
   }
 }
 
-// Lamps need most of the front end's energy. Skin that reflects much light shows the pulse clearly with little of it.
-TEST(GainControl, DimsTheLampIfThePulseStaysClear) {
+// LEDs need most of the front end's energy. Skin that reflects much light shows the pulse clearly with little of it.
+TEST(GainControl, DimsTheLedIfThePulseStaysClear) {
   constexpr u16 kCode = sample_code(2, 1);
   constexpr struct {
     double reflectance, daylight;
@@ -209,8 +209,8 @@ TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
   agc_client_enable(kAgcThirdPimboClient, 0);
 }
 
-// During its episodes, Pimbo requests additional measurements. No other client adjusts their lamps.
-TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
+// During its episodes, Pimbo requests additional measurements. No other client adjusts their LEDs.
+TEST(GainControl, PimboAdjustsAllLedsThatItAddsToTheHeartRate) {
   const auto measured = [](u64 requests) {
     std::set<char> measurements;
     for (const auto& pattern : configuration_for_pattern(scan_pattern_for(requests)).patterns)
@@ -228,7 +228,7 @@ TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
       }
 }
 
-TEST(GainControl, LaterClientsDoNotChangeLampCurrentAndGain) {
+TEST(GainControl, LaterClientsDoNotChangeLedCurrentAndGain) {
   constexpr u32 kTachogram = 3, kVandrel = 5, kEpisodes = 25;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
@@ -274,7 +274,7 @@ void join_with_a_choice(u16 code) {
 }
 
 // Gain control cannot evaluate modulated light, so it must not begin an adjustment that would never end.
-TEST(GainControl, KeepsLampCurrentAndGainWhileModulatedLightSaturates) {
+TEST(GainControl, KeepsLedCurrentAndGainWhileModulatedLightSaturates) {
   constexpr u16 kCode = sample_code(22, 1);
   constexpr u8 kModulated = 7;
   Skin case_{0.5, 0.02};
@@ -304,8 +304,8 @@ TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
   agc_client_enable(kAgcLightCheckClient, 0);
 }
 
-// In the first case, gain control must select the lowest gain and then also dim the lamp. In the second one, the
-// photodiode stays saturated with the dimmest lamp, so further adjustments would not help.
+// In the first case, gain control must select the lowest gain and then also dim the LED. In the second one, the
+// photodiode stays saturated with the dimmest LED, so further adjustments would not help.
 TEST(GainControl, FinishesInTheBrightestDaylight) {
   constexpr u16 kCode = sample_code(5, 2);
   for (const double daylight : {5.3, 5.58}) {
@@ -324,9 +324,9 @@ TEST(GainControl, FinishesInTheBrightestDaylight) {
   }
 }
 
-// A slot of the chip serves several measurements, and keeps the lamp current and the gains of the latest one. If no
-// client uses the slot's present measurement, gain control must switch the lamp off and reset the gains.
-TEST(GainControl, ResetsTheLampAndGainsOfAnUnusedMeasurement) {
+// A slot of the chip serves several measurements, and keeps the LED current and the gains of the latest one. If no
+// client uses the slot's present measurement, gain control must switch the LED off and reset the gains.
+TEST(GainControl, ResetsTheLedAndGainsOfAnUnusedMeasurement) {
   constexpr u16 kCode = sample_code(23, 0);
   constexpr u8 kHighestGain = 6;
   Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228, .gain = kHighestGain};
@@ -400,7 +400,7 @@ TEST(GainControl, SelectsASamplingRateThatAllClientsSupport) {
   agc_client_enable(kAgcSlowLightClient, 0);
 }
 
-// For tests, the host sets the gain, the lamp current and the rate itself.
+// For tests, the host sets the gain, the LED current and the rate itself.
 TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
@@ -434,12 +434,12 @@ TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
   EXPECT_EQ(channel.found.rate_class, 2);
 }
 
-TEST(GainControl, AdjustsTheGreenLampAfterSelectingTheSamplingRate) {
-  constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
+TEST(GainControl, AdjustsTheGreenLedAfterSelectingTheSamplingRate) {
+  constexpr u32 kTachogram = 3, kGreenLed = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);
   Skin case_{0.5, 0.02};
   skin = &case_;
-  agc_set_host_measurement(0, kGreenLamp, true);
+  agc_set_host_measurement(0, kGreenLed, true);
   join_with_a_choice(kCode);
   agc_client_enable(kTachogram, 1);
   const AgcChannel& led = agc_channels()[kLed];

@@ -10,7 +10,7 @@ struct AgcMeasurementInfo {
   static constexpr u8 kNoPosition = 255;
   u8 light = kOtherLight;  // a LightClass; unknown values have the effect of `kOtherLight`
   u8 first_current = 14;
-  u8 position = kNoPosition;  // position of its lamp around the glass
+  u8 position = kNoPosition;  // position of its LED around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
   bool is_slow = false;
 };
@@ -24,7 +24,7 @@ struct AgcClientInfo {
 struct AgcHardwareTraits {
   std::span<const AgcMeasurementInfo> measurements;
   std::span<const AgcClientInfo> clients;
-  float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
+  float (*brightness)(u32 current, u32 measurement);  // returns the brightness of an LED
   // When a client in `followed` is enabled while `follower` is active, gain control adjusts the measurements of
   // `follower` again, since `follower` keeps the gains up to date for the clients in `followed`.
   u32 follower = kAgcClientCount;
@@ -35,13 +35,13 @@ extern const AgcHardwareTraits kAgcHardwareTraits;
 const AgcMeasurementInfo& agc_measurement_info(u32 number);
 
 // Default settings for measurements that gain control adjusts (kAgcTuned). The limits for daylight (`dark_limit`) and
-// for the lamp's light (`light_limit`) are percentages of the photodiodes' nominal range. Photodiodes receive both
+// for the LED's light (`light_limit`) are percentages of the photodiodes' nominal range. Photodiodes receive both
 // kinds of light at once and saturate at 127 % of this range, so the sum of both limits and their margins must be below
 // 127 %. Otherwise, a saturated photodiode would be accepted.
 //
-// `min_quality` is the ratio of the lamp's light to the noise of a sample. Gain control selects the dimmest lamp that
-// reaches it, because the lamps need most of the front end's energy. If it is infinite, gain control selects the
-// brightest lamp that the photodiodes can measure.
+// `min_quality` is the ratio of the LED's light to the noise of a sample. Gain control selects the dimmest LED that
+// reaches it, because the LEDs need most of the front end's energy. If it is infinite, gain control selects the
+// brightest LED that the photodiodes can measure.
 constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 other_class, float min_quality) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,

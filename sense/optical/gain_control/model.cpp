@@ -49,7 +49,7 @@ float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
 
 bool optical_meas_type_active(u32 type) {
   constexpr u32 kFirstPlain = 2, kLastPlain = 5;  // steady light
-  constexpr u32 kSkinWithLamp = 10,
-                kSkinWithoutLamp = 11;  // steady light for skin contact, second generation only
-  return (type >= kFirstPlain && type <= kLastPlain) || type == kSkinWithLamp || type == kSkinWithoutLamp;
+  constexpr u32 kSkinWithLed = 10,
+                kSkinWithoutLed = 11;  // steady light for skin contact, second generation only
+  return (type >= kFirstPlain && type <= kLastPlain) || type == kSkinWithLed || type == kSkinWithoutLed;
 }

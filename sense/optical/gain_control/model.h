@@ -1,23 +1,23 @@
-// Properties of a measurement's lamps and photodiodes for gain control.
+// Properties of a measurement's LEDs and photodiodes for gain control.
 #pragma once
 #include "common/types.h"
 
 // Classes of light.
 enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
-u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of the measurement's lamp
-// Returns the position of the measurement's lamp around the glass; 255: the lamp has no defined position.
+u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of the measurement's LED
+// Returns the position of the measurement's LED around the glass; 255: the LED has no defined position.
 u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 photodiode);
 
 // Margins that make agc_settle_check() tolerant, since the light may still change after an adjustment. The function
 // replaces the measured light by values that pass its checks more easily:
-//   lamp's light, for the upper limit                               light * (1 - dimmer)
-//   lamp's light, for the checks for too little light (checks.h)    light * (1 + brighter)
+//   LED's light, for the upper limit                                light * (1 - dimmer)
+//   LED's light, for the checks for too little light (checks.h)     light * (1 + brighter)
 //   daylight                                                        dark * (1 - less_dark) - offset * kPhotodiodeRange
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };
-// Gets the measurement's margins, and returns the LightClass of its lamp.
+// Gets the measurement's margins, and returns the LightClass of its LED.
 u32 agc_default_limits(u32 measurement, AgcMargins* margins);
 
 u32 agc_rate_index(u32 rate);  // supports 8, 16, 32, 64, 128 and 256 samples per second

@@ -79,7 +79,7 @@ bool is_better(const AgcChannel& channel, const Candidate& best, const Candidate
   return false;
 }
 
-u32 max_lamp_current(u32 measurement) {
+u32 max_led_current(u32 measurement) {
   switch (te_quolla_get_optical_led_wl(measurement)) {
     case kGreenLight: return 255;
     case kRedLight: return 228;
@@ -103,14 +103,13 @@ bool agc_channels_saturated(const AgcChannel& channel, u32 rate_class) {
 }
 
 u32 agc_led_currents(AgcChannel& channel) {
-  const u32 max_current = max_lamp_current(channel.measurement);
+  const u32 max_current = max_led_current(channel.measurement);
   const float present = kAgcHardwareTraits.brightness(std::max<u32>(channel.current, 1), channel.measurement);
   Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
-    for (u32 current = kMinLampCurrent; current <= max_current;
-         current = next_current(current, max_current)) {
+    for (u32 current = kMinLedCurrent; current <= max_current; current = next_current(current, max_current)) {
       Candidate next{
           .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
       const float brightness = kAgcHardwareTraits.brightness(current, channel.measurement) / present;

@@ -18,12 +18,12 @@ enum AgcSettingsKind : u8 {
 #pragma pack(push, 1)
 struct AgcSettings {
   u8 state;
-  u8 current;                  // initial current of the lamp
+  u8 current;                  // initial current of the LED
   u8 min_gain, max_gain;       // codes of the gains
-  u8 dark_limit, light_limit;  // for daylight and the lamp's light, in % of the range
+  u8 dark_limit, light_limit;  // for daylight and the LED's light, in % of the range
   u8 rate_classes;             // a bit for each supported rate
   float photodiode_limit;      // 0 or less: not checked
-  // For each supported rate, the least ratio of the lamp's light to the noise, and to the daylight
+  // For each supported rate, the least ratio of the LED's light to the noise, and to the daylight
   // (`daylight_limits`); infinite: not checked.
   float noise_limits[4], daylight_limits[4];
 };

@@ -6,7 +6,7 @@
 #include "sense/optical/frame_lock.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/host/frame_container.h"
@@ -69,7 +69,7 @@ IoStatus read_light_usage(Writer& answer) {
 struct BytePair {
   u8 first, second;
 };
-BytePair idle_lamp_settings() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
+BytePair idle_led_settings() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
 IoStatus disable_votes(const BytePair& flags) {
   optical_votes_disable(flags.first, flags.second);
@@ -147,7 +147,7 @@ DeviceIdentity identity() {
   return {.device_name = optical_board.device_name, .board_revision = optical_board.board_revision};
 }
 
-// For tests, the host can replace gain control and set the lamp current and gain of a client's measurements itself: one
+// For tests, the host can replace gain control and set the LED current and gain of a client's measurements itself: one
 // pair of values for all green measurements, one for all red ones, and one for all others.
 struct [[gnu::packed]] GainTest {
   static constexpr u32 kLightKindCount = 3;  // green, red, others
@@ -178,7 +178,7 @@ IoStatus test_gain_control(const GainTest& test) {
   if (test.on > 1 || !has_client || (test.rate != 64 && test.rate != 256) || !has_gains)
     return IoStatus::error;
   gain_test = test;
-  // Ends the previous test while `agc_host_slots` still lists its lamps, since the new test can use others.
+  // Ends the previous test while `agc_host_slots` still lists its LEDs, since the new test can use others.
   if (agc_active_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
   if (test.on) {
     load_test_settings(test);
@@ -210,7 +210,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kAllFrameReports)},
     {0x06, reads(optical_settings.algorithm_reports),
      writes(optical_settings.algorithm_reports, kAllFrameReports)},
-    {0x07, reads<idle_lamp_settings>(), writes(optical_acquisition.requested_off_while_idle, 1)},
+    {0x07, reads<idle_led_settings>(), writes(optical_acquisition.requested_off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},

@@ -12,7 +12,7 @@ struct [[gnu::packed]] OpticalUsage {
 extern OpticalUsage optical_usage[kOpticalUsageCount];
 void optical_usage_clear();
 
-// Number of samples, indexed by OpticalSample::mark, gain code and range of the lamp's current.
+// Number of samples, indexed by OpticalSample::mark, gain code and range of the LED's current.
 extern u32 optical_light_usage[8][8][5];
 void optical_stats_reset();
 

@@ -1,4 +1,4 @@
-// Factory calibrations of this watch's lamps from the host, for the front end. Empty until they are received.
+// Factory calibrations of this watch's LEDs from the host, for the front end. Empty until they are received.
 #pragma once
 #include "common/types.h"
 

@@ -5,11 +5,11 @@
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
-OpticalAcquisitionState optical_acquisition{.state = kLampsIdle};
+OpticalAcquisitionState optical_acquisition{.state = kLedsIdle};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
-// The algorithms that need exclusive use of the lamps, with a bit for each. `exclusive` contains those that run.
+// The algorithms that need exclusive use of the LEDs, with a bit for each. `exclusive` contains those that run.
 constexpr u32 kExclusiveHeartRateAlgorithms = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
               kExclusiveVandrelAlgorithms = 1 << kVandrelMeasurement,
               kExclusiveAlgorithms = kExclusiveHeartRateAlgorithms | kExclusiveVandrelAlgorithms;
@@ -26,11 +26,11 @@ u32 optical_off_time_bucket(u64 duration) {
   return static_cast<u32>(std::ranges::lower_bound(kDurationLimits, duration) - kDurationLimits);
 }
 
-void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id) {
+void optical_update_exclusive_led_use(u8 enable_id, u8 disable_id) {
   const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusiveAlgorithms : 0; };
   exclusive = (exclusive | bit(enable_id)) & ~bit(disable_id);
   optical_mode_request(exclusive ? kIgnoreSaturation : kNoAcquisitionMode);
-  optical_acquisition.state = exclusive ? kLampsInUse : kLampsIdle;
+  optical_acquisition.state = exclusive ? kLedsInUse : kLedsIdle;
   optical_sensing_enable();
 }
 
@@ -44,15 +44,15 @@ void optical_mode_apply() {
   u8 mode = wanted.forced;
   if (mode == kNoAcquisitionMode) {
     wanted.applied_default = wanted.default_mode;
-    const bool has_precedence = wanted.default_mode == kLampsOffIfSaturated;
+    const bool has_precedence = wanted.default_mode == kLedsOffIfSaturated;
     mode = has_precedence || wanted.requested == kNoAcquisitionMode ? wanted.default_mode : wanted.requested;
   }
   ignore(front_end_set_acquisition_mode(mode));
 }
 
 void optical_sensing_enable() {
-  const bool on = optical_acquisition.state == kLampsIdle ? !optical_acquisition.off_while_idle
-                                                          : optical_acquisition.state != kLampsForbidden;
+  const bool on = optical_acquisition.state == kLedsIdle ? !optical_acquisition.off_while_idle
+                                                         : optical_acquisition.state != kLedsForbidden;
   if (on != lights.are_on) {
     lights.are_on = on;
     if (on) {
@@ -63,7 +63,7 @@ void optical_sensing_enable() {
       lights.off_since = microseconds_now();
     }
   }
-  front_end_allow_lamps(on);
+  front_end_allow_leds(on);
 }
 
 void optical_mode_release(u8 mode_key) {
@@ -71,6 +71,6 @@ void optical_mode_release(u8 mode_key) {
   if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrelAlgorithms;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
-  optical_acquisition.state = kLampsIdle;
+  optical_acquisition.state = kLedsIdle;
   optical_sensing_enable();
 }

@@ -1,4 +1,4 @@
-// Decides whether the lamps are on, and how the front end reacts to too much light. This depends on the algorithms, the
+// Decides whether the LEDs are on, and how the front end reacts to too much light. This depends on the algorithms, the
 // host and the kind of measurement.
 #pragma once
 #include "common/saturating.h"
@@ -7,19 +7,15 @@
 // How the front end reacts to too much light. The host uses the same numbers.
 enum AcquisitionMode : u8 {
   kIgnoreSaturation = 0,
-  kLampsOffIfSaturated = 1,  // switches off the lamps whose light is monitored
+  kLedsOffIfSaturated = 1,  // switches off the LEDs whose light is monitored
   kReportSaturation = 2,
   kNoAcquisitionMode = 3
 };
 
-enum LampState : u8 {
-  kLampsInUse = 0,
-  kLampsForbidden = 1,
-  kLampsIdle = 2
-};  // the host uses the same numbers
+enum LedState : u8 { kLedsInUse = 0, kLedsForbidden = 1, kLedsIdle = 2 };  // the host uses the same numbers
 
 struct OpticalAcquisitionState {
-  u8 state;                           // a LampState
+  u8 state;                           // a LedState
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
   u8 default_mode;  // the host's default, used while nothing else is requested; applied with the next frame
@@ -29,8 +25,8 @@ struct OpticalAcquisitionState {
 };
 extern OpticalAcquisitionState optical_acquisition;
 
-// Records the start and the end of algorithms that need exclusive use of the lamps.
-void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id);
+// Records the start and the end of algorithms that need exclusive use of the LEDs.
+void optical_update_exclusive_led_use(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
@@ -46,4 +42,4 @@ extern OpticalLightStatistics optical_light_statistics;
 // Functions that the front end implements.
 CommStatus front_end_set_acquisition_mode(u8 mode);
 u8 front_end_acquisition_mode();
-void front_end_allow_lamps(bool on);
+void front_end_allow_leds(bool on);

@@ -43,7 +43,7 @@ u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id) {
   if (front_end_is_in_direct_mode()) return kDirect;
   if (optical_switch.is_requested || optical_switch.waits) return kBusy;
   optical_switch = {.enable_id = enable_id, .disable_id = disable_id, .group = group};
-  optical_update_exclusive_lamp_use(enable_id, disable_id);
+  optical_update_exclusive_led_use(enable_id, disable_id);
   optical_switch.is_requested = true;
   return kAccepted;
 }

@@ -1,4 +1,4 @@
-// The calibration "cal-FrBC" of the lamps for skin contact, from the host. Empty until it is received.
+// The calibration "cal-FrBC" of the LEDs for skin contact, from the host. Empty until it is received.
 #pragma once
 #include "common/types.h"
 

@@ -193,7 +193,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
 // Checks the light by the criteria of the current state.
 
 CheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
-  // Gain control can adjust the lamp at any time. The light can then not be compared with its previous level.
+  // Gain control can adjust the LED at any time. The light can then not be compared with its previous level.
   if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarted;
   return now_.state == kChecking ? evaluate_while_checking(frame) : evaluate_while_monitoring(frame);
 }

@@ -40,7 +40,7 @@ struct ContactFrame {
   ContactChecks::LightSettings second_drive;
   bool is_second_clipped;
   struct Origin {           // for debugging
-    u16 light, photodiode;  // bit masks, each with one set bit: the lamp and the photodiode
+    u16 light, photodiode;  // bit masks, each with one set bit: the LED and the photodiode
   } origin{};
 };
 

@@ -1,13 +1,13 @@
 // The signal of one photodiode for skin detection: the level of the reflected light, and its variation by the pulse.
-// The same is calculated for a blank measurement, in which the watch's lamp remains off, so that flickering light in
+// The same is calculated for a blank measurement, in which the watch's LED remains off, so that flickering light in
 // the room is not mistaken for a pulse.
 #pragma once
 #include <array>
 
 #include "common/writer.h"
 
-// A measurement consists of a sample with the lamp on (`lit`) and one with the lamp off (`dark`). The blank measurement
-// also consists of two samples, but the lamp is off for both.
+// A measurement consists of a sample with the LED on (`lit`) and one with the LED off (`dark`). The blank measurement
+// also consists of two samples, but the LED is off for both.
 struct ContactLight {
   s32 lit = 0, dark = 0;
   s32 blank_lit = 0, blank_dark = 0;

@@ -4,7 +4,7 @@
 
 struct ContactLimits {
   // Limits for the reflected light. After a change of the gain, the light must be between `min_drive` and
-  // `max_drive`, each multiplied by the lamp's current and the gain. In later frames, it must only reach
+  // `max_drive`, each multiplied by the LED's current and the gain. In later frames, it must only reach
   // `min_per_gain` times the gain. If `min_per_gain` is 0, the first two limits also apply to later frames.
   u32 min_drive, max_drive, min_per_gain;
 

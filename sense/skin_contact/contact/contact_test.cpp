@@ -40,7 +40,7 @@ struct Contact : ::testing::Test {
     }
     return results;
   }
-  void adjust_lamp(float divisor) {
+  void adjust_led(float divisor) {
     light /= divisor;
     for (ContactChecks::LightSettings* const drive : {&frame.drive, &frame.second_drive})
       drive->current = static_cast<u8>(static_cast<float>(drive->current) / divisor);
@@ -160,8 +160,8 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// After an adjustment of the lamp, the detector compares the light with that of the first frame that is not too bright.
-TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
+// After an adjustment of the LED, the detector compares the light with that of the first frame that is not too bright.
+TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLed) {
   detector.arm();
   EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
   detector.is_tuning_requested = true;
@@ -176,25 +176,25 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   EXPECT_EQ(monitor_contact(100), Results{});
 }
 
-// Gain control dims the lamp while the light is too bright. Then the sunlight fades.
-TEST_F(Contact, ContinuesIfGainControlDimsTheLampInSunlight) {
+// Gain control dims the LED while the light is too bright. Then the sunlight fades.
+TEST_F(Contact, ContinuesIfGainControlDimsTheLedInSunlight) {
   for (const bool has_second : {false, true}) {
     settings.uses_second = has_second;
     detector.arm();
     EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
     daylight = 6'300'000;
     monitor_contact(5);
-    adjust_lamp(3);
+    adjust_led(3);
     EXPECT_EQ(monitor_contact(5), Results{}) << has_second;
     EXPECT_EQ(second_reason() == kNoReason, has_second);
     daylight = 100'000;
     EXPECT_EQ(monitor_contact(100), Results{}) << has_second;
-    adjust_lamp(1 / 3.f);
+    adjust_led(1 / 3.f);
   }
 }
 
 // The host can prevent that the detector waits for gain control. The light must not be compared with its previous level
-// even then, and is only checked against the lamp's current when the lamp no longer changes.
+// even then, and is only checked against the LED's current when the LED no longer changes.
 TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
   detector.arm();
   EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
@@ -206,7 +206,7 @@ TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
     detector.step(frame);
     EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
   }
-  adjust_lamp(3);
+  adjust_led(3);
   EXPECT_EQ(monitor_contact(100), Results{});
 }
 
@@ -218,9 +218,9 @@ TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
   EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOn});
 }
 
-// The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
-// kLampFlicker. For the second photodiode, hosts expect kTooLittleVariation instead.
-TEST_F(Contact, SecondPhotodiodeReportsLampLightAsTooLittleVariation) {
+// The light only varies because a lamp in the room flickers. If the first photodiode detects that, the host receives
+// the reason kLampFlicker. For the second photodiode, hosts expect kTooLittleVariation instead.
+TEST_F(Contact, SecondPhotodiodeReportsLedLightAsTooLittleVariation) {
   settings.uses_second = 1;
   detector.arm();
   monitor_contact(100);

@@ -11,7 +11,7 @@ struct ContactHardwareTraits {
   u64 requests;  // the detector's measurements, as a request to the arbiter (optical/arbiter.h)
   u8 snapshot;   // number of the report with all data on which the detector's decision is based
   u16 snapshot_size;
-  bool has_blanks;                // whether measurements without the lamp are also made
+  bool has_blanks;                // whether measurements without the LED are also made
   u64 summary_interval;           // in microseconds
   ContactMotion no_motion;        // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings

@@ -1,4 +1,4 @@
-// Pimbo: episodes in which additional measurements run, so that gain control can keep their lamp currents and gains up
+// Pimbo: episodes in which additional measurements run, so that gain control can keep their LED currents and gains up
 // to date. An episode starts, depending on the host's settings, when the wrist has been still, when a heart-rate
 // episode begins, at regular intervals, or when the heart rate is high or low.
 #pragma once

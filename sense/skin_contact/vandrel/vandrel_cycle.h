@@ -35,7 +35,7 @@ struct VandrelRow {
   s32 pulse[kPulseSampleCount], smoothed[kRingSampleCount], ring[kRingSampleCount];
   s32 plain[kPlainSampleCount], plain_dark[kPlainSampleCount];
   s32 motion[3];  // acceleration of the wrist, in 1/65536 g
-  u32 power[8];   // power of the red and infrared lamps, in 1/128 of PowerCalibration's unit; 0: unknown
+  u32 power[8];   // power of the red and infrared LEDs, in 1/128 of PowerCalibration's unit; 0: unknown
   u32 motion_rate;
 };
 #pragma pack(pop)

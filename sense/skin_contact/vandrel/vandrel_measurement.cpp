@@ -107,7 +107,7 @@ void send_samples(const AlgorithmInput& input) {
   u32 count = 0;
   for (u16 code = kPlainSampleCount; code < 52; ++code)
     if (const OpticalSample* const sample = optical_slot_find(input, code))
-      record.samples[count++] = {code, photodiode_mask(*sample), lamp_mask(*sample), sample->rate,
+      record.samples[count++] = {code, photodiode_mask(*sample), led_mask(*sample), sample->rate,
                                  sample->flags};
   for (u32 i = 0; i < std::min<std::size_t>(input.motion.size(), 9); ++i)
     record.motion[i] = {input.motion[i].present, input.motion[i].status};

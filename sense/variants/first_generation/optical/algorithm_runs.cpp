@@ -89,7 +89,7 @@ bool contains_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_
 }
 
 // Returns whether the frame is due for this algorithm. The front end's sequence begins with the patterns for slow
-// algorithms, and each new setting restarts it. While gain control repeatedly changes the lamps for a fast algorithm,
+// algorithms, and each new setting restarts it. While gain control repeatedly changes the LEDs for a fast algorithm,
 // these patterns are therefore measured too often. A slow algorithm only gets the frames nearest to its own times.
 bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
   // If a frame is late, the next one is expected later by an eighth of the delay, so that the schedule follows the

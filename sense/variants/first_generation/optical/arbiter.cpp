@@ -71,7 +71,7 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
     result |= orvane_pri_slot_pd_set(measurement.slot, sub,
                                      selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
   return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
-         orvane_pri_slot_mode_set(measurement.slot, lamp_drive(configuration, number)) |
+         orvane_pri_slot_mode_set(measurement.slot, led_drive(configuration, number)) |
          orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
          orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_monitored);
 }
@@ -202,7 +202,7 @@ void report_pattern() {
 }
 }  // namespace
 
-void hw_arbiter_update_lamps() {
+void hw_arbiter_update_leds() {
   static bool were_allowed = true;
   const bool are_allowed = orvane_pri.saturation.is_allowed;
   if (std::exchange(were_allowed, are_allowed) == are_allowed || hw_arbiter_programmed.pattern == kNoPattern)
@@ -210,7 +210,7 @@ void hw_arbiter_update_lamps() {
   ignore(for_each_measurement(scan_configuration(hw_arbiter_programmed.pattern),
                               [](const OpticalConfiguration& configuration, u32 number) {
                                 return orvane_pri_slot_mode_set(optical_measurement(number).slot,
-                                                                lamp_drive(configuration, number));
+                                                                led_drive(configuration, number));
                               }));
 }
 

@@ -15,7 +15,7 @@ struct ScanState {
   u32 pattern;
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
-void hw_arbiter_update_lamps();           // call when the permission to use the lamps may have changed
+void hw_arbiter_update_leds();            // call when the permission to use the LEDs may have changed
 void hw_arbiter_confirm_configuration();  // call when a frame has reported the new configuration
 
 // These functions return the configuration, its index or its rate for the given requests. hw_arbiter_config_current()
@@ -29,7 +29,7 @@ u32 hw_arbiter_rate_of(u64 requests);
 // be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // returns 2 if the setting cannot be written now
-// `mode`: how the lamp is driven; returns 2 if it cannot be written now.
+// `mode`: how the LED is driven; returns 2 if it cannot be written now.
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
 void hw_arbiter_write_deferred_settings();
 

@@ -88,7 +88,7 @@ RunningModes running_modes;
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
 u32 pending_flags;
 
-// During an episode of Pimbo, requests the measurements whose lamps gain control adjusts, even if no algorithm needs
+// During an episode of Pimbo, requests the measurements whose LEDs gain control adjusts, even if no algorithm needs
 // them.
 void request_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
@@ -105,7 +105,7 @@ void program_front_end(bool may_switch) {
   if (may_switch) optical_begin_switches(&pending_flags);
   hw_arbiter_apply();
   hw_arbiter_write_deferred_settings();
-  hw_arbiter_update_lamps();
+  hw_arbiter_update_leds();
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "sense/optical/gain_control/generation.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {

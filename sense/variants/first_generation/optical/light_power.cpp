@@ -48,10 +48,10 @@ s32 thermistor_temperature(u32 voltage, const Thermistor& thermistor) {
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
 }
 
-constexpr u32 kCalibratedLampCount = 4;  // number of lamps in each row of the calibration
-u32 lamp_number(const OpticalSample& sample) {
+constexpr u32 kCalibratedLedCount = 4;  // number of LEDs in each row of the calibration
+u32 led_number(const OpticalSample& sample) {
   constexpr u32 kFirstBit = 2;
-  return static_cast<u32>(std::countr_zero(lamp_mask(sample))) - kFirstBit;
+  return static_cast<u32>(std::countr_zero(led_mask(sample))) - kFirstBit;
 }
 }  // namespace
 
@@ -68,7 +68,7 @@ s32 temperature_from_voltage(u32 voltage) {
   return last.temperature;
 }
 
-// Estimates the light power of each measurement whose lamp is calibrated, from the first sample of the measurement.
+// Estimates the light power of each measurement whose LED is calibrated, from the first sample of the measurement.
 void estimate_light_power(OpticalFrame& frame) {
   constexpr u32 kMax = std::size(decltype(LightPower::power){});
   LightPower& estimates = frame.power;
@@ -79,14 +79,14 @@ void estimate_light_power(OpticalFrame& frame) {
   u32 last = 0xFFFF;
   for (u32 i = 0; i < frame.keys.count && estimates.count < kMax; ++i) {
     const OpticalSample& sample = frame.sample[i];
-    const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_number(sample);
+    const u32 measurement = frame.keys.codes[i] / 4u, led = led_number(sample);
     const bool is_first = measurement != last;
     last = measurement;
-    if (!is_first || lamp >= kCalibratedLampCount ||
+    if (!is_first || led >= kCalibratedLedCount ||
         (sample.mark != kInfraredLight && sample.mark != kRedLight))
       continue;
     const float power =
-        light_power_at(power_calibration().lights[sample.mark / 2][lamp], sample.current, temperature);
+        light_power_at(power_calibration().lights[sample.mark / 2][led], sample.current, temperature);
     estimates.power[estimates.count] = static_cast<u32>(std::max(power, 0.0f) * 128 + 0.5f);
     estimates.measurement[estimates.count++] = static_cast<u16>(measurement);
   }

@@ -1,4 +1,4 @@
-// Estimates the light power of a frame's measurements, with the host's calibration of this watch's lamps.
+// Estimates the light power of a frame's measurements, with the host's calibration of this watch's LEDs.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ struct PowerCalibration {
   u8 magic, version;
   u16 size;
   std::array<float, 3> thermistor;
-  // One row for each kind of measurement that is calibrated (OpticalSample::mark 0 and 2), one column for each lamp.
+  // One row for each kind of measurement that is calibrated (OpticalSample::mark 0 and 2), one column for each LED.
   Light lights[2][4];
 };
 static_assert(sizeof(PowerCalibration) == 272);

@@ -6,21 +6,20 @@
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
-// Measurements 5 and 9 have the same lamp number, but different kinds of light, which have their own calibrations.
-TEST(LightPower, UsesTheCalibrationOfTheLampThatWasOn) {
-  constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
+// Measurements 5 and 9 have the same LED number, but different kinds of light, which have their own calibrations.
+TEST(LightPower, UsesTheCalibrationOfTheLedThatWasOn) {
+  constexpr u16 kFirstLed = 4, kFourthLed = kFirstLed << 3, kOtherColour = kFirstLed << 4;
   constexpr struct {
     u32 measurement;
     u16 light;
     u8 kind;
-    u32 power;  // 0: the lamp has no calibration
-  } kCases[] = {
-      {5, kFirstLamp, 2, 5}, {9, kFirstLamp, 0, 1}, {8, kFourthLamp, 2, 8}, {1, kOtherColour, 0, 0}};
+    u32 power;  // 0: the LED has no calibration
+  } kCases[] = {{5, kFirstLed, 2, 5}, {9, kFirstLed, 0, 1}, {8, kFourthLed, 2, 8}, {1, kOtherColour, 0, 0}};
   auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);
   calibration = {.size = sizeof calibration};
   float power = 0;
   for (auto& kind : calibration.lights)
-    for (PowerCalibration::Light& lamp : kind) lamp.offset = ++power;
+    for (PowerCalibration::Light& led : kind) led.offset = ++power;
   for (const auto& [measurement, light, kind, wanted] : kCases) {
     OpticalFrame frame{};
     frame.keys.count = 1;

@@ -10,9 +10,9 @@ bool optical_measurement_exists(u32 number);
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
 // Whether the host has selected the second set of photodiodes; see OpticalConfiguration::selection().
 extern bool uses_other_photodiodes;
-u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
+u32 led_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 
-// Passes the lamp of a host-defined measurement to gain control. `kind` and `is_monitored` are the values `light` and
-// `is_monitored` of QuollaSlot::Photodiode; only both together determine the position and colour of the lamp.
+// Passes the LED of a host-defined measurement to gain control. `kind` and `is_monitored` are the values `light` and
+// `is_monitored` of QuollaSlot::Photodiode; only both together determine the position and colour of the LED.
 void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored);

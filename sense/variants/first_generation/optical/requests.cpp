@@ -30,8 +30,8 @@ IoStatus set_arbiter_option(const ArbiterOption& option) {
   return IoStatus::ok;
 }
 
-// Selects the low drive current of the lamps, which applies from the next configuration on.
-IoStatus set_low_lamp_drive(const u8& on) {
+// Selects the low drive current of the LEDs, which applies from the next configuration on.
+IoStatus set_low_led_drive(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (optical_is_streaming() || optical_is_mode_change_pending()) return IoStatus::error;
   uses_low_drive = on;
@@ -39,7 +39,7 @@ IoStatus set_low_lamp_drive(const u8& on) {
 }
 
 constexpr HidRequest kRequestTable[] = {{0x25, reads<arbiter_state>(), writes<set_arbiter_option>()},
-                                        {0xA1, reads(uses_low_drive), writes<set_low_lamp_drive>()}};
+                                        {0xA1, reads(uses_low_drive), writes<set_low_led_drive>()}};
 }  // namespace
 
 constinit const HidRequests kOpticalCoreRequests{kRequestTable, &kPimboRequests};

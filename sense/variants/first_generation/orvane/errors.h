@@ -40,9 +40,9 @@ enum OrvaneError : u32 {
 // Indices in the statistics that belong to no error.
 enum OrvaneStatistic : u32 {
   kQueueGrowth = 26,
-  kLampCutoffs = 33,
-  kLampRestorations = 34,
-  kLampOffDurations = 35
+  kLedCutoffs = 33,
+  kLedRestorations = 34,
+  kLedOffDurations = 35
 };
 
 struct OrvaneErrors {

@@ -117,7 +117,7 @@ void OrvaneFrontEnd::bring_up() {
   }
   const bool measures = is_light_requested_;  // the host can change its request meanwhile
   registers.set(kOrvaneRun, measures);
-  // Saturation is normal for some time after the lamps are switched on again. This call ends the monitoring, so that
+  // Saturation is normal for some time after the LEDs are switched on again. This call ends the monitoring, so that
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
   state_ = measures ? kStarting : kIdle;

@@ -21,7 +21,7 @@ struct Told {
 std::vector<Told> received;
 u32 pause;  // microseconds that a client spends on the next frame
 u8 is_saturated;
-u64 off_time;  // in microseconds: how long saturation has kept the lamps off
+u64 off_time;  // in microseconds: how long saturation has kept the LEDs off
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_monitored = on; }
@@ -211,7 +211,7 @@ TEST_F(OrvaneTest, AppliesSettingsRequestedDuringATransfer) {
   EXPECT_FALSE(front_end.registers.has_changes());
 }
 
-// Shortly after the lamps are switched on, saturation is normal.
+// Shortly after the LEDs are switched on, saturation is normal.
 TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();
   const u32 before = count(kMonitoredSaturations);
@@ -247,31 +247,31 @@ TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   EXPECT_FALSE(is_saturated);
 }
 
-// The lamps of watched slots are on while the chip monitors them for saturation.
-TEST_F(OrvaneTest, LampsStayOffAfterSaturationUntilTheLockOutIsReleased) {
+// The LEDs of watched slots are on while the chip monitors them for saturation.
+TEST_F(OrvaneTest, LedsStayOffAfterSaturationUntilTheLockOutIsReleased) {
   OrvaneSaturation& saturation = front_end.saturation;
-  const auto lamps_are_on = [&] {
+  const auto leds_are_on = [&] {
     board.run_for(10 * kPeriod);
     return saturation.is_monitored();
   };
   saturation.set_lockout_mode(0);
   saturation.trips = true;
   measure_too_much_light();
-  EXPECT_FALSE(lamps_are_on());
+  EXPECT_FALSE(leds_are_on());
   board.skin.daylight = 0;
   saturation.set_lockout_mode(0);
-  EXPECT_FALSE(lamps_are_on());
+  EXPECT_FALSE(leds_are_on());
   saturation.is_blocked = true;
   EXPECT_EQ(saturation.release_lockout(1), CommStatus::failed);
-  EXPECT_FALSE(lamps_are_on());
+  EXPECT_FALSE(leds_are_on());
   saturation.is_blocked = false;
   EXPECT_EQ(saturation.release_lockout(1), CommStatus::ok);
-  EXPECT_TRUE(lamps_are_on());
-  EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u);
+  EXPECT_TRUE(leds_are_on());
+  EXPECT_EQ(front_end.errors.statistics[kLedRestorations], 1u);
   EXPECT_NEAR(off_time, 40 * kPeriod / soc::kMicrosecond, 10 * kPeriod / soc::kMicrosecond);
   EXPECT_EQ(saturation.release_lockout(0), CommStatus::ok);
-  EXPECT_TRUE(lamps_are_on());
-  EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u) << "the lamps were on";
+  EXPECT_TRUE(leds_are_on());
+  EXPECT_EQ(front_end.errors.statistics[kLedRestorations], 1u) << "the LEDs were on";
 }
 
 // A chip that continues to measure when it should stop.

@@ -5,7 +5,7 @@
 
 #include "sense/front_ends/chip_registers.h"
 
-constexpr u32 kOrvaneLampCount = 8, kNoOrvaneLamp = 15;  // values of orvane_slot_type()
+constexpr u32 kOrvaneLedCount = 8, kNoOrvaneLed = 15;  // values of orvane_slot_type()
 constexpr u32 kOrvanePositionCount = 32, kOrvanePatternCount = 8, kOrvaneSlotCount = 16,
               kOrvaneEntriesPerPattern = 16, kOrvaneSubMeasurementCount = 4;
 

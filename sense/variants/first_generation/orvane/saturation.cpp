@@ -76,7 +76,7 @@ void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) 
   orvane_pri_control_event(is_saturated);
   if (!is_too_much || has_tripped_) return;
   has_tripped_ = true;
-  ++errors_.statistics[kLampCutoffs];
+  ++errors_.statistics[kLedCutoffs];
   tripped_at_ = microseconds_now();
 }
 
@@ -88,15 +88,15 @@ void OrvaneSaturation::orvane_pri_control_event(bool is_saturated) {
 CommStatus OrvaneSaturation::release_lockout(u32 mode) {
   if (is_blocked) return CommStatus::failed;
   if (has_tripped_) {
-    ++errors_.statistics[kLampRestorations];
-    ++errors_.statistics[kLampOffDurations + optical_off_time_bucket(microseconds_now() - tripped_at_)];
+    ++errors_.statistics[kLedRestorations];
+    ++errors_.statistics[kLedOffDurations + optical_off_time_bucket(microseconds_now() - tripped_at_)];
   }
   set_lockout_mode(mode);
   return CommStatus::ok;
 }
 
 void OrvaneSaturation::set_lockout_mode(u32 mode) {
-  registers_.set(kOrvaneLockOut, mode == kLampsStayOn);
+  registers_.set(kOrvaneLockOut, mode == kLedsStayOn);
   mode_ = static_cast<u8>(mode);
-  if (mode == kLampsStayOn) has_tripped_ = false;
+  if (mode == kLedsStayOn) has_tripped_ = false;
 }

@@ -1,4 +1,4 @@
-// Handles saturation: too much light on the photodiodes. In slots that are watched, the chip then switches the lamp
+// Handles saturation: too much light on the photodiodes. In slots that are watched, the chip then switches the LED
 // off; this class decides when the chip may do so.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
@@ -21,17 +21,17 @@ class OrvaneSaturation {
   bool is_saturation_expected(u64 time) const;
   bool is_monitored() const { return registers_.get(kOrvaneMonitoring); }
 
-  // Whether the lamps of watched slots stay on if there is too much light.
-  enum LockoutMode : u8 { kLampsMayGoOff = 0, kLampsStayOn = 1 };
-  // Like set_lockout_mode(), but if too much light had switched the lamps off, also counts in the statistics for how
+  // Whether the LEDs of watched slots stay on if there is too much light.
+  enum LockoutMode : u8 { kLedsMayGoOff = 0, kLedsStayOn = 1 };
+  // Like set_lockout_mode(), but if too much light had switched the LEDs off, also counts in the statistics for how
   // long. Fails if the host has blocked changes of the mode (`is_blocked`).
   CommStatus release_lockout(u32 mode);
-  void set_lockout_mode(u32 mode);  // a LockoutMode; others have the effect of kLampsMayGoOff
+  void set_lockout_mode(u32 mode);  // a LockoutMode; others have the effect of kLedsMayGoOff
   u8 mode() const { return mode_; }
   u32 saturated_frames() const { return history_.total(); }  // within `limits.window`
 
   // Settings that the host may override.
-  bool is_allowed = true;           // whether the lamps of watched slots may be on
+  bool is_allowed = true;           // whether the LEDs of watched slots may be on
   bool has_own_monitoring = false;  // the host controls the monitoring, not this class
   bool has_own_enables = false;     // the host selects the enabled entries of the scan patterns
   bool is_blocked = false;

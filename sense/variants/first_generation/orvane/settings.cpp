@@ -90,6 +90,6 @@ CommStatus orvane_pri_slot_type_get(u32 slot, u32 which, u8* type) {
   return get(is_valid_half(slot, which), orvane_slot_type(which), slot, type);
 }
 CommStatus orvane_pri_slot_type_set(u32 slot, u32 which, u32 type) {
-  const bool exists = type < kOrvaneLampCount || type == kNoOrvaneLamp;
+  const bool exists = type < kOrvaneLedCount || type == kNoOrvaneLed;
   return set(is_valid_half(slot, which) && exists, orvane_slot_type(which), slot, type);
 }

@@ -3,13 +3,13 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-// Returns the LightClass of a slot's lamp. `type` is the lamp's number, or kNoOrvaneLamp. Lamps of watched slots have
+// Returns the LightClass of a slot's LED. `type` is the LED's number, or kNoOrvaneLed. LEDs of watched slots have
 // other colours than those of the others.
 u8 light_class(u32 type, bool is_monitored) {
   constexpr u32 kFirstGreen = 4;
   if (type < kFirstGreen) return is_monitored ? kRedLight : kInfraredLight;
-  if (type < kOrvaneLampCount) return is_monitored ? u8{kGreenLight} : static_cast<u8>(type - 1);
-  return type == kNoOrvaneLamp ? kDark : kOtherLight;
+  if (type < kOrvaneLedCount) return is_monitored ? u8{kGreenLight} : static_cast<u8>(type - 1);
+  return type == kNoOrvaneLed ? kDark : kOtherLight;
 }
 }  // namespace
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "kernel/crash.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/plain_algorithm.h"
@@ -54,12 +54,12 @@ bool is_setup_measurable() {
          });
 }
 
-// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_monitored` is set. The chip
-// switches a watched lamp off when there is too much light.
-u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
-  constexpr u8 kUnmonitoredLamps = 5, kMonitoredLamps = 8;
-  const bool exists = photodiode.light < (photodiode.is_monitored ? kMonitoredLamps : kUnmonitoredLamps);
-  return exists ? static_cast<u8>(photodiode.light + photodiode.is_monitored * kUnmonitoredLamps) : kNoLamp;
+// Returns the number of the LED whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_monitored` is set. The chip
+// switches a watched LED off when there is too much light.
+u8 led_of(const QuollaSlot::Photodiode& photodiode) {
+  constexpr u8 kUnmonitoredLeds = 5, kMonitoredLeds = 8;
+  const bool exists = photodiode.light < (photodiode.is_monitored ? kMonitoredLeds : kUnmonitoredLeds);
+  return exists ? static_cast<u8>(photodiode.light + photodiode.is_monitored * kUnmonitoredLeds) : kNoLed;
 }
 
 // Returns the sub-measurements to make: those that are used and for which the host has chosen photodiodes.
@@ -90,7 +90,7 @@ void prepare_measurement() {
                                 first.light,
                                 first.is_monitored,
                                 {first.choice, second.choice, third.choice, fourth.choice}};
-    host_lamps[i] = lamp_of(first);
+    host_leds[i] = led_of(first);
     agc_set_host_measurement(i, first.light, first.is_monitored);
     measuring.selections[i] = selected_sub_measurements(slot);
   }

@@ -85,7 +85,7 @@ bool LightCheck::collect_lights(const AlgorithmInput& input) {
                           .current = sample->current,
                           .photodiodes = sample->pair,
                           .gain = sample->gain,
-                          .model = lamp_brightness(measurement, sample->gain),
+                          .model = led_brightness(measurement, sample->gain),
                           .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
     has_collected_ |= static_cast<u8>(1 << i);
   }

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/skin_contact/contact/calibration.h"
 #include "sense/skin_contact/contact/ferrane.h"
 
@@ -143,18 +143,18 @@ TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
   EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
-// The calibration contains how sensitive each photodiode is to each lamp. If one of them is twice as sensitive as the
+// The calibration contains how sensitive each photodiode is to each LED. If one of them is twice as sensitive as the
 // others, twice as much light is expected there, and is not mistaken for another colour.
 TEST_F(LightComparison, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
-  constexpr u32 kHead = 4, kLampCount = 13, kPhotodiodeCount = 4, kGainCount = 8, kCodeOfGain12 = 3;
+  constexpr u32 kHead = 4, kLedCount = 13, kPhotodiodeCount = 4, kGainCount = 8, kCodeOfGain12 = 3;
   const auto put = [](u32 place, float value) {
     std::memcpy(&contact_calibration[kHead + sizeof value * place], &value, sizeof value);
   };
-  for (const u32 lamp : {9, 11}) {
-    for (u32 i = 0; i < kPhotodiodeCount; ++i) put(kPhotodiodeCount * lamp + i, 1000);
-    put(kLampCount * kPhotodiodeCount + kGainCount * lamp + kCodeOfGain12, 1);
+  for (const u32 led : {9, 11}) {
+    for (u32 i = 0; i < kPhotodiodeCount; ++i) put(kPhotodiodeCount * led + i, 1000);
+    put(kLedCount * kPhotodiodeCount + kGainCount * led + kCodeOfGain12, 1);
   }
   put(kPhotodiodeCount * 9 + 3, 2000);
   put(kPhotodiodeCount * 11 + 2, 2000);

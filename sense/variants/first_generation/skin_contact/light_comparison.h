@@ -10,7 +10,7 @@ struct ComparedLight {
   u16 current;
   // `photodiodes` has a bit for each photodiode that was used; `lit` and `dark` are their sums.
   u8 photodiodes, gain;
-  // From the host's calibration: the brightness of the lamp, and its coefficient for the photodiode; 0: not calibrated.
+  // From the host's calibration: the brightness of the LED, and its coefficient for the photodiode; 0: not calibrated.
   float model = 0, coefficient = 0;
 
   float reflected_share() const;  // the reflected share of the light; 0: the measurement cannot be right

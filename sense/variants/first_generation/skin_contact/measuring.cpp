@@ -1,9 +1,9 @@
 // Detection of skin contact in the first generation: two photodiodes measure the light that the skin reflects, with the
-// lamp on and off. In addition, LightCheck compares the reflected light of different colours.
+// LED on and off. In addition, LightCheck compares the reflected light of different colours.
 #include <cmath>
 
 #include "kernel/crash.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/first_generation/optical/frame_builder.h"
@@ -40,7 +40,7 @@ struct Light {
   s32 lit, dark;
 };
 
-// Returns the values with and without the lamp. Stops the image with the message `failure` if the sample has a type
+// Returns the values with and without the LED. Stops the image with the message `failure` if the sample has a type
 // that the chip never sends.
 Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
   const u8 code = sample.second_type;
@@ -81,7 +81,7 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
   const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignalMeasurement, photodiode));
   if (!sample) return result;
   result.content = ContactFrame::kMeasured;
-  result.origin = {lamp_mask(*sample), photodiode_mask(*sample)};
+  result.origin = {led_mask(*sample), photodiode_mask(*sample)};
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/native/stopped.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 

@@ -4,7 +4,7 @@
 #include "common/saturating.h"
 
 enum BexiteError : u32 {
-  // Too much light from a lamp that uses the external supply (supply.h). The chip reports this as a selector error.
+  // Too much light from an LED that uses the external supply (supply.h). The chip reports this as a selector error.
   kSelectorErrors = 0,
   // The first of three counters, for the three kinds of error that the chip reports in a sample.
   kSampleErrors = 1,

@@ -22,7 +22,7 @@ inline BexiteSampleWord bexite_sample(const BexiteFrame& frame, u32 number) {
 #pragma pack(push, 1)
 struct BexiteSample {
   u8 resource, slot, half, kind;
-  u8 selector, mark;  // the lamp, and whether it needs the external supply
+  u8 selector, mark;  // the LED, and whether it needs the external supply
   u8 level, pair, channel;
   u64 word;  // BexiteSampleWord
 };

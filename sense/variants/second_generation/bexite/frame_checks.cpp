@@ -12,8 +12,8 @@ bool count_error_if(bool is_bad, BexiteError error) {
 }
 }  // namespace
 
-// Returns whether the frame's status shows no error. Lamps with the external supply can cause harmless errors: if such
-// a lamp is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
+// Returns whether the frame's status shows no error. LEDs with the external supply can cause harmless errors: if such
+// an LED is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_check_status(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
   const auto has = [=](u32 bit, BexiteError counted) { return count_error_if(status >> bit & 1, counted); };

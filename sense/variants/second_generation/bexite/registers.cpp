@@ -126,7 +126,7 @@ CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples) {
   return CommStatus::ok;
 }
 
-// Returns whether a lamp needs the external supply. Called for every frame, so the result is cached until a register
+// Returns whether an LED needs the external supply. Called for every frame, so the result is cached until a register
 // changes.
 bool bexite_pri_ext_needed() {
   static u32 seen;

@@ -2,7 +2,7 @@
 // and the second with up to four. Each slot measures two halves of the photodiodes.
 //
 // The setters change a copy of the registers, which the next flush writes to the chip. They fail if the value is out of
-// range or the slot, channel or lamp does not exist.
+// range or the slot, channel or LED does not exist.
 #pragma once
 #include <array>
 
@@ -56,10 +56,10 @@ CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // of the first one, so their place changes with the first resource's number of slots. If `moves_channels` is set, the
 // contents of the second resource's channel registers are moved to the new place.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
-CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
+CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's LED
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
-CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
-CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // selects the second resource's lamp
+CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's LED
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // selects the second resource's LED
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
 // Sets the code of the gain for one half of the photodiodes.
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);
@@ -72,5 +72,5 @@ CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
 // Gets the number of samples, 1 or 2, that each half of the photodiodes takes in every slot of the resource.
 CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);
 
-// Returns whether a slot of the first resource has a lamp that needs the external supply.
+// Returns whether a slot of the first resource has an LED that needs the external supply.
 bool bexite_pri_ext_needed();

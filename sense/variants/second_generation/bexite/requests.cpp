@@ -139,7 +139,7 @@ template <CommStatus (*setter)(u32, u32, u32), u32 count>
 CommStatus set_half_setting(u32 index, u32 value) {
   return setter(index % count, index / count, value);
 }
-// The host's message contains the number of slots, and then which lamp each slot uses.
+// The host's message contains the number of slots, and then which LED each slot uses.
 template <u32 resource, Getter getter>
 CommStatus get_slots(u32 index, u8* value) {
   if (index) return getter(index - 1, value);
@@ -226,7 +226,7 @@ BytePair supply_override() {
   u8 level;
   return {bexite_supply.is_overridden, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
-// First byte: whether the host controls the lamps' supply. Second byte: the level of the supply's pins, only needed if
+// First byte: whether the host controls the LEDs' supply. Second byte: the level of the supply's pins, only needed if
 // the first byte is 1.
 IoStatus override_supply(std::span<const u8> data) {
   BytePair wanted{};

@@ -15,7 +15,7 @@ union BexiteSampleWord {
   Field64<42, 49> level;
   Bit64<50> is_clipped;
   Field64<52, 54> errors;
-  Bit64<55> has_selector_error;  // too much light; ignore if the lamp has no external supply (supply.h)
+  Bit64<55> has_selector_error;  // too much light; ignore if the LED has no external supply (supply.h)
   Bit64<56> half;
   Bit64<57> is_second;  // the second of the slot's two samples for this half of the photodiodes
   Field64<58, 60> slot;

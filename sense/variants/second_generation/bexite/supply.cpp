@@ -11,7 +11,7 @@ BexiteSupply bexite_supply;
 void (*bexite_pri_event_hook)(u8 state);
 
 namespace {
-constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLampPin = 45, kSupplyPin = 103, kStrobePin = 102,
+constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLedPin = 45, kSupplyPin = 103, kStrobePin = 102,
               kMonitorPin = 53;
 
 SaturationHistory history;
@@ -26,7 +26,7 @@ CommStatus bexite_pri_reset_line_set(u32 selector, u32 level) {
   return result(always_on_pins.set_level(selector == 1 ? kSecondResetPin : kResetPin, level));
 }
 CommStatus bexite_pri_line45_set(u32 level) {
-  const CommStatus done = result(always_on_pins.set_level(kLampPin, level));
+  const CommStatus done = result(always_on_pins.set_level(kLedPin, level));
   if (!level && done == CommStatus::ok) history.clear_frames();
   return done;
 }
@@ -42,8 +42,8 @@ CommStatus bexite_pri_line53_set(u32 mode) {
   bexite_supply.is_monitored = mode == kMonitorsLight;
   if (mode == kRestoresSupply) {
     is_cut = false;
-    // Restores the lamps' pin, but only if the pin of their external supply is already high. Otherwise,
-    // bexite_pri_pending_service() drives both pins high when lamps need the supply.
+    // Restores the LEDs' pin, but only if the pin of their external supply is already high. Otherwise,
+    // bexite_pri_pending_service() drives both pins high when LEDs need the supply.
     u8 has_supply = 0;
     ignore(bexite_pri_line103_get(&has_supply));
     if (has_supply && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed())
@@ -77,7 +77,7 @@ u32 bexite_pri_saturated_frames() { return history.total(); }
 namespace {
 void bexite_pri_burst_step(bool is_saturated) {
   u8 is_lit = 1;
-  ignore(always_on_pins.get_level(kLampPin, &is_lit));
+  ignore(always_on_pins.get_level(kLedPin, &is_lit));
   if (!is_lit) return;
   const bool is_too_much = history.add(is_saturated, bexite_regs.get(kBexitePeriod[0]), bexite_supply.limits);
   bexite_pri_error_report(is_saturated);
@@ -117,18 +117,18 @@ void bexite_pri_error_report_now() {
 
 CommStatus bexite_pri_set_run_state(u8 mode) {
   const CommStatus result = bexite_pri_kick(mode == kIgnoreSaturation ? kRestoresSupply : kMonitorsLight);
-  bexite_supply.is_cut_when_saturated = mode == kLampsOffIfSaturated;
-  if (mode != kLampsOffIfSaturated) history.clear();
+  bexite_supply.is_cut_when_saturated = mode == kLedsOffIfSaturated;
+  if (mode != kLedsOffIfSaturated) history.clear();
   return mode < kNoAcquisitionMode ? result : CommStatus::failed;
 }
 
 CommStatus front_end_set_acquisition_mode(u8 mode) { return bexite_pri_set_run_state(mode); }
 u8 front_end_acquisition_mode() {
   if (!bexite_supply.is_monitored) return kIgnoreSaturation;
-  return bexite_supply.is_cut_when_saturated ? kLampsOffIfSaturated : kReportSaturation;
+  return bexite_supply.is_cut_when_saturated ? kLedsOffIfSaturated : kReportSaturation;
 }
 
-void front_end_allow_lamps(bool on) {
+void front_end_allow_leds(bool on) {
   bexite_supply.is_allowed = on;
   bexite_pri_error_report(!on);
 }

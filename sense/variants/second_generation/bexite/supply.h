@@ -1,5 +1,5 @@
-// The pins of the optical front end. Some lamps have an external supply, which is on while the front end uses them. If
-// these lamps cause too much light, the supply is cut until it is requested again.
+// The pins of the optical front end. Some LEDs have an external supply, which is on while the front end uses them. If
+// these LEDs cause too much light, the supply is cut until it is requested again.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
@@ -23,11 +23,11 @@ CommStatus bexite_pri_strobe_set(u32 level);
 // How the monitor pin is used. The host uses the same numbers.
 enum MonitorPinMode : u32 {
   kMonitorsLight = 0,   // the chip drives the pin, and each frame is checked for too much light
-  kRestoresSupply = 1,  // like kDrivenHigh; also restores the lamps' external supply after a cut
+  kRestoresSupply = 1,  // like kDrivenHigh; also restores the LEDs' external supply after a cut
   kDrivenHigh = 2       // this processor drives the pin high, and frames are not checked
 };
 CommStatus bexite_pri_line53_set(u32 mode);  // a MonitorPinMode
-// Call before every write to the chip. Switches the lamps' external supply on if the registers to be written require
+// Call before every write to the chip. Switches the LEDs' external supply on if the registers to be written require
 // it, otherwise off.
 void bexite_pri_pending_service();
 // Calls bexite_pri_line53_set(mode), which can restore the supply after a cut. Fails if only the host may
@@ -35,7 +35,7 @@ void bexite_pri_pending_service();
 CommStatus bexite_pri_kick(u32 mode);
 CommStatus bexite_pri_set_run_state(u8 mode);  // an AcquisitionMode
 
-// Call for each frame. `is_saturated`: lamps with the external supply have caused too much light. `is_measuring`: false
+// Call for each frame. `is_saturated`: LEDs with the external supply have caused too much light. `is_measuring`: false
 // for the frames that report the chip's start or stop.
 void bexite_pri_handle_saturation(bool is_saturated, bool is_measuring);
 void bexite_pri_burst_clear();

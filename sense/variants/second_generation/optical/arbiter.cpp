@@ -45,12 +45,12 @@ bool has_gain_control(u32 measurement) {
 
 // Gain control sets the light of the measurements that its clients use. All other measurements are made without light.
 // Their level must be set to 0, because the slot may still have the level of the measurement that used it before.
-void select_lamps(u32 resource, u32 pattern) {
+void select_leds(u32 resource, u32 pattern) {
   constexpr u32 kNoLight = 0, kGain = 3;
   const auto measurements = hal_pattern(resource, pattern);
   for (u32 slot = 0; slot < measurements.size(); ++slot) {
     const u32 measurement = measurements[slot];
-    hal_set_led(resource, slot, hal_lamp(measurement));
+    hal_set_led(resource, slot, hal_led(measurement));
     if (has_gain_control(measurement)) continue;
     hal_set_level(measurement, kNoLight);
     for (u32 half = 0; half < kBexiteHalfCount; ++half) hal_set_gain(measurement, half, kGain);
@@ -100,7 +100,7 @@ u32 hw_arbiter_apply(u32 resource) {
   const u32 pattern = pattern_for_key(resource, wanted.key);
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
   if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kFrontEndBusy;
-  select_lamps(resource, pattern);
+  select_leds(resource, pattern);
   if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};
   const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;

@@ -23,7 +23,7 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
 
 // The parts of a frame that stay the same until the chip gets new settings. The chip makes each measurement in a slot
 // of its own. In a slot, each half of the photodiodes takes one or two samples; if there are two, one is taken with the
-// lamp and the other one without it.
+// LED and the other one without it.
 struct SamplePlan {
   OpticalSample sample;
   u16 code;

@@ -46,8 +46,8 @@ u32 frame_frequency(u64 key) {
 namespace {
 GainMonitor watches[2];
 
-// Returns the current that a measurement and its lamp consume, in milliamperes.
-float lamp_power(u32 measurement, u32 current, u32 rate_class) {
+// Returns the current that a measurement and its LED consume, in milliamperes.
+float led_power(u32 measurement, u32 current, u32 rate_class) {
   constexpr float kMilliamperes = 0.7f, kForEach = 0.013875f, kGreen = 0.0005795f, kOther = 0.000366f;
   const float share = te_quolla_get_optical_led_wl(measurement) == kGreenLight ? kGreen : kOther;
   return (kForEach + share * static_cast<float>(current) * kMilliamperes) *
@@ -81,8 +81,8 @@ GainComparison compare_gains(u32 client) {
     if (!is_light_unchanged(channel)) agc_led_currents(channel);
     const AgcChannel::FoundSettings& wanted = channel.found;
     const u32 rate_class = std::min<u32>(wanted.rate_class, AgcChannel::kNoRateClass - 1);
-    wanted_power += lamp_power(channel.measurement, wanted.current, rate_class);
-    power += lamp_power(channel.measurement, channel.current, channel.rate_class);
+    wanted_power += led_power(channel.measurement, wanted.current, rate_class);
+    power += led_power(channel.measurement, channel.current, channel.rate_class);
     comparison.light =
         std::max(comparison.light, static_cast<float>(wanted.current) / std::max<float>(channel.current, 1));
     comparison.differs |= wanted.rate_class != channel.rate_class;

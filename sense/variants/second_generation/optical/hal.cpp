@@ -6,7 +6,7 @@
 #include "sense/optical/arbiter.h"
 #include "sense/optical/frame.h"
 #include "sense/optical/front_end.h"
-#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/leds.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/measurements.h"
@@ -19,9 +19,9 @@ bool front_end_may_be_programmed() {
          front_end_state() == FrontEndState::unresponsive;
 }
 
-void hal_set_led(u32 resource, u32 slot, u32 lamp) {
+void hal_set_led(u32 resource, u32 slot, u32 led) {
   if (!front_end_may_be_programmed()) return;
-  ignore(resource ? bexite_pri_set_gain_field(slot, lamp) : bexite_pri_set_selector_field(slot, lamp));
+  ignore(resource ? bexite_pri_set_gain_field(slot, led) : bexite_pri_set_selector_field(slot, led));
 }
 
 void hal_set_mode_preset(u32 mode) {
@@ -55,7 +55,7 @@ float hal_counts_scale(s32 counts, u32 first_gain, u32 second_gain) {
   return hw_arbiter_scale_adc(counts, first_gain, second_gain);
 }
 
-// Returns a measure of the lamp's light. For green lamps, each further milliampere adds less light.
+// Returns a measure of the LED's light. For green LEDs, each further milliampere adds less light.
 float hal_led_power(u32 level, u32 measurement) {
   constexpr u32 kGreen = 0x7'E0F0;
   constexpr float kMilliamperes = 0.7f, kScale = 19.656f / 0.702f;

@@ -7,7 +7,7 @@
 namespace {
 constexpr u8 kNoResource = 255;
 constexpr struct {
-  u8 resource, slot, lamp;
+  u8 resource, slot, led;
 } kMeasurements[] = {{0, 0, 2}, {0, 1, 4}, {0, 0, 2}, {0, 1, 4},           {0, 1, 4},           {0, 2, 5},
                      {0, 3, 6}, {0, 4, 7}, {1, 0, 2}, {1, 1, 2},           {1, 0, 3},           {1, 1, 3},
                      {1, 2, 2}, {0, 2, 6}, {0, 3, 5}, {0, 2, 7},           {0, 1, 5},           {0, 3, 4},
@@ -46,9 +46,7 @@ u32 hal_tslot(u32 measurement) {
   if (!measurement_exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting tslot");
   return kMeasurements[measurement].slot;
 }
-u32 hal_lamp(u32 measurement) {
-  return measurement_exists(measurement) ? kMeasurements[measurement].lamp : 0;
-}
+u32 hal_led(u32 measurement) { return measurement_exists(measurement) ? kMeasurements[measurement].led : 0; }
 
 std::span<const u8> hal_pattern(u32 resource, u32 pattern) {
   if (resource) return pattern < kSkinPatternCount ? kSkinPatterns[pattern] : std::span<const u8>();

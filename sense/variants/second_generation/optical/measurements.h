@@ -1,5 +1,5 @@
 // The measurements of the front end. The chip has two measuring units, called resources, which work at the same time:
-// the first one measures the heart rate, and the second one the skin contact. Each measurement has a lamp, and a slot
+// the first one measures the heart rate, and the second one the skin contact. Each measurement has an LED, and a slot
 // in one of the resources. A pattern lists the measurements that are made together, one in each slot.
 #pragma once
 #include <span>
@@ -8,7 +8,7 @@
 
 u32 hal_res(u32 measurement);    // an unknown measurement stops the image
 u32 hal_tslot(u32 measurement);  // an unknown measurement stops the image
-u32 hal_lamp(u32 measurement);
+u32 hal_led(u32 measurement);
 
 constexpr u32 kHeartRatePatternCount = 11, kSkinPatternCount = 4;
 // Returns an empty list if the resource measures nothing in this pattern.

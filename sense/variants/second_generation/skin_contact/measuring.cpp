@@ -1,5 +1,5 @@
-// The second generation measures the skin with and without its lamp, or with modulated light, which needs no
-// measurement without the lamp. A sample has two values, and a type for each that shows how it was measured.
+// The second generation measures the skin with and without its LED, or with modulated light, which needs no
+// measurement without the LED. A sample has two values, and a type for each that shows how it was measured.
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/second_generation/bexite/registers.h"
@@ -32,7 +32,7 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
 
 bool is_modulated(const OpticalSample& sample) { return sample.type != kLit && sample.type != kDark; }
 
-// Adds up the sample's values with the lamp (lit) and without it (dark). Either of its two values can be lit or dark.
+// Adds up the sample's values with the LED (lit) and without it (dark). Either of its two values can be lit or dark.
 ContactLight light_of(const OpticalSample& sample) {
   ContactLight light;
   if (sample.type == kModulated) light.lit = sample.value * 4;
@@ -114,7 +114,7 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
     frame.drive = light_settings_of(*first);
     frame.is_modulated = is_modulated(*first);
     frame.is_clipped = is_clipped(*first);
-    frame.origin = {lamp_mask(*first), photodiode_mask(*first)};
+    frame.origin = {led_mask(*first), photodiode_mask(*first)};
   }
   if (second) {
     frame.second = light_of(*second);

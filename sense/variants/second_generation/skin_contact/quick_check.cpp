@@ -51,7 +51,7 @@ u8 QuickCheck::step(const QuickCheckLight& light, bool is_moving, u8 ratio) {
     return reason_;
   }
   if (is_moving) settling_frames_ = 0;
-  // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
+  // If gain control has adjusted the LED, the light cannot be compared with its previous level.
   if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
     case QuickCheckLight::kNone: restart(); [[fallthrough]];

@@ -30,14 +30,14 @@ TEST_F(QuickContactCheck, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(QuickContactCheck, ReportsSaturationIfLampsHardlyIncreaseTheFirstReading) {
+TEST_F(QuickContactCheck, ReportsSaturationIfLedsHardlyIncreaseTheFirstReading) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-// Sunlight saturates the photodiodes. Gain control dims the lamp, but some frames are still saturated afterwards.
-TEST_F(QuickContactCheck, ContinuesIfGainControlDimsTheLampInSunlight) {
+// Sunlight saturates the photodiodes. Gain control dims the LED, but some frames are still saturated afterwards.
+TEST_F(QuickContactCheck, ContinuesIfGainControlDimsTheLedInSunlight) {
   EXPECT_EQ(watch(100), 0u);
   light.drive.current = 2;
   light.is_flagged = true;

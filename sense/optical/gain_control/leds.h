@@ -1,14 +1,14 @@
-// The calibration of this watch's lamps, and conversions of currents and frequencies.
+// The calibration of this watch's LEDs, and conversions of currents and frequencies.
 #pragma once
 #include "common/types.h"
 
-// The host can define 16 measurements. `host_lamps` contains the lamp of each; kNoLamp: it has none.
-constexpr u8 kNoLamp = 13;
-extern u8 host_lamps[16];
+// The host can define 16 measurements. `host_leds` contains the LED of each; kNoLed: it has none.
+constexpr u8 kNoLed = 13;
+extern u8 host_leds[16];
 
 float poly3_eval(float a, float b, float c, float d, float x);
 
-// Returns the brightness of a measurement's lamp at this current, or the current if there is no calibration.
+// Returns the brightness of a measurement's LED at this current, or the current if there is no calibration.
 float quolla_get_hw_cal_led_idx(u32 current, u32 measurement);
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32 code, float extra);
