@@ -23,7 +23,7 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
     case kScratchHeapSize:
       if (from_host) return "go";
       return value ? print("wants at least %u KB of memory", value >> 10) : "goes on";
-    case kScratchStep: return from_host ? "agreed" : "your turn";
+    case kScratchHandshake: return from_host ? "agreed" : "your turn";
     default: return print("%#x", value);
   }
 }
@@ -94,9 +94,9 @@ void NeuralHost::on_register_written(u32 index, u32 value) {
   if (index == kScratchStart && value == 0 && stage_ == start_command_sent) stage_ = running;
   if (value != kHandshakeValue) return;
   if (index == kScratchAsleep) stage_ = asleep;
-  if (index == kScratchStep && stage_ == asleep)
+  if (index == kScratchHandshake && stage_ == asleep)
     stage_ = running;
-  else if (index == kScratchStep)
+  else if (index == kScratchHandshake)
     session_.chip.core.schedule_after(Mailbox::kLatency, [this] { answer(); });
 }
 
@@ -138,7 +138,7 @@ void NeuralHost::send_boot_record() {
                     record.bytes.begin() + offsetof(BootRecord, arguments));
   stage_ = boot_record_sent;
   write_register(kScratchChannels, static_cast<u32>(record.address));
-  write_register(kScratchStep, ~kHandshakeValue);
+  write_register(kScratchHandshake, ~kHandshakeValue);
 }
 
 void NeuralHost::read_channels() {

@@ -4,11 +4,11 @@
 //   firmware                                          host
 //     kScratchChannels: number of channels
 //     kScratchTableSize, ...: sizes
-//     kScratchStep: kHandshakeValue                    -->
+//     kScratchHandshake: kHandshakeValue               -->
 //                                                      kScratchChannels: address of a BootRecord
-//                                                 <--  kScratchStep: ~kHandshakeValue
+//                                                 <--  kScratchHandshake: ~kHandshakeValue
 //     kScratchChannels: address of the ChannelRows
-//     kScratchStep: kHandshakeValue                    -->
+//     kScratchHandshake: kHandshakeValue               -->
 //                                                      initialises its rings (ring.h)
 //                                                 <--  kScratchStart: kHandshakeValue
 //     kScratchStart: 0                                 -->
@@ -28,17 +28,18 @@ enum ScratchRegister : u32 {
   kScratchRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
   kScratchStart = 3,     // later: the host's start command
-  kScratchFlag = 4,
-  kScratchStep = 7,
+  kScratchHandshakeFlag = 4,
+  kScratchHandshake = 7,
   // Uses of the same registers after the start command.
   kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
-  // Contains kHandshakeValue when the core can be powered off; kScratchStep contains it when the core is running again.
-  // The firmware does not clear these registers, so the host has to clear them before each sleep.
+  // Contains kHandshakeValue when the core can be powered off; kScratchHandshake contains it when the core is running
+  // again. The firmware does not clear these registers, so the host has to clear them before each sleep.
   kScratchAsleep = 0,
 };
 constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;
 
-// Error information of a firmware that cannot start. The firmware writes the address of this record to kScratchStep.
+// Error information of a firmware that cannot start. The firmware writes the address of this record to
+// kScratchHandshake.
 struct EarlyPanic {
   u32 code;
   char text[1020];

@@ -72,7 +72,7 @@ IoStatus set_mode(const u8& mode) {
   if ((mode != kOff && mode != kStream) || !is_steady) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
   if (mode == kStream) {
-    client_level_vote(kKelsundLevel, ActivityLevel::high);
+    client_level_vote(kKelsundLevelClient, ActivityLevel::high);
     ignore(kls_start(true));
   } else if (kls_state == kKelsundRunning) {
     kls_state = kKelsundStopping;
@@ -301,7 +301,7 @@ constexpr HidRequest kRequestTable[] = {
 };
 
 constexpr HidRequests kRequests{kRequestTable, &kKelsundRequests};
-u32 answer_with_lock(std::span<u8> message, u32 length) {
+u32 answer_request_with_lock(std::span<u8> message, u32 length) {
   const LockGuard guard(kls_lock);
   return answer_hid_request(kRequests, message, length);
 }
@@ -318,7 +318,7 @@ void kelsund_properties_apply() {
   ignore(kls_gpio44_set(true));
 }
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_request_with_lock},
                              .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,

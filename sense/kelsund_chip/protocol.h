@@ -46,9 +46,9 @@ union KelsundStatus {
 union KelsundSample {
   u64 word = 0;
   Field64<32, 47> level;  // signed
-  Bit64<56> mark2;
+  Bit64<56> detail_bit1;
   Bit64<57> is_out_of_range;  // set by the firmware
-  Bit64<58> mark32;
+  Bit64<58> detail_bit5;
   Bit64<59> bit59;
   Bit64<63> is_valid;
 };

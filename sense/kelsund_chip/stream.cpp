@@ -136,9 +136,9 @@ enum EntryFlag : u32 {
   kCalibrated = 0x800
 };
 enum EntryDetail : u32 {
-  kSampleMark2 = 0x2,
+  kDetailBit1 = 0x2,
   kOutOfRange = 0x4,
-  kSampleMark32 = 0x20,
+  kDetailBit5 = 0x20,
   kStatusFlagged = 0x40,
   kCrownHeld = 0x80
 };
@@ -184,8 +184,8 @@ void kelsund_frame_report(bool is_after_restart) {
                         flag_if(sample.bit59, kSampleBit59) |
                         flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstPeriod) |
                         flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondPeriod);
-    entry.head.detail |= flag_if(sample.mark2, kSampleMark2) | flag_if(is_out, kOutOfRange) |
-                         flag_if(sample.mark32, kSampleMark32);
+    entry.head.detail |= flag_if(sample.detail_bit1, kDetailBit1) | flag_if(is_out, kOutOfRange) |
+                         flag_if(sample.detail_bit5, kDetailBit5);
     report.append(entry, info, sample_time);
   }
 }

@@ -51,7 +51,7 @@ struct MervaSettings {
 
   struct {
     s16 threshold = 0;  // in steps
-    u8 is_inverted = 0, filters = 0, counts_both_ways = 0;
+    u8 is_inverted = 0, filters = 0, counts_both_directions = 0;
   } orientation;
 
   void apply_calibrated_defaults();

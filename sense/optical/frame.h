@@ -138,7 +138,7 @@ struct OpticalFrameData {
   FrameSection context_section;
   FrameContext context;
   FrameSection sample_code_section;
-  FrameSampleCodes<samples> keys;
+  FrameSampleCodes<samples> sample_codes;
 };
 
 struct LightPower {

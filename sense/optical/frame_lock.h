@@ -10,9 +10,9 @@ inline constinit _ksq_lock optical_frame_lock;
 // Answers a request like answer_hid_request(), but waits until the current frame is processed. It answers all requests
 // to a device whose own table is empty:
 //
-//   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kRequests>}, ...};
+//   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_request_with_lock<kRequests>}, ...};
 template <const HidRequests& requests>
-u32 answer_with_lock(std::span<u8> message, u32 length) {
+u32 answer_request_with_lock(std::span<u8> message, u32 length) {
   const LockGuard guard(optical_frame_lock);
   return answer_hid_request(requests, message, length);
 }

@@ -16,7 +16,7 @@ TEST(OpticalTurns, RequestsWaitForTheEndOfAFrame) {
     const LockGuard frame(optical_frame_lock);
     native_start_thread(kTestPriority + 1, [] {
       hid_msg message{.header = {.type = kHidSet, .length = 2}, .report = 0x10, .data = {2}};
-      answer_with_lock<kRequests>(bytes_of(&message), sizeof message);
+      answer_request_with_lock<kRequests>(bytes_of(&message), sizeof message);
     });
     EXPECT_EQ(setting, 1);
   }

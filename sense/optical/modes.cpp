@@ -119,7 +119,7 @@ CommStatus optical_client_request(u32 client, u32 mode) {
 }
 
 void optical_level_vote(u32 client, ActivityLevel level) {
-  constexpr ActivityLevelClient kLevels[] = {kHeartRateLevel, kFerraneLevel, kVandrelLevel};
+  constexpr ActivityLevelClient kLevels[] = {kHeartRateLevelClient, kFerraneLevelClient, kVandrelLevelClient};
   client_level_vote(kLevels[client], level);
 }
 

@@ -13,7 +13,7 @@ u64 optical_report_time(u64 frame_time) {
   return frame_time - first_time + optical_settings.report_clock.base;
 }
 
-bool optical_reports_frame(u32 running, u32 enabled) {
+bool optical_is_frame_reported(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
   if (!wanted || wanted == kAllFrameReports) return wanted;
   // For each bit of the setting, the modes and algorithms to which it applies.

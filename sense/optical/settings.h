@@ -34,4 +34,4 @@ u64 optical_report_time(u64 frame_time);
 
 // Returns whether the current frame is reported to the host, which selects frames by the running algorithms and enabled
 // modes (`frame_reports`). Both parameters are bit masks.
-bool optical_reports_frame(u32 running, u32 enabled);
+bool optical_is_frame_reported(u32 running, u32 enabled);

@@ -34,12 +34,12 @@ struct ClearStatisticsRequest {
 IoStatus clear_statistics(const ClearStatisticsRequest& request);
 IoStatus refuse_to_read(Writer& answer);
 
-struct ReportedLevels {
+struct ReportedActivityLevels {
   u8 highest, second_highest;
 };
-struct LevelOverride {
+struct ActivityLevelOverride {
   u8 is_on;
-  ReportedLevels levels;
+  ReportedActivityLevels levels;
 };
-ReportedLevels reported_levels();
-IoStatus override_levels(const LevelOverride& request);
+ReportedActivityLevels reported_activity_levels();
+IoStatus override_activity_levels(const ActivityLevelOverride& request);

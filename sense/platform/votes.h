@@ -32,18 +32,18 @@ u32 power_hold_vote(u32 client, u32 on);  // returns 1 if called in interrupt co
 bool has_power_hold(u32 client);
 
 enum ActivityLevelClient : u32 {
-  kTouchLevel = 0,
-  kMervaLevel = 1,
-  kFerraneLevel = 2,
-  kHeartRateLevel = 3,
-  kVandrelLevel = 4,
-  kKelsundLevel = 5,
+  kTouchLevelClient = 0,
+  kMervaLevelClient = 1,
+  kFerraneLevelClient = 2,
+  kHeartRateLevelClient = 3,
+  kVandrelLevelClient = 4,
+  kKelsundLevelClient = 5,
   kLevelClientCount
 };
 // How busy a client is. The host can read the highest level of all clients.
 enum class ActivityLevel : u8 { idle, low, high };
 void client_level_vote(u32 client, ActivityLevel level);
-struct ClientLevels {
+struct ClientActivityLevels {
   u32 highest, second_highest;
 };
-ClientLevels highest_client_levels();
+ClientActivityLevels highest_activity_levels();

@@ -73,10 +73,10 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
 
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
   if (number != kTailPortNumber) return FrontEndChip::port(number);
-  AuxTailTag tag;
+  AuxSingleSampleTag tag;
   tag.is_valid = measured_mode_ == kAuxSingleMeasurement && !empty_frames;
   tag.is_last = is_last_;
-  return words_of(bytes_of(AuxTail{sample_word(0.5, 0.25), tag.word}));
+  return words_of(bytes_of(AuxSingleSample{sample_word(0.5, 0.25), tag.word}));
 }
 
 }  // namespace soc

@@ -88,7 +88,8 @@ TEST_F(NeuralPlatform, StoresTheReasonOfAnEarlyPanic) {
   machine.session.start();
   EXPECT_EQ(machine.session.run_until_stopped(), 5u);
   const auto& record =
-      machine.session.memory.at(machine.platform.scratch(kScratchStep), sizeof(EarlyPanic)).at<EarlyPanic>();
+      machine.session.memory.at(machine.platform.scratch(kScratchHandshake), sizeof(EarlyPanic))
+          .at<EarlyPanic>();
   EXPECT_EQ(record.code, 5u);
   EXPECT_STREQ(record.text, "no mill");
 }

@@ -51,9 +51,9 @@ TEST(NeuralFirmware, StopsOnABootRecordOutsideTheHostsMemory) {
     SCOPED_TRACE(address);
     host::NeuralMachine machine;
     machine.platform.on_scratch = [&](u32 index, u32 value) {
-      if (index != kScratchStep || value != kHandshakeValue) return;
+      if (index != kScratchHandshake || value != kHandshakeValue) return;
       machine.platform.set_scratch(kScratchChannels, address);
-      machine.platform.set_scratch(kScratchStep, ~kHandshakeValue);
+      machine.platform.set_scratch(kScratchHandshake, ~kHandshakeValue);
     };
     machine.session.start();
     EXPECT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);

@@ -52,7 +52,7 @@ Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
 }
 std::size_t position_of_key_count(const Bytes& frame) {
   return find_section(frame, {kSampleCodeSection, kSecondSampleCodeSection}).records +
-         offsetof(decltype(OpticalFrame::keys), count);
+         offsetof(decltype(OpticalFrame::sample_codes), count);
 }
 
 struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {

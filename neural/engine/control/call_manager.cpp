@@ -34,7 +34,7 @@ void CQtxCallManagerY59::wait_for_calls(Condition condition) {
   ends_repetitions_ = false;
 }
 
-int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
+int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEventCallback callback,
                                  void* context, void* argument) {
   const u64 number = accepted_;
   wait_for_calls([this, number] { return number - submitted_ < kMaxCalls; });

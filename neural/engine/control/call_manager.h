@@ -16,7 +16,7 @@ class CQtxCallManagerY59 : public CFilter {
 
   // Submits a call, after waiting for a free entry. The call's events are reported to the callback or, if there is
   // none, to the host.
-  int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
+  int SendCall(const ProcedureCall& call, _sEngineRequest::CallEventCallback callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
   // Waits until all calls so far have been submitted, including the repetitions that the host has requested with
   // propertyWrite(). After one second, drops the remaining repetitions, so that the host need not wait for all of them.
@@ -27,7 +27,7 @@ class CQtxCallManagerY59 : public CFilter {
  private:
   struct Call {
     ProcedureCall record;
-    _sEngineRequest::CallEnded callback;
+    _sEngineRequest::CallEventCallback callback;
     void *context, *argument;
   };
 

@@ -11,10 +11,10 @@ namespace {
 struct InterruptSource {
   u32 line, set, enable, mask;
 };
-constexpr u32 kNoLine = 0xFFFF;
+constexpr u32 kNoInterruptLine = 0xFFFF;
 const InterruptSource& find(eUzraInterruptSource source) {
-  static constexpr InterruptSource kUnconnected{kNoLine, 0, 0, 0};
-  ZQM_ASSERT(source < CConfigDrv::kSources);
+  static constexpr InterruptSource kUnconnected{kNoInterruptLine, 0, 0, 0};
+  ZQM_ASSERT(source < CConfigDrv::kSourceCount);
   return kUnconnected;
 }
 }  // namespace
@@ -59,12 +59,12 @@ void CConfigDrv::Unmask(eUzraInterruptSource source) {
   const InterruptSource& own = find(source);
   if (unmasked_[source]++) return;
   IRQEnable(source, own.mask);
-  if (own.line != kNoLine) ignore(KSQ_interrupt_enable(own.line));
+  if (own.line != kNoInterruptLine) ignore(KSQ_interrupt_enable(own.line));
 }
 void CConfigDrv::Mask(eUzraInterruptSource source) {
   const InterruptSource& own = find(source);
   if (!unmasked_[source] || --unmasked_[source]) return;
-  if (own.line != kNoLine) ignore(KSQ_interrupt_disable(own.line));
+  if (own.line != kNoInterruptLine) ignore(KSQ_interrupt_disable(own.line));
   IRQDisable(source, own.mask);
 }
 

@@ -16,18 +16,18 @@ class EngineEvents {
   // that have arrived meanwhile.
   template <typename Handler>
   void drain(Handler handle) const {
-    while (u32 count = read<EventCount>(engine_).count) {
-      while (count--) handle(EngineEvent{read<Event>(engine_).word});
+    while (u32 count = read<EventCountRegister>(engine_).count) {
+      while (count--) handle(EngineEvent{read<EventRegister>(engine_).word});
       write(engine_, Status{kEventsBit});
     }
   }
   template <typename Handler>
   void drain_debug(Handler handle) const {
-    while (u32 count = read<DebugCount>(engine_).count) {
+    while (u32 count = read<DebugEventCountRegister>(engine_).count) {
       while (count--) {
-        const EngineEvent event{read<Debug>(engine_).word};
-        const u64 low = read<DebugTime>(engine_).word;
-        handle(EngineDebugEvent{event, u64{read<DebugTimeHigh>(engine_).word} << 32 | low});
+        const EngineEvent event{read<DebugEventRegister>(engine_).word};
+        const u64 low = read<DebugTimeRegister>(engine_).word;
+        handle(EngineDebugEvent{event, u64{read<DebugTimeHighRegister>(engine_).word} << 32 | low});
       }
       write(engine_, Status{kDebugEventsBit});
     }
@@ -36,18 +36,18 @@ class EngineEvents {
  private:
   static constexpr u32 kEventsBit = 2, kDebugEventsBit = 4;  // bits in the engine's status register
   template <u32 at, unsigned last>
-  union Count {
+  union CountRegister {
     static constexpr u32 offset = at;
     u32 word = 0;
     Field32<0, last> count;
   };
-  using EventCount = Count<0x1D014, 6>;
+  using EventCountRegister = CountRegister<0x1D014, 6>;
   // Reading this register removes the event. A debug event is removed when the last of its registers is read.
-  using Event = WordRegister<0x1D018>;
-  using DebugCount = Count<0x1D024, 11>;
-  using Debug = WordRegister<0x1D028>;
-  using DebugTime = WordRegister<0x1D02C>;
-  using DebugTimeHigh = WordRegister<0x1D030>;
+  using EventRegister = WordRegister<0x1D018>;
+  using DebugEventCountRegister = CountRegister<0x1D024, 11>;
+  using DebugEventRegister = WordRegister<0x1D028>;
+  using DebugTimeRegister = WordRegister<0x1D02C>;
+  using DebugTimeHighRegister = WordRegister<0x1D030>;
   using Status = WordRegister<0x1D068>;
 
   const Registers engine_;

@@ -41,9 +41,9 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   bool is_software;  // a list of actions, which only a CQtxGraphEngine can run
   SoftwareBuffer swBuffers[SoftwareBuffer::kMaxCount];  // used if `is_software`
   // Receives the call's events, which are then not sent to the host.
-  using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
-                             void* argument);
-  CallEnded call_ended;  // null: the events are sent to the host
+  using CallEventCallback = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event,
+                                     void* context, void* argument);
+  CallEventCallback event_callback;  // null: the events are sent to the host
   void *call_context, *call_argument;
 
   // Set by the execution loop.

@@ -49,7 +49,7 @@ union Abort {
 
 // Registers of each queue.
 constexpr u32 kQueueRegistersSize = 0xC0;
-using Prepare = WordRegister<0x1E000>;
+using PrepareRegister = WordRegister<0x1E000>;
 union Pending {
   static constexpr u32 offset = 0x1E00C;
   u32 word = 0;
@@ -82,7 +82,7 @@ void set_priority(Registers engine, u32 queue, u32 priority) {
   write(engine, Priority{priority}, queue * kQueueRegistersSize);
 }
 u64 queue_registers(Registers engine, u32 queue) {
-  return engine.base + Prepare::offset + queue * kQueueRegistersSize;
+  return engine.base + PrepareRegister::offset + queue * kQueueRegistersSize;
 }
 }  // namespace
 

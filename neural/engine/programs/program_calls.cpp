@@ -33,13 +33,13 @@ bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool notifies_start,
   return is_running;
 }
 
-bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
+bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEventCallback callback,
                                   void* context, void* argument) {
   trace(ProgramTrace::kManagerRunBegin, call.program, call.process, call.uuid >> 32, call.uuid);
   _sEngineRequest* const request = RunProcInternal(call);
   bool is_running = false;
   if (request) {
-    request->call_ended = callback;
+    request->event_callback = callback;
     request->call_context = context;
     request->call_argument = argument;
     is_running = submit(*request);
@@ -139,7 +139,7 @@ void CQtxProgramManager::handle_event(_sEngineRequest& request, eEngineRequestCa
     save_call(request);
     information_.reportProcedure(kCallCompleted);
   }
-  if (const auto callback = request.call_ended) {
+  if (const auto callback = request.event_callback) {
     void *const context = request.call_context, *const argument = request.call_argument;
     const u32 program = request.progId, process = request.procId, procedure = request.procedureId;
     const u64 uuid = request.userWord;

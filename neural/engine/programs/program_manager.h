@@ -37,7 +37,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // Return false if the call cannot be run; the host or the callback is then notified that the call has failed.
   // `notifies_start` and `notifies_end` select whether the host is notified when the call starts and ends.
   bool RunProc(const ProcedureCall& call, bool notifies_start = true, bool notifies_end = true);
-  bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
+  bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEventCallback callback, void* context,
                 void* argument);
   // Waits up to `microseconds` until the process can accept `calls` further calls, and returns whether it can. The
   // process must not be terminated meanwhile.

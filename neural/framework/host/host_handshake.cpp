@@ -6,7 +6,7 @@
 #include "neural/framework/memory/memory_layout.h"
 
 namespace {
-void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister scratch_register, u32 value) {
+void wait_for_value(const CPlatformGPIOManager& scratch, ScratchRegister scratch_register, u32 value) {
   while (scratch.Read(scratch_register) != value) {
   }
 }
@@ -19,8 +19,8 @@ void announce(CPlatformGPIOManager& scratch, u32 min_extra_heap, u32 flag) {
   scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
   scratch.Write(kScratchRowSize, sizeof(ChannelRow));
   scratch.Write(kScratchHeapSize, min_extra_heap);
-  scratch.Write(kScratchFlag, flag);
-  scratch.Write(kScratchStep, kHandshakeValue);
+  scratch.Write(kScratchHandshakeFlag, flag);
+  scratch.Write(kScratchHandshake, kHandshakeValue);
 }
 
 HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> arguments) {
@@ -48,16 +48,16 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
                                                   std::span<u32> arguments, HostSettings* settings) {
   CPlatformGPIOManager& scratch = *CPlatformGPIOManager::instance;
   announce(scratch, min_extra_heap, flag);
-  wait_for(scratch, kScratchStep, ~kHandshakeValue);
+  wait_for_value(scratch, kScratchHandshake, ~kHandshakeValue);
   *settings = read_settings(scratch, arguments);
   ChannelRow* const table = create_channel_table(settings->channel_table);
   auto channels = RealChannelCreate(parent, kChannels, table, priority);
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
-  scratch.Write(kScratchStep, kHandshakeValue);
+  scratch.Write(kScratchHandshake, kHandshakeValue);
   return channels;
 }
 
 void wait_for_start_command(CPlatformGPIOManager& scratch) {
-  wait_for(scratch, kScratchStart, kHandshakeValue);
+  wait_for_value(scratch, kScratchStart, kHandshakeValue);
 }
 void acknowledge_start_command(CPlatformGPIOManager& scratch) { scratch.Write(kScratchStart, 0); }

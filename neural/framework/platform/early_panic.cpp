@@ -12,6 +12,7 @@ void zqm_early_panic(u32 code, const char* text) {
   record.code = code;
   std::strncpy(record.text, text, sizeof record.text - 1);
   KSQ_cache_clean(&record, sizeof record);
-  CPlatformGPIOManager("GPIO", nullptr).Write(kScratchStep, static_cast<u32>(reinterpret_cast<u64>(&record)));
+  CPlatformGPIOManager("GPIO", nullptr)
+      .Write(kScratchHandshake, static_cast<u32>(reinterpret_cast<u64>(&record)));
   _ksq_stop(code);
 }

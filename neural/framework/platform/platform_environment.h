@@ -23,7 +23,7 @@ class CPlatformEnvironment : public CObject {
 
   struct Options {
     bool has_wiring = true;  // maps the host's memory only while it is used
-    u32 handshake_flag = 0;  // sent to the host in the register kScratchFlag
+    u32 handshake_flag = 0;  // sent to the host in the register kScratchHandshakeFlag
     bool has_mmu_log = true;
   };
   explicit CPlatformEnvironment(const Options& options);  // returns after the host has started the firmware

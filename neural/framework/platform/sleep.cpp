@@ -34,7 +34,7 @@ void CPlatformEnvironment::Suspend() {
     KSQ_enable_fiq(fiq);
   }
   if (suspend_hook_) suspend_hook_(suspend_argument_, 1);
-  scratch_.Write(kScratchStep, kHandshakeValue);
+  scratch_.Write(kScratchHandshake, kHandshakeValue);
 }
 
 void CPlatformEnvironment::Shutdown() {

@@ -37,7 +37,7 @@ struct {
 } totals;
 static_assert(sizeof totals == 20);
 
-enum LinkState : u32 { idle, starting, sent_rings, ready } link_state;
+enum LinkState : u32 { idle, starting, rings_sent, ready } link_state;
 
 void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
   if (const KSQ_status status = coprocessor_inbox.send(coprocessor_word(command, argument).word, 0))
@@ -137,14 +137,14 @@ void read_messages() {
 
 // Sends the addresses of the rings to the other processor. It may request them at any time, since it may have been
 // restarted.
-void start_route() {
+void send_ring_addresses() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starting;
   wqn_comm_send_msg(kOwnRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
   wqn_comm_send_msg(kOwnRingLength, sizeof our_memory);
   wqn_comm_send_msg(kPeerRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
   wqn_comm_send_msg(kPeerRingLength, sizeof their_memory);
-  link_state = sent_rings;
+  link_state = rings_sent;
 }
 
 void register_endpoint(u32 number) {
@@ -156,7 +156,7 @@ void register_endpoint(u32 number) {
 
 void handle_word(CoprocessorWord word) {
   switch (word.command) {
-    case kStartLink: start_route(); return;
+    case kStartLink: send_ring_addresses(); return;
     case kRingsReady:
       link_state = ready;
       wqn_comm_send_msg(kRingsReady);

@@ -157,7 +157,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   EXPECT_EQ(field<u32>(reports[0], 22 + 48), 0x100u);
   EXPECT_GT(field<float>(reports[0], 26), field<float>(reports[0], 34));
   EXPECT_EQ(drossel_elapsed_seconds(), 10u);
-  drossel_reset_elapsed();
+  drossel_reset_elapsed_seconds();
   EXPECT_EQ(drossel_elapsed_seconds(), 0u);
   wrist.context.enabled = 1 << 15;
   wrist.run(drossel, 2);

@@ -125,7 +125,7 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   row.flags |= kMediansReady;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
-    if (kRoundsSmoothedMotion)
+    if (kRoundsFilteredMotion)
       row.motion[i] = static_cast<u32>(static_cast<s32>(median));
     else
       std::memcpy(&row.motion[i], &median, sizeof median);
@@ -178,7 +178,7 @@ u32 drossel_process(const AlgorithmInput& input) {
 }  // namespace
 
 u32 drossel_elapsed_seconds() { return rate >= kRowCount ? blocks / (rate / kRowCount) : 0; }
-void drossel_reset_elapsed() { blocks = 0; }
+void drossel_reset_elapsed_seconds() { blocks = 0; }
 
 constinit optical_alg_desc drossel{.alg_id = kDrossel,
                                    .process = drossel_process,

@@ -13,5 +13,6 @@ extern TachogramSettings tachogram_settings;
 void tachogram_configure_params(const TachogramSettings& settings);
 u32 tachogram_elapsed_time();  // time from the start to the latest frame's result in 1/256 seconds; 0: no result
 
-u32 drossel_elapsed_seconds();  // duration of the measurement since the start or the latest drossel_reset_elapsed()
-void drossel_reset_elapsed();
+// Returns the duration of the measurement since the start or the latest drossel_reset_elapsed_seconds().
+u32 drossel_elapsed_seconds();
+void drossel_reset_elapsed_seconds();

@@ -105,8 +105,8 @@ struct [[gnu::packed]] NextSpotAnswer {
   u8 resyncs;
 };
 NextSpotAnswer next_spot_answer() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
-void resync_spots() { scheduler.state.resyncs_spots = 1; }
-void clear_gap_refusals() { scheduler.state.gap_refusals = 0; }
+void resync_spot_measurements() { scheduler.state.resyncs_spots = 1; }
+void clear_gap_refusal_count() { scheduler.state.gap_refusals = 0; }
 u8 spot_kind() {
   if (scheduler.state.has_tachogram_spots) return kTachogramSpots;
   return scheduler.state.has_drossel_spots ? kDrosselSpots : kNoSpots;
@@ -188,7 +188,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
-    {0x81, reads<next_spot_answer>(), runs_if_confirmed<resync_spots>()},
+    {0x81, reads<next_spot_answer>(), runs_if_confirmed<resync_spot_measurements>()},
     {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_rate_channel>()},
     {0x83, reads(heart_rate_scheduler.state.detects_gaps), writes<enable_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
@@ -208,7 +208,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x8E, reads<spot_kind>(), writes<select_spot_kind>()},
     {0x8F, reads_bytes<kAlertModes>(), writes_bytes<kAlertModes>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
-    {0x91, reads(heart_rate_scheduler.state.gap_refusals), runs_if_confirmed<clear_gap_refusals>()},
+    {0x91, reads(heart_rate_scheduler.state.gap_refusals), runs_if_confirmed<clear_gap_refusal_count>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
     {0x94, reads<enabled_low_rate_channel>(), writes<select_low_rate_channel>()},
@@ -232,10 +232,11 @@ constexpr auto kReportDescriptor = report_descriptor(
               {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
 static_assert(kReportDescriptor.size() == 225);
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kHeartRateRequests>},
-                             .reports = kReportDescriptor,
-                             .properties = kHeartRateProperties,
-                             .write_data = telurix_property_set};
+constexpr hid_device kDevice{
+    .requests = {.rows = {}, .otherwise = answer_request_with_lock<kHeartRateRequests>},
+    .reports = kReportDescriptor,
+    .properties = kHeartRateProperties,
+    .write_data = telurix_property_set};
 void telurix_event_push(const MotionEvent& event) {
   const LockGuard guard(optical_frame_lock);
   scheduler.push(event);

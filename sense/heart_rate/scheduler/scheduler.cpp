@@ -73,7 +73,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   run_.has_spot = false;
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
-  if (kind == kContinuous) is_used = step_continuous(source.result);
+  if (kind == kContinuous) is_used = step_continuous_episode(source.result);
   // `kind` is the episode whose algorithm runs, and `run_.next` is the wanted one. If they differ, the episode is over,
   // and its algorithm only runs because the switch to the next one was refused. The switch is tried again below.
   else if (kind == run_.next)
@@ -86,11 +86,11 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
 }
 
 bool HeartRateScheduler::step_episode(const Input& source) {
-  if (is_spot(run_.kind)) return step_spot(source);
+  if (is_spot(run_.kind)) return step_spot_episode(source);
   if (run_.kind == kGapEpisode)
-    step_gap(source);
+    step_gap_episode(source);
   else
-    step_check(source);
+    step_check_episode(source);
   return true;
 }
 
@@ -107,7 +107,7 @@ void HeartRateScheduler::clear_history_unless_checking() {
   check = {};
 }
 
-bool HeartRateScheduler::step_spot(const Input& source) {
+bool HeartRateScheduler::step_spot_episode(const Input& source) {
   if (source.kind != run_.kind) return false;
   const u32 units = run_.kind == kTachogramSpot ? kTachogramSampleRate : 1;  // units of `elapsed` per second
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
@@ -121,13 +121,13 @@ bool HeartRateScheduler::step_spot(const Input& source) {
   if (run_.kind == kTachogramSpot)
     tachogram_configure_params(kDefaultTachogramSettings);
   else
-    drossel_reset_elapsed();
+    drossel_reset_elapsed_seconds();
   end_episode(run_.elapsed * (sensing_second / units), 1);
   if (state.spot_measured) telurix_spot_due_advance((state.spot_measured + units / 2) / units);
   return true;
 }
 
-void HeartRateScheduler::step_gap(const Input& source) {
+void HeartRateScheduler::step_gap_episode(const Input& source) {
   if (!run_.is_gap_running) {
     run_.is_gap_running = true;
     run_.gap_start = source.frame_time - source.sample_period;
@@ -149,7 +149,7 @@ void HeartRateScheduler::step_gap(const Input& source) {
   gap_verdict = kNoGapVerdict;
 }
 
-void HeartRateScheduler::step_check(const Input& source) {
+void HeartRateScheduler::step_check_episode(const Input& source) {
   const u8 channel = static_cast<u8>(run_.kind - kFirstCheck);
   if (!check.is_running) {
     run_.check_start = source.frame_time - source.sample_period;
@@ -158,13 +158,13 @@ void HeartRateScheduler::step_check(const Input& source) {
     run_.check_duration = 0;
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
-    drossel_reset_elapsed();
+    drossel_reset_elapsed_seconds();
     run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
     end_episode(run_.check_duration, 0);
   }
 }
 
-bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
+bool HeartRateScheduler::step_continuous_episode(const ArbiterResult* result) {
   if (!result) return false;
   // `run_.time` is how long the continuous algorithm has been running. That time restarts at 0 after another algorithm
   // has run, so it may be less than `forced_since`.

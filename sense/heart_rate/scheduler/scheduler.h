@@ -123,10 +123,10 @@ class HeartRateScheduler {
   // Each of these functions handles a frame during one kind of episode. `false` means that the running algorithm does
   // not belong to this kind.
   bool step_episode(const Input& source);
-  bool step_spot(const Input& source);
-  void step_gap(const Input& source);
-  void step_check(const Input& source);
-  bool step_continuous(const ArbiterResult* result);
+  bool step_spot_episode(const Input& source);
+  void step_gap_episode(const Input& source);
+  void step_check_episode(const Input& source);
+  bool step_continuous_episode(const ArbiterResult* result);
   void end_episode(u64 duration, u32 code);
   void reset_wear_time();
   void clear_history_unless_checking();

@@ -62,7 +62,7 @@ struct HeartRateSchedulerTest : ::testing::Test {
 constinit const SchedulerConfig kSchedulerConfig{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
-void drossel_reset_elapsed() {}
+void drossel_reset_elapsed_seconds() {}
 u32 drossel_elapsed_seconds() { return 0; }
 u32 tachogram_elapsed_time() { return 0; }
 ArbiterResult arbiter_result;

@@ -41,13 +41,13 @@ void report_turn(s16 result, u64 now) {
 
 void detect_turn() {
   constexpr u64 kTimeout = 500'000;
-  const auto& [threshold, is_inverted, filters, counts_both_ways] = merva_settings.orientation;
+  const auto& [threshold, is_inverted, filters, counts_both_directions] = merva_settings.orientation;
   const u64 now = microseconds_now();
   const s32 sum = counter.sum(filters);
   const s32 forward = is_inverted ? -sum : sum;
-  const s32 compared = counts_both_ways ? std::abs(sum) : forward;
+  const s32 compared = counts_both_directions ? std::abs(sum) : forward;
   if (compared >= threshold) {
-    report_turn(counter.result(filters, counts_both_ways), now);
+    report_turn(counter.result(filters, counts_both_directions), now);
     return;
   }
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
@@ -55,24 +55,24 @@ void detect_turn() {
 }
 }  // namespace
 
-void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_ways) {
+void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_directions) {
   Direction& direction = directions_[step < 0];
   direction.raw = static_cast<s16>(direction.raw + step);
   if (!filters) return;
   direction.window = static_cast<s16>(direction.window + step);
   has_moved_ |= std::abs(direction.window) >= kMaxWindowSteps;
   if (const u64 last = std::exchange(last_, now)) window_time_ += now - last;
-  if (window_time_ >= kWindowMicroseconds) close_window(direction, counts_both_ways);
+  if (window_time_ >= kWindowMicroseconds) close_window(direction, counts_both_directions);
 }
 
 // Adds the steps of the finished window to the sums. If only one direction counts, `window_time_` is not reset, so
 // after the first window, every frame closes a window.
-void MervaTurnCounter::close_window(Direction& direction, bool counts_both_ways) {
+void MervaTurnCounter::close_window(Direction& direction, bool counts_both_directions) {
   const auto count = [](Direction& counted) {
     counted.filtered = static_cast<s16>(counted.filtered +
                                         std::clamp<s16>(counted.window, -kMaxWindowSteps, kMaxWindowSteps));
   };
-  if (counts_both_ways) {
+  if (counts_both_directions) {
     for (Direction& each : directions_) {
       count(each);
       each.window = 0;
@@ -90,8 +90,8 @@ s16 MervaTurnCounter::sum(bool filters) const {
   const auto& [forward, back] = directions_;
   return static_cast<s16>(has_moved_ && filters ? forward.filtered + back.filtered : forward.raw + back.raw);
 }
-s16 MervaTurnCounter::result(bool filters, bool counts_both_ways) const {
-  return has_moved_ && !counts_both_ways ? total_ : sum(filters);
+s16 MervaTurnCounter::result(bool filters, bool counts_both_directions) const {
+  return has_moved_ && !counts_both_directions ? total_ : sum(filters);
 }
 
 void merva_detection_add_step(s16 step, s32 speed) {
@@ -99,7 +99,7 @@ void merva_detection_add_step(s16 step, s32 speed) {
     speed_seen = std::exchange(is_first_frame, false) ? 0 : speed;
   } else if (merva_detect_mode == kMervaCollecting) {
     const auto& settings = merva_settings.orientation;
-    counter.add(step, microseconds_now(), settings.filters, settings.counts_both_ways);
+    counter.add(step, microseconds_now(), settings.filters, settings.counts_both_directions);
     merva_step_output(step);
   }
 }

@@ -11,17 +11,17 @@ void merva_set_detect_mode(MervaDetectionPhase mode);
 // direction, so that fidgeting is ignored.
 class MervaTurnCounter {
  public:
-  void add(s16 step, u64 now, bool filters, bool counts_both_ways);
+  void add(s16 step, u64 now, bool filters, bool counts_both_directions);
   s16 sum(bool filters) const;  // `filters`: counts at most two steps per window and direction
   // Returns the steps for the orientation report, which may include steps that sum() ignores.
-  s16 result(bool filters, bool counts_both_ways) const;
+  s16 result(bool filters, bool counts_both_directions) const;
 
  private:
   struct Direction {
     s16 raw = 0, filtered = 0;
     s16 window = 0;
   };
-  void close_window(Direction& direction, bool counts_both_ways);
+  void close_window(Direction& direction, bool counts_both_directions);
 
   Direction directions_[2];  // forwards, backwards
   s16 total_ = 0;            // steps of all closed windows

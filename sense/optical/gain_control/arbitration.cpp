@@ -6,7 +6,7 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-AgcKeySettings entries[kAgcKeyCount];
+AgcSampleSettings entries[kAgcSampleCodeCount];
 u32 entry_count;
 
 struct ClientSettings {
@@ -19,11 +19,11 @@ struct ClientSettingsList {
   std::span<const ClientSettings> all() const { return std::span(list).first(count); }
 };
 
-ClientSettingsList other_client_settings(u32 client, u32 active, u32 key) {
+ClientSettingsList other_client_settings(u32 client, u32 active, u32 code) {
   ClientSettingsList users;
   for (u32 other = 0; other < kAgcClientCount; ++other) {
     if (other == client || !(active >> other & 1)) continue;
-    const AgcSettings* const settings = agc_client_settings(other, key);
+    const AgcSettings* const settings = agc_client_settings(other, code);
     if (settings) users.list[users.count++] = {other, settings};
   }
   return users;
@@ -73,10 +73,10 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 
 // The client with the lowest priority number determines the settings of a measurement, and the algorithms of the other
 // clients use them. Among clients with equal priorities, it is the one that joined first.
-void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
-  const AgcSettings* const own = agc_client_settings(client, key);
+void arbitrate_sample(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
+  const AgcSettings* const own = agc_client_settings(client, code);
   if (!own) return;
-  const ClientSettingsList others = other_client_settings(client, active, key);
+  const ClientSettingsList others = other_client_settings(client, active, code);
   const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
   ClientSettings leader{client, own};
   const u32 best = others.count ? lowest_priority_number(others) : ~0u, rank = priority(leader);
@@ -87,23 +87,24 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
     settings.state = settings.current = settings.min_gain = settings.max_gain = 0;
   const bool was_tuned = settings.state == kAgcTuned;
   const bool adopts_rate =
-      te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);
+      te_quolla_get_optical_led_wl(code / 4) == kGreenLight && green_priority < priority(leader);
   if (adopts_rate && settings.state >= kAgcTuned && settings.state <= kAgcMerged)
     settings.state = static_cast<u8>(settings.state + kAgcTunedAtOtherRate - kAgcTuned);
   const bool merges = mode != kClientAlone && (mode == kClientLeft || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge_settings(settings, others);
-  entries[entry_count++] = {static_cast<u16>(key), settings};
+  entries[entry_count++] = {static_cast<u16>(code), settings};
 }
 }  // namespace
 
 void agc_arbitrate(u32 client, u32 mode, u32 active) {
   u32 green_priority = 255;
-  for (u32 key = 0; key < kAgcKeyCount; ++key)
-    if (te_quolla_get_optical_led_wl(key / 4) == kGreenLight)
+  for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
+    if (te_quolla_get_optical_led_wl(code / 4) == kGreenLight)
       green_priority =
-          std::min(green_priority, lowest_priority_number(other_client_settings(client, active, key)));
+          std::min(green_priority, lowest_priority_number(other_client_settings(client, active, code)));
   entry_count = 0;
-  for (u32 key = 0; key < kAgcKeyCount; ++key) arbitrate_key(client, mode, active, key, green_priority);
+  for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
+    arbitrate_sample(client, mode, active, code, green_priority);
 }
 
-std::span<const AgcKeySettings> agc_arbitrated_settings() { return std::span(entries).first(entry_count); }
+std::span<const AgcSampleSettings> agc_arbitrated_settings() { return std::span(entries).first(entry_count); }

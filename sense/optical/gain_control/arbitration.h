@@ -4,12 +4,12 @@
 
 #include "sense/optical/gain_control/settings.h"
 
-struct AgcKeySettings {
-  u16 key;
+struct AgcSampleSettings {
+  u16 code;
   AgcSettings settings;
 };
 enum AgcClientEvent : u32 { kClientLeft, kClientJoined, kClientAlone, kClientRetuned };
 
 // Called when a client joins or leaves. `active` has a bit for each client that uses gain control.
 void agc_arbitrate(u32 client, u32 mode, u32 active);
-std::span<const AgcKeySettings> agc_arbitrated_settings();
+std::span<const AgcSampleSettings> agc_arbitrated_settings();

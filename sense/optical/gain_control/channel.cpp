@@ -34,7 +34,7 @@ AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSampl
   const u16 status = is_at_maximum(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
   AppliedSettings applied{.is_good = status == 0};
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 photodiode = samples.keys[i] % 4u, wanted = agc_gain_from_code(channel.gains[photodiode]);
+    const u32 photodiode = samples.codes[i] % 4u, wanted = agc_gain_from_code(channel.gains[photodiode]);
     if (samples.all[i].gain == wanted && !status) continue;
     hw_arbiter_set_gain(channel.measurement, photodiode, agc_gain_code(wanted));
     (channel.gain_changed[photodiode] ? applied.changes : applied.others) = false;
@@ -69,7 +69,7 @@ void update_averages(AgcChannel& channel, const AgcSamples& samples) {
   const u32 unit = samples.rate ? 256 / samples.rate : 0;
   const double share = 0.01 * unit;
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 photodiode = samples.keys[i] % 4u;
+    const u32 photodiode = samples.codes[i] % 4u;
     if (!channel.is_photodiode_tuned(photodiode)) continue;
     const OpticalSample& sample = samples.all[i];
     AgcChannel::Averages& averages = channel.averages[photodiode];
@@ -86,7 +86,7 @@ void update_averages(AgcChannel& channel, const AgcSamples& samples) {
 // such as modulated light, do not count: it could not find new settings.
 bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 photodiode = samples.keys[i] % 4u;
+    const u32 photodiode = samples.codes[i] % 4u;
     if (!is_at_maximum(samples.all[i]) || !channel.is_photodiode_tuned(photodiode) ||
         !optical_meas_type_active(samples.all[i].type))
       continue;
@@ -155,7 +155,7 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
   }
   if (!is_up_to_date) return 0;
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 photodiode = samples.keys[i] % 4u;
+    const u32 photodiode = samples.codes[i] % 4u;
     if (!channel.is_photodiode_tuned(photodiode)) continue;
     if (!optical_meas_type_active(samples.all[i].type)) {
       agc_clear_averages(channel);

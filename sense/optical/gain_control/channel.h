@@ -26,7 +26,7 @@ constexpr u32 kOverexposureWeight = 12;
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
   std::span<const OpticalSample> all;
-  std::span<const u16> keys;
+  std::span<const u16> codes;
   u32 rate;
 };
 

@@ -25,9 +25,9 @@ void for_each_measurement(u64 measurements, auto channels, Function function) {
 // Returns the rates in the host's new settings for green measurements with a fixed gain.
 u8 fixed_rate_classes() {
   u8 classes = 0;
-  for (const auto& [key, settings] : agc_arbitrated_settings()) {
+  for (const auto& [code, settings] : agc_arbitrated_settings()) {
     const bool is_fixed = settings.state == kAgcKeepsGain || settings.state == kAgcMerged;
-    if (is_fixed && te_quolla_get_optical_led_wl(key / 4) == kGreenLight) classes |= settings.rate_classes;
+    if (is_fixed && te_quolla_get_optical_led_wl(code / 4) == kGreenLight) classes |= settings.rate_classes;
   }
   return classes;
 }

@@ -30,16 +30,16 @@ void update_settling(const AgcChannel& channel) {
 // Loads the settings from the table, grouped by measurement.
 void load_channels() {
   u64 used = 0;
-  for (const AgcKeySettings& entry : agc_arbitrated_settings()) used |= u64{1} << entry.key / 4;
+  for (const AgcSampleSettings& entry : agc_arbitrated_settings()) used |= u64{1} << entry.code / 4;
   for (u32 measurement = 0; measurement < kAgcMeasurementCount; ++measurement) {
     if (!(used >> measurement & 1)) continue;
     AgcChannel& channel = channels[measurement];
     channel.measurement = static_cast<u8>(measurement);
     channel.uses = 0;
-    for (const AgcKeySettings& entry : agc_arbitrated_settings()) {
-      if (entry.key / 4u != measurement) continue;
-      channel.settings[entry.key % 4] = entry.settings;
-      channel.uses |= static_cast<u8>(1 << entry.key % 4);
+    for (const AgcSampleSettings& entry : agc_arbitrated_settings()) {
+      if (entry.code / 4u != measurement) continue;
+      channel.settings[entry.code % 4] = entry.settings;
+      channel.uses |= static_cast<u8>(1 << entry.code % 4);
     }
     channel.load();
     update_settling(channel);
@@ -80,7 +80,7 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
   if (samples.all[0].current) hw_arbiter_slot_flag(measurement, 0);
   for (std::size_t i = 0; i < samples.all.size(); ++i)
     if (samples.all[i].gain != agc_gain_from_code(kDefaultGain))
-      hw_arbiter_set_gain(measurement, samples.keys[i] % 4u, kDefaultGain);
+      hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
 
 u32 highest_priority_client(u32 measurement) {
@@ -104,8 +104,8 @@ void agc_client_enable(u32 client, u32 on) {
   load_channels();
   agreement.begin(channels);
   if (agc_table_hook)
-    for (const AgcKeySettings& entry : agc_arbitrated_settings())
-      agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.key, entry.settings});
+    for (const AgcSampleSettings& entry : agc_arbitrated_settings())
+      agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.code, entry.settings});
   const auto [measurements, clients, brightness, follower, followed] = kAgcHardwareTraits;
   if (on && !was_on && followed & bit && active_clients >> follower & 1) agc_client_enable(follower, 1);
 }

@@ -26,12 +26,12 @@ bool agc_channels_in_state(AgcChannelState state);
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
 // For debugging: when a client of gain control is enabled or disabled, the settings of some measurements are loaded
-// again. `agc_table_hook` (if not null) is then called for each photodiode of these measurements. `key`: see
+// again. `agc_table_hook` (if not null) is then called for each photodiode of these measurements. `code`: see
 // sample_code().
 struct [[gnu::packed]] AgcTableRecord {
   u32 clients;  // a bit for each client
   u8 client, is_on;
-  u16 key;
+  u16 code;
   AgcSettings settings;
 };
 static_assert(sizeof(AgcTableRecord) == 51);

@@ -17,7 +17,7 @@ struct AgcMeasurementInfo {
 
 struct AgcClientInfo {
   u8 client, priority;
-  std::span<const u8> keys;
+  std::span<const u8> sample_codes;
   const AgcSettings& settings;
 };
 

@@ -10,9 +10,9 @@ AgcHostSlot agc_host_slots[64];
 u8 agc_host_slot_count;
 
 namespace {
-const AgcSettings* host_settings(u32 key) {
+const AgcSettings* host_settings(u32 code) {
   const auto slots = std::span(agc_host_slots).first(agc_host_slot_count);
-  const auto slot = std::ranges::find(slots, key, &AgcHostSlot::key);
+  const auto slot = std::ranges::find(slots, code, &AgcHostSlot::code);
   return slot == slots.end() ? nullptr : &agc_host_settings[slot->settings];
 }
 
@@ -30,10 +30,11 @@ u32 agc_client_priority(u32 client) {
   return found ? found->priority : kNone;
 }
 
-const AgcSettings* agc_client_settings(u32 client, u32 key) {
-  if (client == kAgcHostClient) return host_settings(key);
+const AgcSettings* agc_client_settings(u32 client, u32 code) {
+  if (client == kAgcHostClient) return host_settings(code);
   const AgcClientInfo* const found = find(client);
-  return found && std::ranges::find(found->keys, key) != found->keys.end() ? &found->settings : nullptr;
+  return found && std::ranges::find(found->sample_codes, code) != found->sample_codes.end() ? &found->settings
+                                                                                            : nullptr;
 }
 
 bool agc_client_uses_measurement(u32 client, u32 measurement) {

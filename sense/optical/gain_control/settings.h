@@ -72,21 +72,21 @@ enum AgcClientNumber : u32 {
   kAgcThirdPimboClient = 27,
 };
 constexpr u32 kAgcClientCount = 28;
-constexpr u32 kAgcMeasurementCount = 44, kAgcKeyCount = 4 * kAgcMeasurementCount;
+constexpr u32 kAgcMeasurementCount = 44, kAgcSampleCodeCount = 4 * kAgcMeasurementCount;
 
 u32 agc_client_priority(u32 client);  // returns the priority; a lower value has precedence
 // Returns the request for the client's measurements, as a bit mask for the arbiter (arbiter.h), which configures the
 // front end.
 u64 agc_client_key(u32 client, u32 shared_rate);
-// Returns null if the client does not use the measurement and photodiode of this key, see sample_code().
-const AgcSettings* agc_client_settings(u32 client, u32 key);
+// Returns null if the client does not use the measurement and photodiode of this sample code, see sample_code().
+const AgcSettings* agc_client_settings(u32 client, u32 code);
 
 bool agc_client_uses_measurement(u32 client, u32 measurement);
 
 // The host controls measurements as the client kAgcHostClient. A slot assigns agc_host_settings[settings] to a
-// measurement and photodiode (`key`, see sample_code()).
+// measurement and photodiode (`code`, see sample_code()).
 struct AgcHostSlot {
-  u16 key;
+  u16 code;
   u8 settings;
 };
 extern AgcSettings agc_host_settings[64];

@@ -116,14 +116,14 @@ IoStatus set_host_settings(const IndexedSettings& request) {
   return IoStatus::ok;
 }
 struct HostSlotRequest {
-  u8 restarts, key, settings;
+  u8 restarts, code, settings;
 };
-BytePair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
+BytePair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].code), agc_host_slots[0].settings}; }
 IoStatus add_host_slot(const HostSlotRequest& request) {
   const u8 place = request.restarts ? u8{0} : agc_host_slot_count;
   if (request.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
     return IoStatus::error;
-  agc_host_slots[place] = {request.key, request.settings};
+  agc_host_slots[place] = {request.code, request.settings};
   agc_host_slot_count = static_cast<u8>(place + 1);
   return IoStatus::ok;
 }
@@ -161,15 +161,15 @@ void load_test_settings(const GainTest& test) {
     agc_test_config(kAgcMerged, test.currents[kind], static_cast<u8>(agc_gain_code(test.gains[kind])),
                     rate_classes[kind], &agc_host_settings[kind]);
   agc_host_slot_count = 0;
-  for (u16 key = 0; key < kAgcKeyCount && agc_host_slot_count < std::size(agc_host_slots); ++key) {
-    if (!agc_client_settings(test.client, key)) continue;
-    const u32 light = te_quolla_get_optical_led_wl(key / 4);
+  for (u16 code = 0; code < kAgcSampleCodeCount && agc_host_slot_count < std::size(agc_host_slots); ++code) {
+    if (!agc_client_settings(test.client, code)) continue;
+    const u32 light = te_quolla_get_optical_led_wl(code / 4);
     u8 kind = 2;
     if (light == kGreenLight)
       kind = 0;
     else if (light == kRedLight)
       kind = 1;
-    agc_host_slots[agc_host_slot_count++] = {key, kind};
+    agc_host_slots[agc_host_slot_count++] = {code, kind};
   }
 }
 IoStatus test_gain_control(const GainTest& test) {
@@ -230,7 +230,7 @@ constexpr HidRequest kRequestTable[] = {
 };
 
 constexpr HidRequests kRequests{kRequestTable, &kFrontEndRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_request_with_lock<kRequests>},
                              .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};

@@ -18,11 +18,12 @@ bool optical_is_container_size(std::size_t bytes);  // returns whether a report 
 
 template <u32 samples, u32 motions>
 std::array<SectionView, 4> common_sections(const OpticalFrameData<samples, motions>& frame) {
-  constexpr u32 kKeyHead = offsetof(FrameSampleCodes<samples>, codes), kKey = sizeof(u16);
-  return {{{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
-           {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
-           {frame.context_section, &frame.context, sizeof frame.context},
-           {frame.sample_code_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
+  constexpr u32 kHeadSize = offsetof(FrameSampleCodes<samples>, codes), kCodeSize = sizeof(u16);
+  return {
+      {{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
+       {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
+       {frame.context_section, &frame.context, sizeof frame.context},
+       {frame.sample_code_section, &frame.sample_codes, kHeadSize + frame.sample_codes.count * kCodeSize}}};
 }
 
 // Calls read(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
@@ -50,14 +51,14 @@ bool read_records(Reader& records, const FrameSection& head, Record (&to)[n]) {
 }
 
 template <u32 samples>
-bool read_keys(Reader& records, FrameSampleCodes<samples>& keys) {
-  keys.zero = records.read<u8>();
-  keys.one = records.read<u8>();
-  keys.requests = records.read<u64>();
-  keys.count = records.read<u8>();
-  if (records.failed() || keys.count > samples) return false;
-  std::ranges::fill(keys.codes, kNoSampleCode);
-  for (u32 i = 0; i < keys.count; ++i) keys.codes[i] = records.read<u16>();
+bool read_sample_codes(Reader& records, FrameSampleCodes<samples>& to) {
+  to.zero = records.read<u8>();
+  to.one = records.read<u8>();
+  to.requests = records.read<u64>();
+  to.count = records.read<u8>();
+  if (records.failed() || to.count > samples) return false;
+  std::ranges::fill(to.codes, kNoSampleCode);
+  for (u32 i = 0; i < to.count; ++i) to.codes[i] = records.read<u16>();
   return !records.failed();
 }
 
@@ -72,7 +73,9 @@ bool read_common_section(const FrameSection& head, Reader records,
       frame.context = records.read<FrameContext>();
       return head.count == 1 && !records.failed();
     case kSampleCodeSection:
-    case kSecondSampleCodeSection: frame.sample_code_section = head; return read_keys(records, frame.keys);
+    case kSecondSampleCodeSection:
+      frame.sample_code_section = head;
+      return read_sample_codes(records, frame.sample_codes);
     default: return false;
   }
 }

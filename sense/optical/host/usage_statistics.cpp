@@ -56,7 +56,7 @@ u32& light_usage_counter(const OpticalSample& sample) {
 }
 
 // Most frames use the same settings as the previous ones, so the counter of each sample is cached.
-void count_light(std::span<const OpticalSample> samples) {
+void count_light_usage(std::span<const OpticalSample> samples) {
   static struct CachedCounter {
     u32 settings;
     u32* counter;
@@ -100,5 +100,5 @@ void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& ra
       rates.skin == 8 && enabled >> kFerraneKey & 1 && has_algorithm(running, kFerraneDetector);
   if (!(enabled & kSkinIsIdle) && rates.skin)
     count(last_skin, is_skin_measured ? kSkinContactUsage : kNoUsage);
-  count_light(samples);
+  count_light_usage(samples);
 }

@@ -46,7 +46,7 @@ KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_STOP:
     case KSQ_DEV_IDLE:
     case KSQ_DEV_WAKE: break;
-    case KSQ_DOCK_NOTIFY: return set_notify(reinterpret_cast<Notify>(argument), result);
+    case KSQ_DOCK_NOTIFY: return set_notify_callback(reinterpret_cast<NotifyCallback>(argument), result);
     case KSQ_DOCK_ROOM: *static_cast<u32*>(result) = free_bytes(); break;
     case KSQ_DOCK_LARGEST_TRANSFER: *static_cast<u32*>(result) = max_transfer_size_; break;
     case KSQ_DOCK_ENABLE:
@@ -83,7 +83,7 @@ void DockFifo::reset() {
   write(*this, ResetReceiver{1});
 }
 
-KSQ_status DockFifo::set_notify(Notify notify, void* context) {
+KSQ_status DockFifo::set_notify_callback(NotifyCallback notify, void* context) {
   if (!block_) return KSQ_ST_NO_DEVICE;
   const bool on = notify && configuration_;
   if (!on) block_->enable_notification(channel_, false);

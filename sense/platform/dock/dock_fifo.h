@@ -9,7 +9,7 @@ enum DockEvent : u32 { kHasSpace = 1, kHasData = 2 };
 
 class DockFifo : public KSQ_dev_handle {
  public:
-  using Notify = void (*)(void* context, u32 reason);  // called in interrupt context
+  using NotifyCallback = void (*)(void* context, u32 reason);  // called in interrupt context
 
   static constexpr s64 kForever = 0x7FFF'FFFF'FFFF'FFFF;
   enum Flags : u32 {         // options of a transfer, combined with its direction
@@ -23,7 +23,7 @@ class DockFifo : public KSQ_dev_handle {
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start(DockChannel* block);
   void reset();
-  KSQ_status set_notify(Notify notify, void* context);
+  KSQ_status set_notify_callback(NotifyCallback notify, void* context);
 
   u32 free_bytes() const;  // number of bytes that can be transmitted now
   u32 max_transfer_size() const { return max_transfer_size_; }
@@ -46,12 +46,12 @@ class DockFifo : public KSQ_dev_handle {
   DockChannel* block_ = nullptr;
   u32 max_transfer_size_ = 0;
   _ksq_semaphore has_space_, has_data_;
-  Notify notify_ = nullptr;
+  NotifyCallback notify_ = nullptr;
   void* context_ = nullptr;
 };
 
 enum KSQ_dock_fifo_selector : u32 {
-  KSQ_DOCK_NOTIFY = 100,  // `argument`: a Notify function, or 0 for none; `result`: its context
+  KSQ_DOCK_NOTIFY = 100,  // `argument`: a NotifyCallback function, or 0 for none; `result`: its context
   KSQ_DOCK_ROOM = 101,    // this selector and the next one write a u32 to the result
   KSQ_DOCK_LARGEST_TRANSFER = 102,
   KSQ_DOCK_ENABLE = 103,

@@ -108,11 +108,12 @@ TEST_F(DockTest, CallsTheHandlerWhenTheHostSendsANotice) {
     return notices;
   };
   EXPECT_EQ(after_notice(), 0u);
-  EXPECT_EQ(fifo.set_notify([](void* count, u32 reason) { *static_cast<u32*>(count) += reason; }, &notices),
+  EXPECT_EQ(fifo.set_notify_callback([](void* count, u32 reason) { *static_cast<u32*>(count) += reason; },
+                                     &notices),
             KSQ_ST_OK);
   EXPECT_EQ(after_notice(), 1u);
   EXPECT_EQ(after_notice(), 2u);
-  EXPECT_EQ(fifo.set_notify(nullptr, nullptr), KSQ_ST_OK);
+  EXPECT_EQ(fifo.set_notify_callback(nullptr, nullptr), KSQ_ST_OK);
   EXPECT_EQ(after_notice(), 2u);
 }
 }  // namespace

@@ -74,7 +74,7 @@ IoStatus crash_other_processor(const u8& kind) {
   return crash_other_coprocessor && crash_other_coprocessor(kind) ? IoStatus::ok : IoStatus::error;
 }
 
-LevelOverride level_override;
+ActivityLevelOverride activity_level_override;
 }  // namespace
 
 IoStatus clear_statistics(const ClearStatisticsRequest& request) {
@@ -86,16 +86,16 @@ IoStatus clear_statistics(const ClearStatisticsRequest& request) {
 }
 IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
 
-ReportedLevels reported_levels() {
-  if (level_override.is_on) return level_override.levels;
-  const ClientLevels maxima = highest_client_levels();
+ReportedActivityLevels reported_activity_levels() {
+  if (activity_level_override.is_on) return activity_level_override.levels;
+  const ClientActivityLevels maxima = highest_activity_levels();
   return {static_cast<u8>(maxima.highest), static_cast<u8>(maxima.second_highest)};
 }
-IoStatus override_levels(const LevelOverride& request) {
+IoStatus override_activity_levels(const ActivityLevelOverride& request) {
   if (request.is_on)
-    level_override = request;
+    activity_level_override = request;
   else
-    level_override.is_on = false;
+    activity_level_override.is_on = false;
   return IoStatus::ok;
 }
 
@@ -118,7 +118,8 @@ constexpr HidRequest kCommRequestTable[] = {
     {0xB2, {}, writes<write_device_data>()},
     {0xB3, without_data(reads<read_device_data>()), writes(chosen_data)},
     {0xB4, {}, writes<trigger_device>()},
-    {0xC0, reads<reported_levels>(), writes<override_levels>(), nullptr, kRequestLengthForSet},
+    {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>(), nullptr,
+     kRequestLengthForSet},
 };
 struct CounterBlock {
   u8 report;

@@ -88,7 +88,7 @@ CheckResult ContactChecks::fr_druv_level_check(const ContactLight& light, bool i
 
 CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase) {
   const LightVariation min_for{filter.level(), limits.max_per_gain * s64{gain}};
-  const bool is_long = phase == ContactCheckPhase::monitoring_long;
+  const bool is_long = phase == ContactCheckPhase::long_term_monitoring;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
   const s64 enough = min_for.squared_limit(is_long ? limits.enough_for_long : limits.enough);
   const s64 min = is_long ? enough : min_for.squared_limit(limits.min);

@@ -24,7 +24,7 @@ enum ContactReason : u8 {
 enum class ContactCheckPhase : u8 {
   checking,
   monitoring,
-  monitoring_long
+  long_term_monitoring
 };  // determines how strict the checks are
 
 class ContactChecks {

@@ -44,7 +44,7 @@ void ContactDetector::step(const ContactFrame& frame) {
     case kSettling: wait_for_gain_control(frame); break;
     case kChecking: check(frame); break;
     case kMonitoring:
-    case kMonitoringLong: monitor_contact(frame); break;
+    case kLongTermMonitoring: monitor_contact(frame); break;
   }
   if (now_.result == kOff) finish();
 }
@@ -177,8 +177,8 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
     stop();
     return;
   }
-  if (found == CheckResult::next) now_.state = kMonitoringLong;
-  if (found == CheckResult::retune && !keeps_undecided) {
+  if (found == CheckResult::next) now_.state = kLongTermMonitoring;
+  if (found == CheckResult::retune && !keeps_undecided_result) {
     fr_druv_rearm(state, frame);
     return;
   }
@@ -222,7 +222,7 @@ CheckResult ContactDetector::evaluate_while_checking(const ContactFrame& frame) 
 CheckResult ContactDetector::evaluate_while_monitoring(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
   const ContactCheckPhase phase =
-      now_.state == kMonitoring ? ContactCheckPhase::monitoring : ContactCheckPhase::monitoring_long;
+      now_.state == kMonitoring ? ContactCheckPhase::monitoring : ContactCheckPhase::long_term_monitoring;
   const u32 signal = frame.light.signal();
   if (now_.state == kMonitoring) {
     if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;

@@ -53,7 +53,7 @@ struct ContactCounters {
 class ContactDetector {
  public:
   enum Result : u8 { kOff = 0, kOn = 1, kUndecided = 255 };
-  enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kMonitoring, kMonitoringLong };
+  enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kMonitoring, kLongTermMonitoring };
 
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
@@ -86,7 +86,7 @@ class ContactDetector {
   bool is_tuning_requested = false;  // set by the host to request a new adjustment of the gain
   // Set by the host: if the range check requests another adjustment of the gain, the detector keeps the gain, and the
   // result remains undecided.
-  bool keeps_undecided = false;
+  bool keeps_undecided_result = false;
   ContactCounters counters;
 
  private:

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-u32 smoothed_value(u32 old, u32 value) { return static_cast<u32>((value + 15ull * old) / 16); }
+u32 filtered_value(u32 old, u32 value) { return static_cast<u32>((value + 15ull * old) / 16); }
 }  // namespace
 
 void ContactFilter::Series::set(u32 at, s32 value) {
@@ -30,8 +30,8 @@ void ContactFilter::restart(const ContactLight& light) {
 }
 
 void ContactFilter::update_level(const ContactLight& light) {
-  level_ = smoothed_value(level_, light.signal());
-  blank_level_ = smoothed_value(blank_level_, light.blank_signal());
+  level_ = filtered_value(level_, light.signal());
+  blank_level_ = filtered_value(blank_level_, light.blank_signal());
 }
 
 bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {

@@ -84,7 +84,7 @@ TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   detector.arm();
   EXPECT_EQ(monitor_contact(600), Results{ContactDetector::kOn});
   EXPECT_NEAR(first, 40, 5);
-  EXPECT_EQ(detector.state(), ContactDetector::kMonitoringLong);
+  EXPECT_EQ(detector.state(), ContactDetector::kLongTermMonitoring);
   light = 300'000;  // the watch is taken off
   EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kLevelDropped);
@@ -198,7 +198,7 @@ TEST_F(Contact, ContinuesIfGainControlDimsTheLedInSunlight) {
 TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
   detector.arm();
   EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
-  detector.keeps_undecided = true;
+  detector.keeps_undecided_result = true;
   frame.gain_settles = true;
   const ContactLight usual = frame.light;
   for (const s32 lit : {usual.lit, usual.dark, usual.dark}) {

@@ -10,7 +10,7 @@ extern FerraneSettings ferrane_settings;
 
 // Requests of the host to a running detector.
 void contact_request_tuning();
-void contact_keep_undecided(bool on);
+void contact_keep_undecided_result(bool on);
 ContactCounters& contact_counters();
 
 struct optical_alg_desc;

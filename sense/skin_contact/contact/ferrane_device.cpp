@@ -84,9 +84,10 @@ constexpr HidRequest kFerraneRequestTable[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kFerraneRequests>},
-                             .reports = kFerraneReportDescriptor,
-                             .properties = {kProperties, &property_status}};
+constexpr hid_device kDevice{
+    .requests = {.rows = {}, .otherwise = answer_request_with_lock<kFerraneRequests>},
+    .reports = kFerraneReportDescriptor,
+    .properties = {kProperties, &property_status}};
 
 bool start() {
   contact = kContactHardwareTraits.settings;

@@ -192,5 +192,5 @@ constinit optical_alg_desc fr_druv{.alg_id = kFerraneDetector,
                                    .stop = fr_druv_stop};
 
 void contact_request_tuning() { detector.is_tuning_requested = true; }
-void contact_keep_undecided(bool on) { detector.keeps_undecided = on; }
+void contact_keep_undecided_result(bool on) { detector.keeps_undecided_result = on; }
 ContactCounters& contact_counters() { return detector.counters; }

@@ -20,7 +20,7 @@ struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;
 };
-IoStatus control_client(const ClientCommand& request) {
+IoStatus handle_client_command(const ClientCommand& request) {
   constexpr u8 kLightCheck = 6, kSecondLightCheck = 7, kContact = 8;
   const auto [client, command] = request;
   const bool is_contact = client == kContact;
@@ -50,7 +50,7 @@ IoStatus control_client(const ClientCommand& request) {
   }
   const bool holds = command == ClientCommand::hold;
   if (is_contact) {
-    contact_keep_undecided(holds);
+    contact_keep_undecided_result(holds);
     agc_set_client_manual(kContact, holds);
   } else {
     contact_disable_light_check(holds);
@@ -60,7 +60,7 @@ IoStatus control_client(const ClientCommand& request) {
 }
 
 constexpr HidRequest kGainRequestTable[] = {{0x27, {}, writes<restart_features>()},
-                                            {0x29, {}, writes<control_client>()}};
+                                            {0x29, {}, writes<handle_client_command>()}};
 }  // namespace
 
 constinit const HidRequests kGainRequests{kGainRequestTable, &kCommonRequests};

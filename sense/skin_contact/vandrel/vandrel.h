@@ -4,7 +4,7 @@
 #include "sense/skin_contact/vandrel/wrist_motion.h"
 
 struct VandrelSettings {
-  static constexpr u64 kHour = 86'400'000'000;  // in ticks
+  static constexpr u64 kTicksPerHour = 86'400'000'000;
 
   u8 report_tag = 0;
   u8 reports_samples = 0, reports_frames = 0, reports_motion = 0;
@@ -13,7 +13,7 @@ struct VandrelSettings {
   } auto_start;
   u64 auto_start_reference = 0;
   struct {
-    u64 start_delay = 0, after_last_but_one = kHour, after_anchor = kHour / 2;  // in ticks
+    u64 start_delay = 0, after_last_but_one = kTicksPerHour, after_anchor = kTicksPerHour / 2;  // in ticks
   } spacing;
   struct {
     u64 last = 0, last_but_one = 0, anchor = 0;

@@ -43,12 +43,12 @@ bool VandrelCycle::is_complete() const {
   return true;
 }
 
-float VandrelCycle::smooth_channel(u32 channel) {
+float VandrelCycle::filter_ring_channel(u32 channel) {
   constexpr float kFilter[kTapCount] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
                                         0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
                                         -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
   const float* const values = values_[kFirstRingCode + channel];
-  auto& [baseline, recent] = smoothers_[channel];
+  auto& [baseline, recent] = ring_filters_[channel];
   if (!has_begun_) baseline = values[0];
   for (u32 i = 0; i < 2; ++i) {
     std::copy_backward(recent.begin(), recent.end() - 1, recent.end());
@@ -83,7 +83,7 @@ void VandrelCycle::finish(VandrelRow* row) {
   Row<kRingSampleCount> ring;
   for (u32 i = 0; i < kPulseSampleCount; ++i) pulse[i] = filter_pulse(i);
   for (u32 i = 0; i < kRingSampleCount; ++i) {
-    row->smoothed[i] = to_fixed_point(smooth_channel(i));
+    row->smoothed[i] = to_fixed_point(filter_ring_channel(i));
     ring[i] = values_[kSecondRingCode + i][0];
   }
   pulse = delayed(pulse_, oldest_, pulse, !has_begun_);

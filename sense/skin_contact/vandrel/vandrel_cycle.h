@@ -80,7 +80,7 @@ class VandrelCycle {
 
   u32 samples_per_row(u16 code) const;
   bool has_all_samples(u16 code) const { return counts_[code] >= samples_per_row(code); }
-  float smooth_channel(u32 channel);
+  float filter_ring_channel(u32 channel);
   float filter_pulse(u32 channel);
 
   bool is_fast_ = false, has_begun_ = false, lacks_sample_ = false;
@@ -89,10 +89,10 @@ class VandrelCycle {
   std::array<u8, kCodeCount> counts_{};
   MissingDataCounter missing_;
 
-  struct Smoother {
+  struct RingFilter {
     float baseline = 0;
     std::array<float, kTapCount> recent{};  // the newest first
-  } smoothers_[kRingSampleCount];
+  } ring_filters_[kRingSampleCount];
   struct PulseFilter {
     float baseline = 0, state[4] = {};
   } pulse_filters_[kPulseSampleCount];

@@ -98,7 +98,7 @@ constexpr auto kReportDescriptor = report_descriptor(
 static_assert(kReportDescriptor.size() == 95);
 
 constexpr HidRequests kRequests{kRequestTable, &kCommonRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_request_with_lock<kRequests>},
                              .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status}};
 

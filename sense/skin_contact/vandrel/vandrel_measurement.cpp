@@ -155,7 +155,7 @@ void add_samples(const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
 }
 
-void store_power(const LightPower& power) {
+void store_light_power(const LightPower& power) {
   constexpr u32 kFirstRed = 5;
   for (u32 i = 0; i < power.count; ++i)
     if (const u32 place = power.measurement[i] - kFirstRed;
@@ -235,7 +235,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (input.context.gain_flags & kMeasurements) return 0;
   if (!measurement.has_sent_start) send_start_report(input);
   add_samples(input);
-  if (input.power) store_power(*input.power);
+  if (input.power) store_light_power(*input.power);
   if (cycle.is_complete()) send_row(input);
   return 0;
 }

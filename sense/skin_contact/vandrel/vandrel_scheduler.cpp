@@ -75,7 +75,7 @@ bool is_spacing_sufficient(u64 frame_time) {
          (!last_but_one || time - last_but_one >= after_last_but_one);
 }
 
-void restart_waiting() {
+void restart_stillness_check() {
   scheduler.still_windows = 0;
   scheduler.wrist_motion.vandrel_motion_stats_clear();
   scheduler.next = kWaiting;
@@ -87,7 +87,7 @@ void step(u64 time, bool has_result) {
   switch (scheduler.now) {
     case kStarting:
       if (!scheduler.first_time) scheduler.first_time = time;
-      if (time - scheduler.first_time >= vandrel_settings.spacing.start_delay) restart_waiting();
+      if (time - scheduler.first_time >= vandrel_settings.spacing.start_delay) restart_stillness_check();
       break;
     case kWaiting:
       if (has_result)
@@ -104,7 +104,7 @@ void step(u64 time, bool has_result) {
       scheduler.next = kMeasured;
       vandrel_episode_end();
       break;
-    case kMeasured: restart_waiting(); break;
+    case kMeasured: restart_stillness_check(); break;
   }
 }
 

@@ -118,8 +118,8 @@ void tulvo_frame_report_flush() {
 
 bool has_unsent_report() { return reports.gate.has_unsent_report(); }
 
-void update_latch(const CleanFrame& frame) {
-  if (!(frame.flags & CleanFrame::kUpdateLatch)) return;
+void update_large_object_latch(const CleanFrame& frame) {
+  if (!(frame.flags & CleanFrame::kUpdateLargeObjectLatch)) return;
   auto& [is_armed, is_reported, is_on_glass] = touch_latch;
   is_on_glass = (touch_state.contacts().flags & kLargeObject) != 0;
   const bool is_gone = !is_on_glass && is_armed && is_reported;

@@ -13,7 +13,7 @@ extern struct CleanImages { s16 measured[kCleanNodes], cleaned[kCleanNodes]; } l
 enum ReportedImage : u8 { kControllerImage, kCleanedImage, kMeasuredImage };
 extern ReportedImage shown_image;
 
-void update_latch(const CleanFrame& frame);
+void update_large_object_latch(const CleanFrame& frame);
 u8 report_contacts(const CleanFrame& frame, u32 flags);  // returns the number of contacts
 // May be called before or after the frame is processed.
 void handle_controller_report(std::span<const u8> packet, u32 flags);

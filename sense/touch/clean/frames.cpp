@@ -83,7 +83,7 @@ void find_touches(const CleanFrame& frame) {
 }
 
 void send_traces() {
-  trace_estimate(touch_state.contacts().screening);
+  trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kScreeningStagesTrace, touch_state.stages);
   trace(kTouchModeTrace, touch_latch);
   trace(kRemapTrace, shown_image);
@@ -104,7 +104,7 @@ void process(std::span<const u8> packet, u32 flags) {
   std::ranges::copy(frame.position, last_images.cleaned);
   find_touches(frame);
   send_traces();
-  update_latch(frame);
+  update_large_object_latch(frame);
   if (!(touch_settings.forwarding & kContacts)) {
     report_image();
     return;

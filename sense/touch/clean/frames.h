@@ -7,7 +7,7 @@ struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
     kMayContainHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
-    kUpdateLatch = 1 << 4,
+    kUpdateLargeObjectLatch = 1 << 4,
     kRequiresAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropContacts = 1 << 6,
     kNoisy = 1 << 7,  // the frame contains noise, which `denoise_frame` should remove

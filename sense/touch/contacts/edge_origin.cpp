@@ -18,7 +18,7 @@ TouchPosition position_before_start(const TouchTrack& track) {
 // Sets the flags of a contact that entered the glass across one of the sides.
 void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s16 kOutside = -40, kNearlyOutside = -11;
-  if (track.flags & kHasLeftEdge) return;
+  if (track.flags & kMovedAwayFromEdge) return;
   u16 start_edges = 0, edges = 0;
   const s16 start = tulvo_edge_flags(grid, track.start, &start_edges);
   const s16 here = tulvo_edge_flags(grid, track.position, &edges);
@@ -32,13 +32,13 @@ void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
   const u32 accepted_for = track.accept_time >= track.touch_time ? now - track.accept_time : 0;
   const s16 way = accepted_for ? tulvo_vec_magnitude(track.position, track.accepted_at) : s16{0};
   if (flags & kAtEdge && (here > 100 || way >= 150 || (accepted_for && here >= 50) || accepted_for > 99))
-    flags |= kHasLeftEdge;
+    flags |= kMovedAwayFromEdge;
   track.flags = static_cast<u16>(flags);
 }
 
 // Sets the flags of a contact that entered the glass across the first or last row. While it remains at the edge, it is
 // accepted as a touch, but for at most five seconds.
-void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
+void classify_entering_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactPhase;
   constexpr u32 kMaxEntryTime = 4999;
   const bool is_above = track.position.y <= grid.min_position.y,
@@ -76,5 +76,5 @@ void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& tr
 
 void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   classify_side_contact(grid, now, track);
-  classify_entry(grid, now, is_busy, track);
+  classify_entering_contact(grid, now, is_busy, track);
 }

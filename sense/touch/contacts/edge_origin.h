@@ -2,6 +2,6 @@
 #pragma once
 #include "sense/touch/contacts/records.h"
 
-enum TrackFlags : u16 { kAtEdge = 1, kHasLeftEdge = 0x10, kEnteredOverEdge = 0x4000 };
+enum TrackFlags : u16 { kAtEdge = 1, kMovedAwayFromEdge = 0x10, kEnteredOverEdge = 0x4000 };
 
 void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track);

@@ -17,7 +17,7 @@ TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
     track.first_step = {step, 0};
     track.position.x = static_cast<s16>(track.position.x + step);
     track.frames = 2;
-    track.flags &= static_cast<u16>(~kHasLeftEdge);
+    track.flags &= static_cast<u16>(~kMovedAwayFromEdge);
     classify_edge_contact(kGrid, 16, false, track);
     EXPECT_EQ((track.flags & kAtEdge) != 0, step == 300) << step;
   }

@@ -16,7 +16,7 @@ void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data) {
   tulvo_iface_xfer(report, static_cast<u32>(4 + data.size()), kSendInBulk);
 }
 
-void trace_estimate(const ScreeningRecord& record) {
+void trace_touch_kind_estimate(const ScreeningRecord& record) {
   if (tulvo_trace_select != kTouchKindTrace) return;
   const TouchKindEstimate& estimate = record.estimate;
   const u8 values[] = {static_cast<u8>(estimate.chosen),

@@ -26,4 +26,4 @@ void trace(TouchTrace id, const T& record, u8 kind = 0) {
 
 inline u8 to_percent(float value) { return static_cast<u8>(static_cast<s32>(value * 100)); }
 // Traces the estimated kind of touch.
-void trace_estimate(const ScreeningRecord& record);
+void trace_touch_kind_estimate(const ScreeningRecord& record);

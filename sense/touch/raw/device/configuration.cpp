@@ -15,10 +15,10 @@ u32 tulvo_cfg_status = 0x0001'F00F;
 namespace {
 enum Type : u32 {
   kDeviceName,
-  kClCalibration,
-  kGpCalibration,
-  kNpCalibration,
-  kDxCalibration,
+  kGainCalibration,
+  kMtGpCalibration,  // the host's "cal-MtGP" and "cal-MtNP", which are only stored
+  kMtNpCalibration,
+  kMapCalibration,
   kFirstModelTable,
   kSecondModelTable,
   kThirdModelTable,
@@ -29,7 +29,7 @@ enum Type : u32 {
   kCoverCalibration
 };
 
-constexpr u32 kClCalibrationSize = 592, kLongClCalibrationSize = 5024, kCalibrationsSize = 5024,
+constexpr u32 kGainCalibrationSize = 592, kLongGainCalibrationSize = 5024, kCalibrationsSize = 5024,
               kCoverCalibrationSize = 16;
 alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverCalibrationSize];
 constinit bool has_calibration_map;
@@ -43,18 +43,19 @@ TableLocation location_of(T& table) {
   return {reinterpret_cast<u8*>(&table), sizeof table};
 }
 
-// Returns where a table is stored. The first calibration has a short and a long form. The long form, which is only read
+// Returns where a table is stored. The gain calibration has a short and a long form. The long form, which is only read
 // from the host's memory, fills the whole array and thereby overwrites the other calibrations.
 std::optional<TableLocation> table_location(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
   ModelMatrices& matrices = touch_state.matrices;
   TouchParameters& parameters = touch_state.parameters;
   switch (type) {
-    case kClCalibration:
-      return TableLocation{calibrations, from_memory ? kLongClCalibrationSize : kClCalibrationSize};
-    case kGpCalibration: return TableLocation{calibrations + kClCalibrationSize, kPointSize};
-    case kNpCalibration: return TableLocation{calibrations + kClCalibrationSize + kPointSize, kPointSize};
-    case kDxCalibration: return TableLocation{calibrations + kClCalibrationSize + 2 * kPointSize, kMapSize};
+    case kGainCalibration:
+      return TableLocation{calibrations, from_memory ? kLongGainCalibrationSize : kGainCalibrationSize};
+    case kMtGpCalibration: return TableLocation{calibrations + kGainCalibrationSize, kPointSize};
+    case kMtNpCalibration: return TableLocation{calibrations + kGainCalibrationSize + kPointSize, kPointSize};
+    case kMapCalibration:
+      return TableLocation{calibrations + kGainCalibrationSize + 2 * kPointSize, kMapSize};
     case kFirstModelTable: return location_of(matrices.k);
     case kSecondModelTable: return location_of(matrices.b);
     case kThirdModelTable: return location_of(matrices.h);
@@ -124,8 +125,8 @@ struct CheckedCalibration {
 const CheckedCalibration* find_checked_calibration(u32 type, bool from_memory) {
   static constexpr CheckedCalibration kShort{0x141E, 1, 3, 0, tulvo_cal_mtcl_apply},
       kLong{0x141E, 1, 3, 0, tulvo_cal_mtcl_dma_apply}, kMap{0x41D4, 1, 1, 3, tulvo_cal_mtdx_apply};
-  if (type == kClCalibration) return from_memory ? &kLong : &kShort;
-  return type == kDxCalibration ? &kMap : nullptr;
+  if (type == kGainCalibration) return from_memory ? &kLong : &kShort;
+  return type == kMapCalibration ? &kMap : nullptr;
 }
 
 u32 check(const CheckedCalibration& calibration, const TableLocation& record) {
@@ -150,7 +151,7 @@ void apply_table(u32 type, bool from_memory, const TableLocation& record) {
   constexpr u32 kNoCover = 1 << 16;
   if (const CheckedCalibration* const calibration = find_checked_calibration(type, from_memory)) {
     set_calibration_status(calibration->nibble, check(*calibration, record));
-  } else if (type == kGpCalibration || type == kNpCalibration) {
+  } else if (type == kMtGpCalibration || type == kMtNpCalibration) {
     set_calibration_status(type - 1, 0);
   } else if (type == kCoverCalibration) {
     const bool is_valid = u32_at(record.bytes, 0) == 1;
@@ -170,16 +171,16 @@ void set_product(u32 product) {
 }
 
 struct TableSelector {
-  enum : u32 { kObrel = 1 << 11, kLarge = 1 << 12, kProductSpecific = 1 << 13 };
+  enum : u32 { kObrelCover = 1 << 11, kLargeGlass = 1 << 12, kProductSpecific = 1 << 13 };
 
   u16 value;
 
   u32 type() const { return value & 0x7FF; }
   bool matches_product() const {
     const TouchParameters& parameters = touch_state.parameters;
-    const u32 product = (parameters.cover == TouchParameters::obrel ? kObrel : 0u) |
-                        (parameters.size == TouchParameters::large ? kLarge : 0u);
-    return !(value & kProductSpecific) || (value & (kObrel | kLarge)) == product;
+    const u32 product = (parameters.cover == TouchParameters::obrel ? kObrelCover : 0u) |
+                        (parameters.size == TouchParameters::large ? kLargeGlass : 0u);
+    return !(value & kProductSpecific) || (value & (kObrelCover | kLargeGlass)) == product;
   }
 };
 

@@ -120,7 +120,7 @@ void find_touches(const RawFrame& raw) {
 // Offers all traces; `trace` sends only the one that the host has selected.
 void send_traces() {
   const CoverDetector& cover = touch_state.cover;
-  trace_estimate(touch_state.contacts().screening);
+  trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kScreeningStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
                        u8{touch_state.images.has_discarded_baseline()},

@@ -12,7 +12,12 @@ constinit const u8 kImageAreaLayout[64] = {
     0, 0, 6, 0, 1, 20, 8, 0, 0, 6, 0, 1, 28, 8, 0, 0, 6, 0, 1, 36, 8, 0, 0, 6, 0, 1, 44, 2, 0, 0, 6,  0};
 
 namespace {
-enum ImageKind : u8 { kChannelKind = 2, kPositionKind = 4, kForceKind = 5, kImageKindCount = 9 };
+enum ImageKind : u8 {
+  kChannelImageKind = 2,
+  kPositionImageKind = 4,
+  kForceImageKind = 5,
+  kImageKindCount = 9
+};
 enum ImageSetting : u8 { kProcessed = 1 << 2, kSnapshot = 1 << 6 };
 
 ImageArea area;
@@ -91,13 +96,13 @@ const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet) {
   area = {};
   const GlassImages& images = touch_state.images;
   if (touch_settings.image & kProcessed) {
-    write_image(kPositionKind, images.position);
-    write_image(kForceKind, images.force);
+    write_image(kPositionImageKind, images.position);
+    write_image(kForceImageKind, images.force);
     s16 channels[kChannelCount];
     for (u32 i = 0; i < kChannelCount; ++i)
       channels[i] =
           static_cast<s16>(images.resting.record.channel_sums[i] / GlassBaselineRecord::kInitialFrameCount);
-    write_image(kChannelKind, channels);
+    write_image(kChannelImageKind, channels);
   } else {
     write_images(packet);
   }

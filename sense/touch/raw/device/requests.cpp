@@ -59,7 +59,7 @@ IoStatus answer_table(Writer& answer, const T& table) {
   return IoStatus::ok;
 }
 IoStatus read_selected_data(Writer& answer) {
-  enum : u8 { kImageArea, kPattern, kResponse, kExtendedResponse };
+  enum : u8 { kImageArea, kCommonModePattern, kResponseTable, kExtendedResponseTable };
   const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
   if (data_select == kImageArea) {
     if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
@@ -68,10 +68,11 @@ IoStatus read_selected_data(Writer& answer) {
     answer.write_part(area.data(), area.size());
     return IoStatus::ok;
   }
-  if (data_select == kPattern && controller_data_mode == kReferenceMode)
+  if (data_select == kCommonModePattern && controller_data_mode == kReferenceMode)
     return answer_table(answer, common_mode_pattern(touch_state.grid.rows));
-  if (data_select == kResponse && has_node_mode) return answer_table(answer, touch_state.parameters.response);
-  if (data_select == kExtendedResponse && has_node_mode)
+  if (data_select == kResponseTable && has_node_mode)
+    return answer_table(answer, touch_state.parameters.response);
+  if (data_select == kExtendedResponseTable && has_node_mode)
     return answer_table(answer, touch_state.parameters.extended_response);
   return IoStatus::not_permitted;
 }
@@ -164,11 +165,12 @@ constexpr HidRequest kFirmwareRequestTable[] = {
 constexpr HidRequests kFirmwareRequests{kFirmwareRequestTable};
 
 bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
-  enum : u8 { kSelectedData = 0x9F, kTestEvent = 0xF4 };
+  enum : u8 { kSelectedDataRequest = 0x9F, kTestEventRequest = 0xF4 };
   constexpr u8 kControllerData = 4, kOwnEvent = 0x40;
-  if (report[0] == kSelectedData && header.type == kHidGet)
+  if (report[0] == kSelectedDataRequest && header.type == kHidGet)
     return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
-  if (report[0] == kTestEvent && header.type == kHidSet) return report.size() < 2 || report[1] != kOwnEvent;
+  if (report[0] == kTestEventRequest && header.type == kHidSet)
+    return report.size() < 2 || report[1] != kOwnEvent;
   return !kFirmwareRequests.find(report[0]);
 }
 }  // namespace

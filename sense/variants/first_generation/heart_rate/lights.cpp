@@ -24,5 +24,5 @@ constinit const AlgorithmLights kBandPassLights{.channels = kBandPassCodes,
                                                 .slow = 0x0004'0004'0000'0004,
                                                 .fast = 0x0010'0010'0000'0010,
                                                 .recorded = kRecordedBandPassCodes};
-constinit const bool kRoundsSmoothedMotion = false;
+constinit const bool kRoundsFilteredMotion = false;
 const AlgorithmLights& drossel_lights() { return kDrosselLights; }

@@ -42,7 +42,8 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
 // Returns the number of frames per second. The first sample is measured in every frame, except in patterns of the host.
 u32 frame_rate(const OpticalFrame& frame) {
   const u16 rate = frame.sample[0].rate;
-  return frame.keys.requests & kHostRequest ? std::max(rate, scan_configuration(kHostPattern).rate) : rate;
+  return frame.sample_codes.requests & kHostRequest ? std::max(rate, scan_configuration(kHostPattern).rate)
+                                                    : rate;
 }
 
 // Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
@@ -76,14 +77,14 @@ void add_motion(OpticalFrame& frame) {
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
   if (ratio == 1 && algorithms_need_motion()) motion_rate = rate;
   frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
-  for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
+  for (u32 i = 0; motion_rate && i < frame.sample_codes.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
 // The detection of skin contact also compares lights of several colours. While the slow measurements run, one frame has
 // no room for all of these lights, so the rest arrives in the next two frames.
 bool contains_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
-  const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
+  const auto codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count);
   return frames_since_due <= kFramesBehind &&
          std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
@@ -105,19 +106,19 @@ bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
 // Sets the rate of all samples, and stores the rates at which they are measured in `measured`.
 using SampleRates = u16[OpticalFrame::kMaxSamples];
 void replace_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
-  for (u32 i = 0; i < frame.keys.count; ++i) {
+  for (u32 i = 0; i < frame.sample_codes.count; ++i) {
     measured[i] = frame.sample[i].rate;
     frame.sample[i].rate = static_cast<u16>(rate);
   }
 }
 void restore_rates(OpticalFrame& frame, const SampleRates& measured) {
-  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = measured[i];
+  for (u32 i = 0; i < frame.sample_codes.count; ++i) frame.sample[i].rate = measured[i];
 }
 
 // The algorithms only read the status of the first sample, but the host receives that of every sample.
 void set_status(OpticalFrame& frame, u16 status) {
   frame.sample[0].status = status;
-  for (u32 i = 1; i < frame.keys.count; ++i) frame.sample[i].status = status;
+  for (u32 i = 1; i < frame.sample_codes.count; ++i) frame.sample[i].status = status;
 }
 
 void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
@@ -132,8 +133,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   // Primary algorithms get the motion that they have requested, others the motion that all algorithms together have
   // requested. A replayed frame uses the requests that were in force when it was measured.
   const bool is_replayed = status & kFrameIsReplayed;
-  const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
-            motion_requests = is_primary ? requests : +frame.keys.requests;
+  const u64 requests = is_replayed ? +frame.sample_codes.requests : algorithm.requests,
+            motion_requests = is_primary ? requests : +frame.sample_codes.requests;
   // Auxiliary algorithms get every frame, whatever they have requested. So does the algorithm of the host's own
   // measurement, whose request contains no rate.
   const bool gets_all = algorithm.list == kAuxiliaryList || algorithm.requests & kHostRequest;
@@ -177,10 +178,10 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
-                             .samples = std::span(frame.sample).first(frame.keys.count),
-                             .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                             .samples = std::span(frame.sample).first(frame.sample_codes.count),
+                             .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                              .motion = std::span(frame.motion).first(frame.motion_section.count),
-                             .requests = frame.keys.requests,
+                             .requests = frame.sample_codes.requests,
                              .context = frame.context,
                              .power = &frame.power};
   {
@@ -229,11 +230,11 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (frame->sample[0].status & kFrameConfigurationApplied) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
-  const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
+  const bool has_more = pimbo_settings.reports_measurements && frame->sample_codes.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
   const bool is_replayed = frame->sample[0].status & kFrameIsReplayed;
   if (!is_replayed) frame->context_section.number = context_number++;
-  if (has_more || optical_reports_frame(frame->context.running, frame->context.enabled)) {
+  if (has_more || optical_is_frame_reported(frame->context.running, frame->context.enabled)) {
     if (!is_replayed) add_motion(*frame);
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }

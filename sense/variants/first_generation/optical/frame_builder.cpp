@@ -47,7 +47,7 @@ void fill_sample(const OrvaneMeasuredSample& measured, u32 status, u16 rate, Opt
       .mark = measured.kind,
       .gain = kGainFactors[measured.gain & 7],
       .offset = static_cast<s32>(measured.tag & 15),
-      .type = is_modulated ? kModulatedSample : kPlainSample,
+      .type = is_modulated ? kModulatedSample : kUnmodulatedSample,
       .value = signed_value<24>(value >> 16),
       .second_type = is_modulated ? modulation_code(measured.value5) : u8{kNoModulation},
       .second_value = signed_value<24>(value >> 40)};
@@ -107,7 +107,7 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
     if (!tag.valid || tag.entry != plan.entries[i]) return {};
     fill_sample(measured.samples[i], status, plan.rates[i], frame.sample[i]);
   }
-  std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
+  std::memcpy(frame.sample_codes.codes, plan.codes, plan.count * sizeof plan.codes[0]);
   return plan.count;
 }
 // Returns whether a running algorithm of the group has requested a measurement that the current scan pattern does not
@@ -164,9 +164,9 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const FrameSection& first = frame.sample_section;
   fill_section_header(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  fill_section_header(frame.sample_code_section, kSampleCodeSection, first, sizeof frame.keys, count);
-  frame.keys.requests = hw_arbiter_in_force.requests;
-  frame.keys.count = static_cast<u8>(count);
+  fill_section_header(frame.sample_code_section, kSampleCodeSection, first, sizeof frame.sample_codes, count);
+  frame.sample_codes.requests = hw_arbiter_in_force.requests;
+  frame.sample_codes.count = static_cast<u8>(count);
   fill_section_header(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
   frame.temperature = temperature_from_voltage(measured.temperature);
   fill_section_header(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);

@@ -3,7 +3,7 @@
 #include "sense/optical/frame.h"
 #include "sense/variants/first_generation/orvane/frame.h"
 
-enum SampleType : u8 { kPlainSample = 2, kModulatedSample = 7 };  // values of OpticalSample::type
+enum SampleType : u8 { kUnmodulatedSample = 2, kModulatedSample = 7 };  // values of OpticalSample::type
 // Values of OpticalSample::second_type. Each frequency of modulated light has a code.
 enum Modulation : u8 { kNoModulation = 4, kFirstModulation = 15, kLastModulation = 20 };
 

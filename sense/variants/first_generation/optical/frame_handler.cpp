@@ -39,7 +39,7 @@ void run_algorithms(bool is_last) {
     frame.motion_section.time = optical_report_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,
-                           .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                           .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                            .context = frame.context,
                            .motion = motion,
                            .temperature = frame.temperature});
@@ -75,12 +75,12 @@ void on_configuration_confirmed(u32* flags) {
 }
 
 void record_usage(const OpticalFrame& frame) {
-  const u64 requests = frame.keys.requests;
+  const u64 requests = frame.sample_codes.requests;
   optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasuring};
   optical_record_usage(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
-      std::span(frame.sample).first(frame.keys.count));
+      std::span(frame.sample).first(frame.sample_codes.count));
 }
 
 RunningModes running_modes;
@@ -133,8 +133,9 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       optical_iface_send(&orvane_pri.fill_complete_frame(), sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
-      agc_step(std::span(frame.sample).first(frame.keys.count),
-               std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
+      agc_step(std::span(frame.sample).first(frame.sample_codes.count),
+               std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
+               frame.sample_section.time);
       frame.context.gain_flags = agc_settling_measurements();
     }
     record_usage(frame);

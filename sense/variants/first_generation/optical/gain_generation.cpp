@@ -56,26 +56,27 @@ constexpr AgcSettings kPulseSettingsAt8Hz = agc_pulse_settings(0),
 // these settings suit both rates.
 constexpr AgcSettings kPulseSettingsAtAnyRate = agc_pulse_settings(3, 5);
 
-constexpr u8 kWristKeys[] = {92, 94}, kGreenKeys[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkinKeys[] = {89, 91},
-             kGreenAndWristKeys[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
-             kPulseAndColourKeys[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
-                                      26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
-                                      40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
-             kLightCheckKeys[] = {96, 97, 98, 99, 100, 101, 102, 103};
+constexpr u8 kWristSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19},
+             kSkinSampleCodes[] = {89, 91},
+             kGreenAndWristSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
+             kPulseAndColourSampleCodes[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
+                                             26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
+                                             40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kLightCheckSampleCodes[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kWristKeys, kPulseSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kGreenKeys, kPulseSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kGreenKeys, kPulseSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kGreenKeys, kPulseSettingsAt256Hz},
-    {kAgcVandrelClient, 1, kPulseAndColourKeys, kBrightestSettingsAt256Hz},
-    {kAgcLightCheckClient, 1, kLightCheckKeys, kBrightestSettingsAt8Hz},
-    {kAgcContactClient, 1, kSkinKeys, kBrightestSettingsAt8Hz},
-    {kAgcFastLightClient, 10, kGreenKeys, kPulseSettingsAt256Hz},
-    {kAgcSlowLightClient, 250, kGreenKeys, kPulseSettingsAt64Hz},
-    {kAgcFirstPimboClient, 240, kGreenAndWristKeys, kPulseSettingsAtAnyRate},
-    {kAgcSecondPimboClient, 240, kGreenAndWristKeys, kPulseSettingsAtAnyRate},
-    {kAgcThirdPimboClient, 240, kPulseAndColourKeys, kPulseSettingsAtAnyRate}};
+    {kAgcContinuousClient, 1, kWristSampleCodes, kPulseSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kGreenSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kGreenSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kGreenSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcVandrelClient, 1, kPulseAndColourSampleCodes, kBrightestSettingsAt256Hz},
+    {kAgcLightCheckClient, 1, kLightCheckSampleCodes, kBrightestSettingsAt8Hz},
+    {kAgcContactClient, 1, kSkinSampleCodes, kBrightestSettingsAt8Hz},
+    {kAgcFastLightClient, 10, kGreenSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcSlowLightClient, 250, kGreenSampleCodes, kPulseSettingsAt64Hz},
+    {kAgcFirstPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
+    {kAgcSecondPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
+    {kAgcThirdPimboClient, 240, kPulseAndColourSampleCodes, kPulseSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kAgcClients, quolla_get_hw_cal_led_idx};

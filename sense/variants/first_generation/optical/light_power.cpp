@@ -77,9 +77,9 @@ void estimate_light_power(OpticalFrame& frame) {
   if (!power_calibration().size) return;
   const float temperature = static_cast<float>(frame.temperature) / 128;
   u32 last = 0xFFFF;
-  for (u32 i = 0; i < frame.keys.count && estimates.count < kMax; ++i) {
+  for (u32 i = 0; i < frame.sample_codes.count && estimates.count < kMax; ++i) {
     const OpticalSample& sample = frame.sample[i];
-    const u32 measurement = frame.keys.codes[i] / 4u, led = led_number(sample);
+    const u32 measurement = frame.sample_codes.codes[i] / 4u, led = led_number(sample);
     const bool is_first = measurement != last;
     last = measurement;
     if (!is_first || led >= kCalibratedLedCount ||

@@ -22,8 +22,8 @@ TEST(LightPower, UsesTheCalibrationOfTheLedThatWasOn) {
     for (PowerCalibration::Light& led : kind) led.offset = ++power;
   for (const auto& [measurement, light, kind, wanted] : kCases) {
     OpticalFrame frame{};
-    frame.keys.count = 1;
-    frame.keys.codes[0] = sample_code(measurement, 0);
+    frame.sample_codes.count = 1;
+    frame.sample_codes.codes[0] = sample_code(measurement, 0);
     frame.sample[0] = {.selections = {1, light}, .mark = kind};
     estimate_light_power(frame);
     const u32 count = frame.power.count, first = frame.power.power[0];

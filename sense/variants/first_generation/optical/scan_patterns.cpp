@@ -109,7 +109,7 @@ static_assert(std::size(kOpticalConfigurations) == 32);
 u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kRequestKeys, key) - kRequestKeys); }
 
 // Finds the pattern for a request in the short form, in which one bit stands for a set of lights.
-u32 find_by_short_key(u32 key) {
+u32 find_pattern_by_short_key(u32 key) {
   constexpr struct { u32 bit, lights; } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
   for (const auto& [bit, lights] : kForms) {
     if (!(key & bit)) continue;
@@ -122,7 +122,7 @@ u32 find_by_short_key(u32 key) {
 
 u32 find_scan_pattern(u64 requests) {
   constexpr u32 kContent = 0x3F'FFFF;
-  const u32 key = static_cast<u32>(requests) & kContent, index = find_by_short_key(key);
+  const u32 key = static_cast<u32>(requests) & kContent, index = find_pattern_by_short_key(key);
   return index == kScanPatternCount ? find(key) : index;
 }
 

@@ -54,7 +54,7 @@ IoStatus set_mode(const u8& mode) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
   if (mode > kSingleMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
-  if (mode) client_level_vote(kKelsundLevel, ActivityLevel::high);
+  if (mode) client_level_vote(kKelsundLevelClient, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
   ignore(orvane_aux_request(kKinds[mode]));
   return IoStatus::ok;

@@ -33,7 +33,7 @@ enum EntryFlag : u32 {
   kSingleMeasurement = 0x6000,
   kStepOn = 0x8000
 };
-enum EntryDetail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeSyncLost = 128 };
+enum EntryDetail : u32 { kDetailBit1 = 2, kDetailBit2 = 4, kDetailBit6 = 64, kTimeSyncLost = 128 };
 
 Info make_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
@@ -42,8 +42,9 @@ Info make_info(const kelsund_record& record) {
 }
 
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
-u32 mark_flags(const auto& tag) {
-  return flag_if(tag.mark2, kMark2) | flag_if(tag.mark4, kMark4) | flag_if(tag.mark64, kMark64);
+u32 detail_bits(const auto& tag) {
+  return flag_if(tag.detail_bit1, kDetailBit1) | flag_if(tag.detail_bit2, kDetailBit2) |
+         flag_if(tag.detail_bit6, kDetailBit6);
 }
 u32 sync_flag(const kelsund_record& record) {
   return flag_if(record.flags & kKelsundTimeSyncLost, kTimeSyncLost);
@@ -68,7 +69,7 @@ u32 confirm_pending_mode(const kelsund_record& record) {
     next_entry = 0;
     return kKelsundFirstEntry;
   }
-  const bool ends = AuxTailTag{record.tail.measured.tag}.is_last != 0 ||
+  const bool ends = AuxSingleSampleTag{record.single_sample.measured.tag}.is_last != 0 ||
                     std::ranges::any_of(record.samples, [](const kelsund_record::Sample& sample) {
                       return sample.measured.full_tag().is_last != 0;
                     });
@@ -77,24 +78,24 @@ u32 confirm_pending_mode(const kelsund_record& record) {
   return kKelsundLastEntry;
 }
 
-void add_tail_entry(const kelsund_record& record, u32 stream_flags) {
+void add_single_sample_entry(const kelsund_record& record, u32 stream_flags) {
   constexpr FlagMapping kSources[] = {{kSampleSecondSource, kSecondSource},
                                       {kSampleFirstSource, kKelsundSharedClock}};
-  const AuxTailTag tag{record.tail.measured.tag};
+  const AuxSingleSampleTag tag{record.single_sample.measured.tag};
   if (!tag.is_valid) return;
-  const u64 value = record.tail.measured.value;
-  Entry entry{
-      .head = {.sequence = next_entry++,
-               .zero = 0,
-               .flags = stream_flags | kSingleMeasurement | translate_flags(record.tail.flags, kSources),
-               .detail = mark_flags(tag) | sync_flag(record)},
-      .a = static_cast<s16>(signed_value<10>(value >> 48)),
-      .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
-      .c = 0,
-      .d = signed_value<24>(value),
-      .e = signed_value<24>(value >> 24)};
+  const u64 value = record.single_sample.measured.value;
+  Entry entry{.head = {.sequence = next_entry++,
+                       .zero = 0,
+                       .flags = stream_flags | kSingleMeasurement |
+                                translate_flags(record.single_sample.flags, kSources),
+                       .detail = detail_bits(tag) | sync_flag(record)},
+              .a = static_cast<s16>(signed_value<10>(value >> 48)),
+              .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
+              .c = 0,
+              .d = signed_value<24>(value),
+              .e = signed_value<24>(value >> 24)};
   if (record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
-  report.append(entry, make_info(record), record.tail.time);
+  report.append(entry, make_info(record), record.single_sample.time);
 }
 
 Entry make_entry(const kelsund_record::Sample& sample) {
@@ -108,7 +109,7 @@ Entry make_entry(const kelsund_record::Sample& sample) {
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
                    .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kBit39),
-                   .detail = mark_flags(tag)},
+                   .detail = detail_bits(tag)},
           .a = static_cast<s16>(signed_value<10>(tag.a)),
           .b = static_cast<s16>(signed_value<10>(tag.b)),
           .c = signed_value<24>(value),
@@ -119,8 +120,8 @@ Entry make_entry(const kelsund_record::Sample& sample) {
 
 void kelsund_record_client(const kelsund_record& record) {
   const u32 stream_flags = confirm_pending_mode(record);
-  if (record.flags & kKelsundHasTail) {
-    add_tail_entry(record, stream_flags);
+  if (record.flags & kKelsundHasSingleSample) {
+    add_single_sample_entry(record, stream_flags);
     return;
   }
   const Info info = make_info(record);

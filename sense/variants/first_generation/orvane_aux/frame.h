@@ -11,10 +11,10 @@ constexpr u32 kAuxFrameWordPairs = 65;  // length of a frame, in pairs of 16-bit
 constexpr u32 kAuxSampleCount = 16;
 
 // Indices of words in a received frame.
-constexpr u32 kAuxFrameStatusIndex = 2, kAuxFrameSamplesIndex = 6, kAuxFrameTailIndex = 118;
+constexpr u32 kAuxFrameStatusIndex = 2, kAuxFrameSamplesIndex = 6, kAuxFrameSingleSampleIndex = 118;
 
-// The commands that fetch a frame. They read and clear the status, then read the samples, and finally the tail: an
-// additional measurement, which has its own command.
+// The commands that fetch a frame. They read and clear the status, then read the samples, and finally the single
+// sample: an additional measurement, which has its own command.
 constexpr std::array<u16, 2 * kAuxFrameWordPairs> kFetchAuxFrame = [] {
   std::array<u16, 2 * kAuxFrameWordPairs> words{};
   words[0] = select_page_command(0);
@@ -50,9 +50,9 @@ union AuxTag {
   Field64<0, 7> e_high;
   Field64<8, 17> a;
   Field64<18, 27> b;
-  Bit64<36> mark4;
-  Bit64<37> mark2;
-  Bit64<38> mark64;
+  Bit64<36> detail_bit2;
+  Bit64<37> detail_bit1;
+  Bit64<38> detail_bit6;
   Bit64<39> bit39;
   Bit64<40> is_in_windows;
   Bit64<41> is_last;  // the last sample before the stream stops
@@ -73,17 +73,17 @@ struct AuxSample {
 };
 static_assert(sizeof(AuxSample) == 14);
 
-// The tag of the tail, a measurement that follows the samples of a frame.
-union AuxTailTag {
+// The tag of the single sample, a measurement that follows the samples of a frame.
+union AuxSingleSampleTag {
   u32 word = 0;
   Field32<0, 3> b_high;
-  Bit32<12> mark4;
-  Bit32<13> mark2;
-  Bit32<14> mark64;
+  Bit32<12> detail_bit2;
+  Bit32<13> detail_bit1;
+  Bit32<14> detail_bit6;
   Bit32<21> is_last;
   Bit32<23> is_valid;
 };
-struct AuxTail {
+struct AuxSingleSample {
   u64 value;
   u32 tag;
 };
@@ -96,14 +96,14 @@ struct AuxRawFrame {
   u8 tag;
   u32 status;
   AuxSample samples[kAuxSampleCount];
-  AuxTail tail;
+  AuxSingleSample single_sample;
 };
 static_assert(sizeof(AuxRawFrame) == 252);
 
 enum KelsundRecordFlag : u32 {
   kKelsundRestarted = 1 << 0,
   kKelsundTimeSyncLost = 1 << 4,  // the frame's time may be wrong; see AuxClient::is_time_sync_lost()
-  kKelsundHasTail = 1 << 5,
+  kKelsundHasSingleSample = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {
   kSampleFromThisSource = 1 << 0,
@@ -119,10 +119,10 @@ struct kelsund_record {
     u32 flags;
     AuxSample measured;
   };
-  struct Tail {
+  struct SingleSample {
     u64 time;
     u32 flags;
-    AuxTail measured;
+    AuxSingleSample measured;
   };
 
   u8 report = 0x35;
@@ -134,7 +134,7 @@ struct kelsund_record {
   u8 filter, shift;  // the chip's filter settings for the selected rate; see AuxRate
   u8 value3, value6;
   Sample samples[kAuxSampleCount];
-  Tail tail;
+  SingleSample single_sample;
 };
 static_assert(sizeof(kelsund_record) == 471);
 #pragma pack(pop)

@@ -21,7 +21,7 @@ void send_raw(const ChipFrame<kAuxFrameWordPairs>& frame) {
   report.tag = kelsund_settings.raw_tag;
   report.status = status_of(frame).word;
   std::memcpy(report.samples, &frame.words[kAuxFrameSamplesIndex], sizeof report.samples);
-  std::memcpy(&report.tail, &frame.words[kAuxFrameTailIndex], sizeof report.tail);
+  std::memcpy(&report.single_sample, &frame.words[kAuxFrameSingleSampleIndex], sizeof report.single_sample);
   kelsund_iface_send(&report, sizeof report);
   ++report.sequence;
 }
@@ -161,7 +161,7 @@ void AuxiliaryFrontEnd::bring_up() {
   // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.
   if (std::exchange(was_stopping_, false)) {
     record_.count = 0;
-    record_.tail = {};
+    record_.single_sample = {};
     kelsund_clients_call();
   }
   write_pending_mode();
@@ -187,7 +187,7 @@ void AuxiliaryFrontEnd::write_pending_mode() {
 
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {
   const auto is_last = [this] {
-    return is_measuring_once() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
+    return is_measuring_once() ? AuxSingleSampleTag{record_.single_sample.measured.tag}.is_last != 0
                                : record_.samples[kAuxSampleCount - 1].measured.full_tag().is_last != 0;
   };
   switch (state_) {
@@ -266,11 +266,13 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
     sample.time = frame.ticks() - (kAuxSampleCount - 1 - i) * kSpacing;
     sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromThisSource);
   }
-  record_.tail = {};
+  record_.single_sample = {};
   if (!is_measuring_once()) return true;
-  record_.tail = {.time = frame.ticks(), .flags = source | kSampleFromThisSource, .measured = {}};
-  std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTailIndex], sizeof record_.tail.measured);
-  if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
+  record_.single_sample = {.time = frame.ticks(), .flags = source | kSampleFromThisSource, .measured = {}};
+  std::memcpy(&record_.single_sample.measured, &frame.words[kAuxFrameSingleSampleIndex],
+              sizeof record_.single_sample.measured);
+  if (AuxSingleSampleTag{record_.single_sample.measured.tag}.is_valid)
+    record_.flags |= kKelsundHasSingleSample;
   return true;
 }
 

@@ -45,7 +45,7 @@ struct Light {
 Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
   const u8 code = sample.second_type;
   const bool is_valid = is_modulated(sample) ? code >= kFirstModulation && code <= kLastModulation
-                                             : sample.type != kPlainSample || code == kNoModulation;
+                                             : sample.type != kUnmodulatedSample || code == kNoModulation;
   if (!is_valid) KSQ_abort("%s", failure);
   if (!is_modulated(sample)) return {sample.second_value, sample.value};
   const s32 height = fr_druv_amplitude(sample.second_value, sample.value);

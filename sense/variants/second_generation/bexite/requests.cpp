@@ -150,7 +150,7 @@ template <u32 resource, Setter setter>
 CommStatus set_slots(u32 index, u32 value) {
   return index ? setter(index - 1, value) : bexite_pri_set_slot_count(resource, value, false);
 }
-IoStatus set_first_slots(const std::array<u8, 9>& slots) {
+IoStatus set_first_resource_slots(const std::array<u8, 9>& slots) {
   if (slots[0] > kBexiteMaxSlots[0]) return IoStatus::bad_argument;
   return write_all_values<set_slots<0, bexite_pri_set_selector_field>>(slots);
 }
@@ -254,10 +254,10 @@ IoStatus set_strobe_line(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
 }
 
-u8 output() {
+u8 output_mode() {
   return static_cast<u8>(bexite_regs.get(kRegister00Bits6) + (bexite_regs.get(kRegisterD6Bit8) ? 3 : 0));
 }
-IoStatus set_output(const u8& mode) {
+IoStatus set_output_mode(const u8& mode) {
   if (mode > 5) return IoStatus::error;
   bexite_regs.set(kRegister00Bits6, mode % 3);
   bexite_regs.set(kRegisterD6Bit8, mode / 3);
@@ -287,8 +287,8 @@ constexpr HidRequest kRequestTable[] = {
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
     {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
     {0x34, reads<first_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
-    {0x35, reads<read_all_values<get_slots<0, bexite_pri_get_field>, 9>>(), writes<set_first_slots>(),
-     require_manual_mode},
+    {0x35, reads<read_all_values<get_slots<0, bexite_pri_get_field>, 9>>(),
+     writes<set_first_resource_slots>(), require_manual_mode},
     {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
      require_manual_mode},
     indexed_request<get_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
@@ -316,7 +316,7 @@ constexpr HidRequest kRequestTable[] = {
     indexed_request<get_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
     {0x48, reads<supply_override>(), writes<override_supply>()},
     {0x49, reads<read_pin_levels<44, 52>>(), writes<set_reset_lines>()},
-    {0x4A, reads<output>(), writes<set_output>(), require_manual_mode},
+    {0x4A, reads<output_mode>(), writes<set_output_mode>(), require_manual_mode},
     {0x4B, reads<read_pin_levels<102>>(), writes<set_strobe_line>(), require_manual_mode},
     {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},

@@ -43,7 +43,7 @@ constexpr u8 kUnknownWristSide = 2;
 
 constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
                                 kBandPassLights = band_pass_lights();
-constinit const bool kLitValueIsFirst = true, kRoundsSmoothedMotion = true;
+constinit const bool kLitValueIsFirst = true, kRoundsFilteredMotion = true;
 
 const AlgorithmLights& drossel_lights() {
   const auto& contact = ferrane_settings.contact;

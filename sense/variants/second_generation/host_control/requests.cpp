@@ -44,7 +44,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRequestLengthForRefusedSet},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>()},
-    {0xC0, reads<reported_levels>(), writes<override_levels>()},
+    {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>()},
     {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kRequestLengthForWrongLength},
 };
 }  // namespace

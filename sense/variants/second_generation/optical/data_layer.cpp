@@ -55,10 +55,10 @@ void reset_frame_counts(optical_alg_desc& algorithm) {
 }
 
 void set_status(SecondGenerationFrame& frame, u16 status) {
-  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status = status;
+  for (u32 i = 0; i < frame.sample_codes.count; ++i) frame.sample[i].status = status;
 }
 void set_rate(SecondGenerationFrame& frame, u32 resource, u32 rate) {
-  for (u32 i = 0; i < frame.keys.count; ++i)
+  for (u32 i = 0; i < frame.sample_codes.count; ++i)
     if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource))
       frame.sample[i].rate = static_cast<u16>(rate);
 }
@@ -69,10 +69,10 @@ using Process = decltype(optical_alg_desc::process);
 
 void run(optical_alg_desc& algorithm, Process process, SecondGenerationFrame& frame) {
   const AlgorithmInput input{.head = frame.sample_section,
-                             .samples = std::span(frame.sample).first(frame.keys.count),
-                             .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                             .samples = std::span(frame.sample).first(frame.sample_codes.count),
+                             .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                              .motion = frame.motion,
-                             .requests = frame.keys.requests,
+                             .requests = frame.sample_codes.requests,
                              .context = frame.context};
   const ProbedScope probe(algorithm_probe(algorithm.alg_id));
   process(input);
@@ -119,17 +119,17 @@ void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rate
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
   const bool is_last = status & kModeFlags[group].ends;
-  const u32 frequency = rate ? requested_frequency(group, algorithm, frame.keys.requests) : 0;
+  const u32 frequency = rate ? requested_frequency(group, algorithm, frame.sample_codes.requests) : 0;
   if (rate && !frequency && !is_replayed && !may_run_without_frames(algorithm))
     KSQ_abort("[optical_dal]: Target sampling frequency is 0 for request key %llu and client %u",
-              static_cast<unsigned long long>(frame.keys.requests), algorithm.alg_id);
+              static_cast<unsigned long long>(frame.sample_codes.requests), algorithm.alg_id);
   if (is_last || (frequency && is_due(algorithm, rate, frequency)))
     run_at_frequency(frequency, rate, algorithm, frame);
 }
 }  // namespace
 
 u16 optical_dal_slot_rate(u32 resource, const SecondGenerationFrame& frame) {
-  for (u32 i = 0; i < frame.keys.count; ++i)
+  for (u32 i = 0; i < frame.sample_codes.count; ++i)
     if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource)) return frame.sample[i].rate;
   return 0;
 }
@@ -156,9 +156,9 @@ void optical_dal_process(SecondGenerationFrame* frame) {
   const u32 own_number = frame->sample_section.number;
   if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = context_number++;
   constexpr u64 kForGainControl = u64{3} << 41;
-  const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
+  const bool has_more = pimbo_settings.reports_measurements && frame->sample_codes.requests & kForGainControl;
   frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasMore : 0));
-  if (has_more || optical_reports_frame(frame->context.running, frame->context.enabled))
+  if (has_more || optical_is_frame_reported(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasMore));
   const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),

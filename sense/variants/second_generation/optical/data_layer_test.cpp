@@ -22,7 +22,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
   optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithm);
   SecondGenerationFrame frame{};
   frame.context.running = 1 << kAlgorithm;
-  frame.keys = {.requests = 1 << 3, .count = 1, .codes = {}};
+  frame.sample_codes = {.requests = 1 << 3, .count = 1, .codes = {}};
   frame.sample[0] = {.rate = 256, .type = 1};
   for (u32 i = 0; i < kFrames; ++i) optical_dal_process(&frame);
   EXPECT_EQ(number, kFrames - 1);
@@ -60,7 +60,7 @@ TEST(OpticalDataLayer, AlgorithmsWithDifferentRatesLearnOfARestartOnce) {
   optical_alg_register(kFerraneGroup, kPrimaryList, &algorithms[1]);
   SecondGenerationFrame frame{};
   frame.context.running = 1 << kHeartRate | 1 << kSkinContact;
-  frame.keys = {.requests = kRequests, .count = 2, .codes = {}};
+  frame.sample_codes = {.requests = kRequests, .count = 2, .codes = {}};
   for (u32 i = 0; i < 12; ++i) {
     const u16 status = i == 1 ? kFrameRestarted : 0;
     frame.sample[0] = {.rate = 32, .status = status, .type = 1};

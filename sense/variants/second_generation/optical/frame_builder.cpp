@@ -98,13 +98,13 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondGeneratio
       frame.sample[count] = each.sample;
       fill_sample(record.samples[start + each.first], record.samples[start + each.second], status,
                   frame.sample[count]);
-      frame.keys.codes[count] = each.code;
+      frame.sample_codes.codes[count] = each.code;
     }
     start = std::min<u32>(start + plan.measured, kBexiteSampleCount);
   }
   for (u32 i = count; i < SecondGenerationFrame::kMaxSamples; ++i) {
     frame.sample[i] = {.status = status};
-    frame.keys.codes[i] = kNoSampleCode;
+    frame.sample_codes.codes[i] = kNoSampleCode;
   }
   return count;
 }
@@ -129,9 +129,9 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
   frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMaxMotionSamples);
   frame.context_section = head(kContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
-  frame.sample_code_section = head(kSecondSampleCodeSection, sizeof frame.keys, 1);
-  frame.keys.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;
-  frame.keys.count = count;
+  frame.sample_code_section = head(kSecondSampleCodeSection, sizeof frame.sample_codes, 1);
+  frame.sample_codes.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;
+  frame.sample_codes.count = count;
   ++number;
   return true;
 }

@@ -53,7 +53,7 @@ void fill_motion(SecondGenerationFrame& frame, const MotionSample& at_frame) {
   if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
   const u16 motion_flags = static_cast<u16>((has_latest ? kFrameHasMotionVariance : 0) |
                                             (at_frame.status != kMotionNotRequested ? kFrameHasMotion : 0));
-  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
+  for (u32 i = 0; i < frame.sample_codes.count; ++i) frame.sample[i].status |= motion_flags;
 }
 
 void release(SecondGenerationFrame& frame, const MotionSample& motion) {
@@ -63,7 +63,7 @@ void release(SecondGenerationFrame& frame, const MotionSample& motion) {
   fill_motion(frame, motion);
   optical_features_step({.time = frame.sample_section.time,
                          .samples = frame.sample,
-                         .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                         .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                          .context = frame.context,
                          .motion = motion,
                          .temperature = 0});
@@ -75,24 +75,24 @@ void release(SecondGenerationFrame& frame, const MotionSample& motion) {
 // 0 or 1 and stands for the first or the second half of the photodiodes.
 void control_gain(SecondGenerationFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
-  u16 keys[SecondGenerationFrame::kMaxSamples];
-  const u32 count = frame.keys.count;
+  u16 codes[SecondGenerationFrame::kMaxSamples];
+  const u32 count = frame.sample_codes.count;
   for (u32 i = 0; i < count; ++i)
-    keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
-  agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
-  monitor_gains(frame.keys.requests);
-  record_gain_steps(std::span(keys).first(count), frame.sample_section.time);
+    codes[i] = static_cast<u16>(4 * (frame.sample_codes.codes[i] / 2) + frame.sample_codes.codes[i] % 2);
+  agc_step(std::span(frame.sample).first(count), std::span(codes).first(count), frame.sample_section.time);
+  monitor_gains(frame.sample_codes.requests);
+  record_gain_steps(std::span(codes).first(count), frame.sample_section.time);
   frame.context.gain_flags = agc_settling_measurements();
 }
 
 void record_usage(const SecondGenerationFrame& frame) {
   optical_status = {
-      frame.sample_section.time, frame.keys.requests,
+      frame.sample_section.time, frame.sample_codes.requests,
       front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasuring};
   optical_record_usage(
       frame.context.running, frame.context.enabled,
       {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},
-      std::span(frame.sample).first(frame.keys.count));
+      std::span(frame.sample).first(frame.sample_codes.count));
 }
 
 // Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.

@@ -29,23 +29,23 @@ constexpr AgcSettings kSkinContactSettings = [] {
 
 // The gains that each client tunes: two for each of its measurements, one for each half of the photodiodes. Their
 // numbers are 4 * measurement + half.
-constexpr u8 kContinuousKeys[] = {8, 9}, kBandPassKeys[] = {16, 17, 52, 53},
-             kTachogramKeys[] = {16, 17, 20, 21, 24, 25, 28, 29},
-             kSpotKeys[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickCheckKeys[] = {44, 45},
-             kSkinContactKeys[] = {32, 33},
-             kPimboGainKeys[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
-                                 60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
+constexpr u8 kContinuousSampleCodes[] = {8, 9}, kBandPassSampleCodes[] = {16, 17, 52, 53},
+             kTachogramSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29},
+             kSpotSampleCodes[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickCheckSampleCodes[] = {44, 45},
+             kSkinContactSampleCodes[] = {32, 33},
+             kPimboGainSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
+                                        60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousKeys, kPulseSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kBandPassKeys, kPulseSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kTachogramKeys, kPulseSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kSpotKeys, kPulseSettingsAt256Hz},
-    {kAgcQuickCheckClient, 1, kQuickCheckKeys, kSkinContactSettings},
-    {kAgcContactClient, 1, kSkinContactKeys, kSkinContactSettings},
-    {kAgcFastLightClient, 10, kBandPassKeys, kPulseSettingsAt256Hz},
-    {kAgcSlowLightClient, 250, kBandPassKeys, kPulseSettingsAt64Hz},
-    {kAgcSecondPimboClient, 240, kPimboGainKeys, kPulseSettingsAtAnyRate}};
+    {kAgcContinuousClient, 1, kContinuousSampleCodes, kPulseSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kBandPassSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kTachogramSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kSpotSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcQuickCheckClient, 1, kQuickCheckSampleCodes, kSkinContactSettings},
+    {kAgcContactClient, 1, kSkinContactSampleCodes, kSkinContactSettings},
+    {kAgcFastLightClient, 10, kBandPassSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcSlowLightClient, 250, kBandPassSampleCodes, kPulseSettingsAt64Hz},
+    {kAgcSecondPimboClient, 240, kPimboGainSampleCodes, kPulseSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{

@@ -33,11 +33,11 @@ static_assert(sizeof(GainMonitorRecord) == 235);
 #pragma pack(pop)
 }  // namespace
 
-void record_gain_steps(std::span<const u16> keys, u64 time) {
+void record_gain_steps(std::span<const u16> codes, u64 time) {
   if (!heart_rate_diagnostics[kGainSteps] || !agc_settling_measurements()) return;
   u32 last = kAgcMeasurementCount;
-  for (const u16 key : keys) {
-    const u32 measurement = key / 4u;
+  for (const u16 code : codes) {
+    const u32 measurement = code / 4u;
     if (std::exchange(last, measurement) == measurement) continue;  // another sample of the same measurement
     const AgcChannel& channel = agc_channels()[measurement];
     if (!channel.uses || channel.state == kAgcSettled) continue;

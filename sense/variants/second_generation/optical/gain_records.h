@@ -4,7 +4,7 @@
 
 #include "sense/variants/second_generation/optical/gain_monitor.h"
 
-// Call for each frame. Records the frame's measurements that are not settled. `keys`: the codes of the frame's samples,
-// see AgcSamples.
-void record_gain_steps(std::span<const u16> keys, u64 time);
+// Call for each frame. Records the frame's measurements that are not settled. `codes`: the frame's sample
+// codes, see AgcSamples.
+void record_gain_steps(std::span<const u16> codes, u64 time);
 void record_gain_monitor(const GainMonitor& monitor, const GainComparison& comparison);
