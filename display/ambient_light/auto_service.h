@@ -29,7 +29,7 @@ class LTQAutoService : public LTQService {
   bool has_automatic_ramp() const;  // whether a ramp is running because the ambient light has changed
 
  private:
-  enum AotState : u32 { kAlwaysOn = 1 };
+  enum AlwaysOnState : u32 { kAlwaysOn = 1 };
 
   void set_curves(LTQ::RawData payload);
   void set_nits(LTQ::RawData payload, bool is_target);

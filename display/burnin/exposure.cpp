@@ -18,7 +18,7 @@ bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height, M
   return true;
 }
 
-GXVStatus BicExposure::alloc_main(bool is_wide) {
+GXVStatus BicExposure::alloc_main_sums(bool is_wide) {
   return main.accum_alloc(BicAccumulator::kMain, is_wide ? 32 : 16, widths_, height_);
 }
 

@@ -24,7 +24,7 @@ class BicExposure {
   void init();  // starts the worker
 
   bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
-  GXVStatus alloc_main(bool is_wide);
+  GXVStatus alloc_main_sums(bool is_wide);
 
   // Adds the captured frame to the sums; it was displayed for `seconds`. Returns GXV_NOT_READY if the previous frame is
   // still being added or there is no processor yet.

@@ -126,7 +126,7 @@ bool UPBlock_BICS_v4::alloc_late_buffers() {
   const char* failure = nullptr;
   if (!processor_->setup(*params_, config))
     failure = "bgp->setup failed";
-  else if (exposure_.alloc_main(BICProcessor::supports_depth(32)) != GXV_OK)
+  else if (exposure_.alloc_main_sums(BICProcessor::supports_depth(32)) != GXV_OK)
     failure = "accum_alloc failed";
   if (!failure) return true;
   log_error("%s", failure);

@@ -30,6 +30,6 @@ TransferCurve calibration_curve(std::vector<double> positions, std::span<const L
 TransferCurve calibration_curve(const CalibrationProvider& provider) {
   const auto [pairs, count] = provider.get_engamma_layout();
   std::vector<double> positions(count);
-  if (!count || !provider.fill_positions(positions)) return nullptr;
+  if (!count || !provider.fill_sample_positions(positions)) return nullptr;
   return calibration_curve(std::move(positions), pairs);
 }

@@ -14,7 +14,7 @@ class CalibrationProvider {
   };
   virtual Layout get_engamma_layout() const = 0;
   // Stores the input of each point, in ascending order. Returns false if the inputs are unknown.
-  virtual bool fill_positions(std::span<double> positions) const = 0;
+  virtual bool fill_sample_positions(std::span<double> positions) const = 0;
 
  protected:
   ~CalibrationProvider() = default;

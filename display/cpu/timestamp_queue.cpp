@@ -24,7 +24,7 @@ union QueueEntry {
   Bit32<22> measures_always_on_wear;
 };
 using ModeRequest = WordRegister<0x4'580C>;
-using ModeChanged = WordRegister<0x4'5828>;
+using ModeChangeStatus = WordRegister<0x4'5828>;
 }  // namespace
 
 void UPTSQ_Hal_v1::start_timebase() {
@@ -66,7 +66,7 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
 }
 
 void UPTSQ_Hal_v1::request_mode_change() {
-  stream_.writeDirect(ModeChanged{1});
+  stream_.writeDirect(ModeChangeStatus{1});
   stream_.writeDirect(ModeRequest{1});
 }
 

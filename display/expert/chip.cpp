@@ -37,9 +37,10 @@ struct LinkRate {
   Property row[6];
 };
 constexpr LinkRate kRates[] = {{2, 451}, {4, 756}, {2, 452}, {0, 151}, {2, 455}, {0, 152}};
-constexpr Property kLinkRateRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
-                                      {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
-constexpr Property kModeTables[] = {{"", PropertyList{kLinkRateRows}}};  // one table for each video mode
+constexpr Property kLinkRateProperties[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
+                                            {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
+constexpr Property kModeTables[] = {
+    {"", PropertyList{kLinkRateProperties}}};  // one table for each video mode
 
 constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
                                          {"agile-clocking-data", PropertyList{kModeTables}}};

@@ -78,7 +78,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
     state_ = is_visible ? State::visible : State::blank;
     if (was_asleep) display_.set_asleep(false);
   }
-  if (is_visible && !was_visible) display_.on_panel_may_light_up();
+  if (is_visible && !was_visible) display_.on_light_up_allowed();
   if (has_timings != had_timings || is_visible != was_visible)
     display_.on_display_state_changed(has_timings, is_visible);
 }

@@ -40,7 +40,7 @@ class DisplayPower {
     virtual void stop_timings() = 0;
     virtual void on_timings_stopped() = 0;
     virtual void unblank_panel() = 0;
-    virtual void on_panel_may_light_up() = 0;
+    virtual void on_light_up_allowed() = 0;
     virtual void on_display_state_changed(bool has_timings, bool is_visible) = 0;
     virtual void on_ready_for_next_swap() = 0;  // called when the next swap may begin
 

@@ -43,7 +43,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     call_host(driver_calls::notify_host_value, false);
   }
   void unblank_panel() override { steps += "show "; }
-  void on_panel_may_light_up() override { steps += "light "; }
+  void on_light_up_allowed() override { steps += "light "; }
   void on_display_state_changed(bool has_timings, bool is_visible) override {
     told = {has_timings, is_visible};
   }

@@ -6,7 +6,7 @@
 #pragma once
 #include "kit/objects/counted.h"
 
-class RefCounted : public Counted {
+class RefCounted : public ReferenceCounted {
  public:
   virtual u32 type_tag() const = 0;
 

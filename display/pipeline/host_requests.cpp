@@ -155,7 +155,7 @@ bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_susp
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   if (is_aot_active()) {
     sleep_.wake_for_frame();
-    pacing_.will_change_brightness();
+    pacing_.prepare_brightness_change();
   }
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }

@@ -216,7 +216,7 @@ class UnifiedPipeline final : public Gexpo,
   void stop_timings() override;
   void on_timings_stopped() override;
   void unblank_panel() override;
-  void on_panel_may_light_up() override { link_ready_gated(false); }
+  void on_light_up_allowed() override { link_ready_gated(false); }
   void on_display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
   void start_frame_output();

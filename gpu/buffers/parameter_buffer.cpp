@@ -26,8 +26,7 @@ void release_all_slots() {
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {
-  if (buffer.needs_rebuild || !kpqConfiguration.finds_leaks ||
-      kpqRecoveryState == GpuRecovery::kNotifiesParent)
+  if (buffer.needs_rebuild || !kpqConfiguration.finds_leaks || kpqRecoveryState == GpuRecovery::kInProgress)
     return;
   if (buffer.next_taken != buffer.next_returned)
     KSQ_abort("%s: !!! Fatal Error: Parameter buffer pages leaked for PBID %d, rebuild [%d]!",

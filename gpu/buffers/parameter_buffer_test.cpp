@@ -68,7 +68,7 @@ TEST_F(GpuParameterBuffers, CleanupStopsTheImageIfPagesLeaked) {
   buffers[3].needs_rebuild = 1;
   clean_up();
   buffers[3].needs_rebuild = 0;
-  kpqRecoveryState = GpuRecovery::kNotifiesParent;
+  kpqRecoveryState = GpuRecovery::kInProgress;
   clean_up();
 }
 }  // namespace

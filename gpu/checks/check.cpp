@@ -55,8 +55,9 @@ void run_hal_maintenance() {
 }
 
 void count_idle_passes() {
-  const bool is_idle = !has_remaining_work() &&
-                       !(kpqBackground.bits & (kCheckAllDataMasters | kHoldBackground | kReleaseBackground));
+  const bool is_idle =
+      !has_remaining_work() &&
+      !(kpqBackground.bits & (kCheckAllDataMasters | kHoldBackgroundThread | kReleaseBackgroundThread));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
   const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
   if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;

@@ -14,7 +14,7 @@
 namespace {
 void kpqBackgroundHold(u32 event, u32& remaining) {
   const bool drops_work = kpqRecoveryDropsWork;
-  if (event == kHoldBackground) {
+  if (event == kHoldBackgroundThread) {
     if (drops_work) stop_periodic_checks();
     postpone_collection();
     kpqBackground.hold(remaining, drops_work);
@@ -39,8 +39,8 @@ void kpqKickHandler(u32 data_master, u32&) {
 }
 
 constexpr EventHandler kBackgroundHandlers[] = {
-    {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
-    {kHoldBackground, kpqBackgroundHold, kHoldBackground},
+    {kReleaseBackgroundThread, kpqBackgroundHold, kReleaseBackgroundThread},
+    {kHoldBackgroundThread, kpqBackgroundHold, kHoldBackgroundThread},
     {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
     {kPowerDownRequested, kpqBackgroundPowerHandler, kPowerDownRequested},
     {kLowPowerEnd, kpqBackgroundPowerHandler, kLowPowerEnd},

@@ -58,7 +58,7 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
-  if (event == kHoldInterrupt) {
+  if (event == kHoldInterruptThread) {
     kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
     return;
   }
@@ -73,8 +73,8 @@ void kpqInterruptHold(u32 event, u32& remaining) {
 
 constexpr EventHandler kInterruptHandlers[] = {
     {kGpuInterrupted, kpqGpuInterruptEvent},
-    {kReleaseInterrupt, kpqInterruptHold, kReleaseInterrupt},
-    {kHoldInterrupt, kpqInterruptHold, kHoldInterrupt},
+    {kReleaseInterruptThread, kpqInterruptHold, kReleaseInterruptThread},
+    {kHoldInterruptThread, kpqInterruptHold, kHoldInterruptThread},
     {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
     {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
     {kGpuGoingOff, kpqIrqPowerViewSet, kGpuGoingOff},

@@ -101,7 +101,7 @@ void power_down_to_sleep(Power& record) {
 }
 
 void trace_power_values(Power& record) {
-  report(GpuEvent::kPowerValues, static_cast<u32>(record.total_energy), record.temperature, record.power,
+  report(GpuEvent::kPowerStatistics, static_cast<u32>(record.total_energy), record.temperature, record.power,
          record.power_ups);
   report(GpuEvent::kPowerUpCount, record.power_ups);
 }
@@ -121,7 +121,7 @@ void dispatch_event(u32 event, Power& record) {
     case kHostRequestsPower: record.host_request = 1; return;
     case kChangeToRandomState: change_to_random_state(); break;
     case kLowPowerDown: power_down_to_sleep(record); break;
-    case kPowerValues: trace_power_values(record); break;
+    case kPowerStatistics: trace_power_values(record); break;
     default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
   }
 }
@@ -134,7 +134,7 @@ void kpqPowerEventHandler(u32 event, u32&) {
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {
-  if (event == kReleasePower) {
+  if (event == kReleasePowerThread) {
     kpqPower.release(remaining);
     return;
   }
@@ -150,9 +150,9 @@ void kpqPowerHold(u32 event, u32& remaining) {
 
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }
 constexpr EventHandler kPowerHandlers[] = {
-    on(kPowerValues),
-    {1 << kReleasePower, kpqPowerHold, kReleasePower},
-    {1 << kHoldPower, kpqPowerHold, kHoldPower},
+    on(kPowerStatistics),
+    {1 << kReleasePowerThread, kpqPowerHold, kReleasePowerThread},
+    {1 << kHoldPowerThread, kpqPowerHold, kHoldPowerThread},
     on(kPowerStart),
     on(kPowerUp),
     on(kLowPowerDown),

@@ -13,7 +13,7 @@
 
 namespace {
 void begin() {
-  set_recovery_state(GpuRecovery::kNotifiesParent);
+  set_recovery_state(GpuRecovery::kInProgress);
   kpqHoldFlag = 1;
   kpqRecoveryFlag = 1;
 }

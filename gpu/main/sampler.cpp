@@ -7,7 +7,7 @@
 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
-  if (event == kReleaseSampler) {
+  if (event == kReleaseSamplerThread) {
     kpqSampler.release(remaining);
     return;
   }
@@ -17,8 +17,8 @@ void kpqSamplerHold(u32 event, u32& remaining) {
 }
 
 constexpr EventHandler kSamplerHandlers[] = {
-    {kReleaseSampler, kpqSamplerHold, kReleaseSampler},
-    {kHoldSampler, kpqSamplerHold, kHoldSampler},
+    {kReleaseSamplerThread, kpqSamplerHold, kReleaseSamplerThread},
+    {kHoldSamplerThread, kpqSamplerHold, kHoldSamplerThread},
     {kRestartSampler, kpqSamplerKick},
     {kTakeSample, kpqSamplerService},
 };

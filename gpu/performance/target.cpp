@@ -16,7 +16,7 @@ enum LimitReason : u32 {
   kFastLimiter = 2,
   kSecondLevelCap = 6,
   kFirstLevelCap = 7,
-  kUnderControl = 11
+  kLoadControl = 11
 };
 
 struct LevelLimit {
@@ -94,7 +94,7 @@ void switch_off_for_part_of_period(GpuPowerRecord& record) {
 }  // namespace
 
 void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
-  record.controller_flag = record.load_flag == 1 ? u32{kUnderControl} : 0;
+  record.controller_flag = record.load_flag == 1 ? u32{kLoadControl} : 0;
   record.controller_level = record.load.level;
   const LevelLimit limit = find_level_limit(record);
   record.limit_reason = limit.reason;

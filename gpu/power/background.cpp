@@ -146,7 +146,7 @@ void reset_power_state() {
 }
 
 void update_power() {
-  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kNotifiesParent) return;
+  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kInProgress) return;
   if (!(kpqPowerState & kGpuPowerChanging)) {
     power_off_if_idle();
     return;

@@ -44,7 +44,7 @@ void handle_wake_up(u32 from) {
     ignore(KSQ_semaphore_signal(&kpqPowerDownResume));
     kpqPostEvent(kpqBackground, kLowPowerEnd);
   }
-  kpqPostEvent(kpqBackground, kWakeBackground);  // to map memory that the host may have added
+  kpqPostEvent(kpqBackground, kWakeBackgroundThread);  // to map memory that the host may have added
   set_awake(1);
 }
 

@@ -26,7 +26,7 @@ void prepare_scheduler() {
   kpqSchedulerStart();
   kpqHoldFlag = hold;
   kpqTimeSliceReset(false);
-  if (kpqRecoveryState == GpuRecovery::kNotifiesParent) kpqRecoveryFlag = 1;
+  if (kpqRecoveryState == GpuRecovery::kInProgress) kpqRecoveryFlag = 1;
 }
 }  // namespace
 

@@ -91,7 +91,7 @@ enum class GpuEvent : u32 {
   kHostPerformanceCaps = 0x20A,
   kPowerEventBegin = 0x20B,  // event, mode, transition, target level
   kPowerEventEnd = 0x20C,
-  kPowerValues = 0x20D,
+  kPowerStatistics = 0x20D,
   kPowerUpCount = 0x20E,
   // reason for the target level, target level, start and end of the control period
   kPerformanceTargetChosen = 0x20F,

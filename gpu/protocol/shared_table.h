@@ -47,12 +47,12 @@ static_assert(sizeof(GpuWorkCounts) == 0x18);
 
 // The scheduler's counts.
 struct [[gnu::packed]] GpuSchedulerBlock {
-  static constexpr u32 kSetUp = 0xABCD'ABCD;
+  static constexpr u32 kInitializedMark = 0xABCD'ABCD;
 
   u32 groups, budgets_changed;
   u64 demoted[2];  // a bit for each channel whose work only begins if no other channel's work can
   u32 compute_requested;
-  u32 mark;  // kSetUp once the block is initialised
+  u32 mark;  // kInitializedMark once the block is initialised
   u32 in_flight[kDataMasterCount];
   GpuWorkCounts counts[kDataMasterCount];
   u32 in_flight_by_class[kDataMasterCount];  // amount of work in flight with a scheduling class other than 0

@@ -74,7 +74,7 @@ bool is_hang(GpuRecovery& info) {
   }
   const QueueCounts count = count_queues(info);
   const bool is_hung = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
-  set_recovery_state(is_hung ? GpuRecovery::kNotifiesParent : GpuRecovery::kSuspected);
+  set_recovery_state(is_hung ? GpuRecovery::kInProgress : GpuRecovery::kSuspected);
   kpqHoldFlag = 1;
   if (is_hung) kpqRecoveryFlag = 1;
   return is_hung;

@@ -183,5 +183,5 @@ void recover(GpuRecovery& info) {
 
 void kpqRecover() {
   GpuRecovery& info = *kpqShared.recovery;
-  if (kpqRecoveryState == GpuRecovery::kNotifiesParent || is_hang(info)) recover(info);
+  if (kpqRecoveryState == GpuRecovery::kInProgress || is_hang(info)) recover(info);
 }

@@ -149,12 +149,12 @@ void kpqTimeSliceFree(TimeSlice& slice) {
 
 void kpqTimeSliceReset(bool full) {
   GpuSchedulerBlock& block = counts();
-  if (!full && block.mark == GpuSchedulerBlock::kSetUp) {
+  if (!full && block.mark == GpuSchedulerBlock::kInitializedMark) {
     if (block.compute_requested) set_parked(kCompute, true);
     return;
   }
   for (TimeSlice& slice : slices) kpqTimeSliceFree(slice);
-  block = {.budgets_changed = 1, .mark = GpuSchedulerBlock::kSetUp};
+  block = {.budgets_changed = 1, .mark = GpuSchedulerBlock::kInitializedMark};
 }
 
 void expire_time_slices() {

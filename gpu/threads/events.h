@@ -9,14 +9,14 @@ extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuLogSource
 // have something to do.
 enum BackgroundEvent : u32 {
   kCheckAllDataMasters = 7,
-  kHoldBackground = 1 << 24,
-  kReleaseBackground = 1 << 25,
+  kHoldBackgroundThread = 1 << 24,
+  kReleaseBackgroundThread = 1 << 25,
   kLowPowerBegin = 1 << 26,
   kLowPowerEnd = 1 << 27,
   kPowerDownRequested = 1 << 28,
   kPowerDownPossible = 1 << 29,
   kCheckProgress = 1 << 30,
-  kWakeBackground = u32{1} << 31,  // only makes the thread run its loop once
+  kWakeBackgroundThread = u32{1} << 31,  // only makes the thread run its loop once
 };
 extern Worker kpqBackground;
 
@@ -24,8 +24,8 @@ extern Worker kpqBackground;
 enum InterruptEvent : u32 {
   kHandleVertexMemory = 1 << 0,
   kRunWork = 1 << 3,
-  kHoldInterrupt = 1 << 26,
-  kReleaseInterrupt = 1 << 27,
+  kHoldInterruptThread = 1 << 26,
+  kReleaseInterruptThread = 1 << 27,
   kGpuIsOn = 1 << 28,
   kGpuIsOff = 1 << 29,
   kGpuGoingOff = 1 << 30,
@@ -45,21 +45,26 @@ enum PowerEvent : u32 {
   kSettleTimer,
   kStateTimer,
   kIdleTimer,
-  kHoldPower,
+  kHoldPowerThread,
   kPowerUnused,
   kWakePowerThread,
   kHostRequestsPower,
   kChangeToRandomState,
-  kReleasePower,
+  kReleasePowerThread,
   kLowPowerDown,
-  kPowerValues,
+  kPowerStatistics,
   kPowerTablesChanged = 21,
   kPowerUnused2,
 };
 extern Worker kpqPower;
 
 // Events of the sampler thread, which reads performance counters.
-enum SamplerEvent : u32 { kTakeSample = 1, kRestartSampler = 2, kHoldSampler = 4, kReleaseSampler = 8 };
+enum SamplerEvent : u32 {
+  kTakeSample = 1,
+  kRestartSampler = 2,
+  kHoldSamplerThread = 4,
+  kReleaseSamplerThread = 8
+};
 extern Worker kpqSampler;
 
 // Events of the recovery thread, which restarts the GPU and holds the other threads meanwhile.

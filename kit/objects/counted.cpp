@@ -2,7 +2,7 @@
 
 #include "kit/log.h"
 
-void Counted::end(u32 reference_count) {
+void ReferenceCounted::end(u32 reference_count) {
   ZLK_ASSERT(reference_count != 0, "reference_count != 0", "RefCounted: reference count underflow");
   update_instance_count(false);
   delete this;

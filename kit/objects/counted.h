@@ -5,11 +5,11 @@
 #include "common/ref.h"
 #include "common/types.h"
 
-class Counted {
+class ReferenceCounted {
  public:
-  constexpr Counted() = default;
-  virtual ~Counted() = default;
-  Counted(const Counted&) = delete;
+  constexpr ReferenceCounted() = default;
+  virtual ~ReferenceCounted() = default;
+  ReferenceCounted(const ReferenceCounted&) = delete;
 
   void retain() { retainRelease(1); }
   void release() { retainRelease(-1); }

@@ -14,7 +14,7 @@
 
 class ZLKSerialize;
 
-class ZLKObject : public Counted {
+class ZLKObject : public ReferenceCounted {
  public:
   static ZLKMeta& classTypeName() { return zlk_classes[class_index("ZLKObject")]; }
   virtual ZLKMeta& getMetaClass() const { return classTypeName(); }
@@ -42,13 +42,13 @@ class ZLKObject : public Counted {
  private:                                                                      \
   static_assert(true)
 
-// A constant object that always exists: `constinit Constant<ZLKString> name("name")`. The statistics of its class do
-// not include it.
+// A constant object that always exists: `constinit ConstantObject<ZLKString> name("name")`. The statistics of its class
+// do not include it.
 template <typename Kind>
-class Constant final : public Kind {
+class ConstantObject final : public Kind {
  public:
   template <typename... Arguments>
-  constexpr explicit Constant(const Arguments&... arguments) : Kind(arguments...) {
+  constexpr explicit ConstantObject(const Arguments&... arguments) : Kind(arguments...) {
     this->make_permanent();
   }
 };

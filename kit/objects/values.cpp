@@ -8,7 +8,7 @@
 #include "kit/log.h"
 #include "kit/objects/memory.h"
 
-constinit Constant<ZLKNumber> zlk_true(1), zlk_false(0);
+constinit ConstantObject<ZLKNumber> zlk_true(1), zlk_false(0);
 
 Ref<ZLKString> ZLKString::withCStringNoCopy(const char* text) {
   ZLK_ASSERT(text, "cStr");

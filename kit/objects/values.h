@@ -40,7 +40,7 @@ class ZLKNumber : public ZLKObject {
 };
 
 // The two booleans. They are numbers that are recognised by their address.
-extern Constant<ZLKNumber> zlk_true, zlk_false;
+extern ConstantObject<ZLKNumber> zlk_true, zlk_false;
 inline ZLKNumber* ZLKTrue() { return &zlk_true; }
 inline ZLKNumber* ZLKFalse() { return &zlk_false; }
 inline ZLKNumber* zlk_boolean(bool value) { return value ? ZLKTrue() : ZLKFalse(); }

@@ -27,7 +27,7 @@ TEST(Objects, AreDeletedWithTheLastReference) {
 }
 
 TEST(Values, AreComparedByContent) {
-  static constinit Constant<ZLKString> constant("abc");
+  static constinit ConstantObject<ZLKString> constant("abc");
   EXPECT_TRUE(constant.isEqualTo(*ZLKString::withCStringLength("abcdef", 3)));
   EXPECT_TRUE(ZLKTrue()->isEqualTo(*ZLKNumber::withNumber(1)));
   EXPECT_FALSE(ZLKTrue()->isEqualTo(constant));

@@ -13,12 +13,12 @@ constexpr u32 kControl = 0x64004, kMatrix = 0x64014, kSignalMatrix = 0x65438, kG
 
 struct Calibration : CalibrationProvider {
   Layout get_engamma_layout() const override { return {pairs, 3}; }
-  bool fill_positions(std::span<double> positions) const override {
+  bool fill_sample_positions(std::span<double> positions) const override {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
     return is_known;
   }
   // {index, value} of the first and the last of three samples. The value of the middle sample is interpolated: 0.5. Its
-  // position is 0.25 (see `fill_positions`), so the curve converts 0.25 to 0.5.
+  // position is 0.25 (see `fill_sample_positions`), so the curve converts 0.25 to 0.5.
   const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};
   bool is_known = true;
 };

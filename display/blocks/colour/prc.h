@@ -38,7 +38,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void flush_engamma();
 
   Layout get_engamma_layout() const override;
-  bool fill_positions(std::span<double>) const override { return false; }
+  bool fill_sample_positions(std::span<double>) const override { return false; }
 
   // Tables and settings that the host reads and writes.
   GXVStatus get_LUTs(PrcCurves& record, BlockParameters indices);

@@ -12,7 +12,7 @@ union ModeState {
   u32 word = 0;
   Bit32<0> is_normal;
 };
-union ModeChanged {
+union ModeChangeStatus {
   static constexpr u32 offset = 0x4'5828;  // interrupt status, which includes the end of a mode change
   u32 word = 0;
   Bit32<0> is_done;
@@ -124,9 +124,9 @@ GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
   queue_.request_mode_change();
   GXVStatus status = GXV_OK;
   for (u32 i = 0; is_normal_ != normal && status == GXV_OK;) {
-    if (pipe_.stream.read<ModeChanged>().is_done) {
+    if (pipe_.stream.read<ModeChangeStatus>().is_done) {
       is_normal_ = pipe_.stream.read<ModeState>().is_normal;
-      pipe_.stream.writeDirect(ModeChanged{1});
+      pipe_.stream.writeDirect(ModeChangeStatus{1});
     } else if (i == kTries && has_timeout_) {
       status = GXV_TIMED_OUT;
     } else {

@@ -96,7 +96,7 @@ bool FramePacing::is_next_after_pause() const {
   return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
 }
 
-void FramePacing::will_change_brightness() {
+void FramePacing::prepare_brightness_change() {
   constexpr u32 kAFrameOrTwo = 32 * kMillisecond;
   wake_up_.arm(kAFrameOrTwo);
 }

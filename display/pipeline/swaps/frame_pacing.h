@@ -44,7 +44,7 @@ class FramePacing {
 
   // Called before and after the brightness changes in always-on mode. A new brightness only takes effect with the next
   // frame. If that is not due soon, these functions create an additional frame.
-  void will_change_brightness();
+  void prepare_brightness_change();
   void brightness_changed();
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.

@@ -148,7 +148,7 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   add(40);
   const auto change = [&] {
     intents.clear();
-    run([&] { pacing.will_change_brightness(); });
+    run([&] { pacing.prepare_brightness_change(); });
     chip.run_for(33 * kMs);
     return intents;
   };
