@@ -172,7 +172,7 @@ TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
 
   for (const u32 event :
        std::initializer_list<u32>{command_bus::kClockTimeout, command_bus::kBusTimeout, 1 << 25}) {
-    surroundings.schedule_after(50 * soc::kMicrosecond, [&] { model.fail(event); });
+    surroundings.schedule_after(50 * soc::kMicrosecond, [&] { model.fail_transfer(event); });
     EXPECT_EQ(bus.receiveBytes(kAddress, bytes, 4), KSQ_ST_TRANSFER_FAILED);
     still_works();
   }
