@@ -14,7 +14,7 @@ using BlendHoldControl = WordRegister<0x63034>;
 using FrameCounter = WordRegister<0x63038>;
 
 constexpr u32 kBypassBit = 1, kDecodeBit = 16;
-constexpr u32 kInputDefaults = 0x3FFF'FC00;
+constexpr u32 kDefaultInputBits = 0x3FFF'FC00;
 enum InputMode : u32 {
   kOff = 0,
   kPremultipliedAlpha = 0x10,  // the colours are already multiplied by alpha
@@ -52,7 +52,7 @@ void UPBlock_Blend_v1::mark_all_registers_dirty() {
 void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(BackgroundColour{0}, 4 * i);
   stream.write(BlendControl{0});
-  for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i) stream.write(BlendInput{kInputDefaults | i}, 4 * i);
+  for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i) stream.write(BlendInput{kDefaultInputBits | i}, 4 * i);
   colour_changed_ = needs_full_program = true;
 }
 
@@ -112,7 +112,7 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
   BlendSettings mixture{.control = (is_bypassed ? kBypassBit : 0) | (is_passthrough ? 0 : kDecodeBit)};
   for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i)
-    mixture.inputs[i] = kInputDefaults | i | input_mode(crossbar.planes[i], is_bypassed);
+    mixture.inputs[i] = kDefaultInputBits | i | input_mode(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;
   if (!is_new && !needs_full_program) return;
   if (std::exchange(needs_full_program, false)) stream.write(BlendHoldControl{held});

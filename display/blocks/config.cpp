@@ -15,7 +15,7 @@ constexpr u32 kCapturedRegisterOffsets[UPBlock_Config::kCapturedRegisterCount] =
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
 constexpr u32 kDeferredRegisterCount =
     2;  // the first registers are written by the next frame instead of at power-on
-constexpr u32 kFirstIndex = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
+constexpr u32 kRegister46040Index = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
 
 using Start = WordRegister<0>;
 using ProcessedSize = HalfwordPairRegister<0x4603C>;  // width and height
@@ -45,7 +45,7 @@ bool UPBlock_Config::did_boot() {
   read_register_trace();
   for (u32 i = 0; i < kCapturedRegisterCount; ++i)
     captured_[i] = stream.read<Start>(kCapturedRegisterOffsets[i]).word;
-  captured_[kFirstIndex] &= ~3u;
+  captured_[kRegister46040Index] &= ~3u;
   captured_[kLatencyControlIndex] |= 1;
   stream.write(kCapturedRegisterOffsets[kLatencyControlIndex], {&captured_[kLatencyControlIndex], 1});
   if (stream.read<ProcessedSize>().word == kSizeAfterReset)

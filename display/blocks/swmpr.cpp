@@ -48,7 +48,7 @@ void UPBlock_SWMPR::deactivate() {
 void UPBlock_SWMPR::call_platform_enable() {
   constexpr u32 kNoResult = 0;
   has_notified_host_ = true;
-  if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
+  if (const auto enable = UPVAFProxy::withService(kProviderServiceCode, "function-swmpr_enable", kNoResult))
     static_cast<void>(enable->call(true, 0, nullptr));
   else
     log_error("GXV SWMPR %s: no platform function\n", "operator()");

@@ -18,7 +18,7 @@ union Control {
   Bit32<30> runs;
   Bit32<31> enabled;
 };
-constexpr u32 kInitialControl = 1 << 17, kStrobeBits = 3 << 14;
+constexpr u32 kInitialControlValue = 1 << 17, kStrobeBits = 3 << 14;
 
 // The upper half of these four registers contains the vertical value, the lower half the horizontal one.
 using ActiveSize = HalfwordPairRegister<0x4802C>;
@@ -57,7 +57,7 @@ using MappedSize = HalfwordPairRegister<0x48868>;
 }  // namespace
 
 bool UPBlock_VFTG_v1::did_boot() {
-  control_ = kInitialControl;
+  control_ = kInitialControlValue;
   is_running_ = read_running_timings(timings_);
   if (is_running_) control_ = stream.read<Control>().word & ~kStrobeBits;
   return true;

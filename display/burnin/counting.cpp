@@ -49,7 +49,7 @@ void UPBlock_BICS_v4::program_statistics() {
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(written_.light_shift, shift) != shift)
-    write_tables(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
+    write_tables(stream, kLightTablesOffset, 0x104, bic_light_table(*params_, 1u << shift));
 }
 
 void UPBlock_BICS_v4::write_temperatures() {
@@ -57,13 +57,13 @@ void UPBlock_BICS_v4::write_temperatures() {
   const auto grid = known ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *known)
                           : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
                                                    static_cast<s32>(params_->reference_temperature * 65536));
-  stream.write(kColumnBounds, grid.axes[0].bounds);
-  stream.write(kColumnSlopes, grid.axes[0].slopes);
-  stream.write(kRowBounds, grid.axes[1].bounds);
-  stream.write(kRowSlopes, grid.axes[1].slopes);
+  stream.write(kColumnBoundsOffset, grid.axes[0].bounds);
+  stream.write(kColumnSlopesOffset, grid.axes[0].slopes);
+  stream.write(kRowBoundsOffset, grid.axes[1].bounds);
+  stream.write(kRowSlopesOffset, grid.axes[1].slopes);
   for (u32 row = 0; row < grid.rows.size(); ++row)
-    stream.write(kTemperatureGrid + row * kGridRowStride, grid.rows[row]);
-  write_tables(stream, kTemperatureTables, kTemperatureTableStride, grid.tables);
+    stream.write(kTemperatureGridOffset + row * kGridRowStride, grid.rows[row]);
+  write_tables(stream, kTemperatureTablesOffset, kTemperatureTableStride, grid.tables);
 }
 
 void UPBlock_BICS_v4::attach_temperature_2d(const PanelTemperatures* parts) {

@@ -125,7 +125,7 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
       table[k] =
           static_cast<u32>(std::floor(std::ldexp(exposure_factor(params_->exposure[i], level), 18) + 0.5f));
     }
-    stream.write(kExposureTables + i * 4 * kExposureTableSize, table);
+    stream.write(kExposureTablesOffset + i * 4 * kExposureTableSize, table);
   }
 }
 

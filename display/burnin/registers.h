@@ -40,7 +40,7 @@ using DataSize = WordRegister<0x9017C>;
 using TunablesB = WordRegister<0x90188>;
 using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
-constexpr u32 kExposureTables = 0x91000, kExposureTableSize = 129;
+constexpr u32 kExposureTablesOffset = 0x91000, kExposureTableSize = 129;
 
 // The part of the compensation map that the hardware reads when a frame updates only some rows of the panel. The first
 // two registers select the entries of these rows in the map's table: their position and size, both in bytes.
@@ -51,7 +51,8 @@ using RowDimensions = HalfwordPairRegister<0x90EE8>;  // number of rows of sampl
 // Statistics
 using Statistics = WordRegister<0x90700>;
 using StatisticsDimensions = HalfwordPairRegister<0x90704>;
-constexpr u32 kColumnBounds = 0x90708, kRowBounds = 0x9074C, kColumnSlopes = 0x90790, kRowSlopes = 0x907D4;
+constexpr u32 kColumnBoundsOffset = 0x90708, kRowBoundsOffset = 0x9074C, kColumnSlopesOffset = 0x90790,
+              kRowSlopesOffset = 0x907D4;
 using BandLevel = WordRegister<0x90818>;
 using ReferenceLevel = WordRegister<0x9081C>;
 using Slope = WordRegister<0x90820>;
@@ -60,9 +61,9 @@ using StatisticsShift = WordRegister<0x9082C>;
 using CaptureAddress = WordRegister<0x90830>;
 using CaptureSize = WordRegister<0x9083C>;
 using StatisticsMode = WordRegister<0x90848>;
-constexpr u32 kTemperatureGrid = 0x92000, kGridRowStride = 0x48;
-constexpr u32 kTemperatureTables = 0x92510, kTemperatureTableStride = 0x84;
-constexpr u32 kLightTables = 0x9269C;
+constexpr u32 kTemperatureGridOffset = 0x92000, kGridRowStride = 0x48;
+constexpr u32 kTemperatureTablesOffset = 0x92510, kTemperatureTableStride = 0x84;
+constexpr u32 kLightTablesOffset = 0x9269C;
 
 // Converts a value to a fixed-point number for a register with `bits` bits.
 inline u32 to_fixed(double value, int fraction_bits, u32 bits) {

@@ -5,7 +5,7 @@
 #include <utility>
 
 namespace {
-constexpr u32 kLastEntry = GainSampler::kEntryCount - 1;
+constexpr u32 kLastEntryIndex = GainSampler::kEntryCount - 1;
 constexpr u32 to_fixed_13_19(u32 gain) { return gain << 3; }
 
 template <typename KeyPosition>
@@ -29,12 +29,12 @@ void GainSampler::map_keys_to_entries(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntryCount || keys.front() == keys.back()) return;
   std::array<std::optional<s32>, kEntryCount> places;
-  const double scale = kLastEntry / (static_cast<double>(keys.back()) - keys.front());
+  const double scale = kLastEntryIndex / (static_cast<double>(keys.back()) - keys.front());
   for (const s32 key : keys) {
     const auto place = static_cast<u32>(std::lround(scale * (static_cast<double>(key) - keys.front())));
     if (!places[place])
       places[place] = key;
-    else if (place < kLastEntry && !places[place + 1])
+    else if (place < kLastEntryIndex && !places[place + 1])
       places[place + 1] = key;
     else if (place > 0 && !places[place - 1])
       places[place - 1] = std::exchange(places[place], key);

@@ -44,24 +44,24 @@ Table read_single_values(Words words) {
   return make_table(entries);
 }
 
-constexpr u32 kRangeWords = 6;
+constexpr u32 kRangeWordCount = 6;
 CompensationTable::Range read_range(Words words) {
   const auto at = [&](u32 i) { return static_cast<s32>(words[i]); };
   return {at(0), at(1), at(4), at(3), words[2]};
 }
 
 Table read_gains_with_range(Words words) {
-  if (words.size() < kRangeWords + 4 || (words.size() - kRangeWords) % 4) return nullptr;
+  if (words.size() < kRangeWordCount + 4 || (words.size() - kRangeWordCount) % 4) return nullptr;
   const CompensationTable::Range range = read_range(words);
   std::vector<Entry> entries;
-  for (words = words.subspan(kRangeWords); !words.empty(); words = words.subspan(4))
+  for (words = words.subspan(kRangeWordCount); !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), read_fixed_2_30_gains(words.subspan(1))});
   return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries, range)
                                                     : nullptr;
 }
 
 Table read_grid(Words words) {
-  constexpr u32 kHeader = kRangeWords + 2;
+  constexpr u32 kHeader = kRangeWordCount + 2;
   if (words.size() < 13) return nullptr;
   const u64 rows = words[6], columns = words[7];
   if (!columns || !rows || rows > words.size() || columns > words.size() ||

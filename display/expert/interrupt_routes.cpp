@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u32 kFirstGroup = 2, kLastGroup = 7, kGroupStride = 8;
+constexpr u32 kFirstGroupIndex = 2, kLastGroupIndex = 7, kGroupStride = 8;
 
 union RouteStatus {
   static constexpr u64 offset = 0;
@@ -23,7 +23,7 @@ union CommsMask {
   u32 word = 0;
 };
 
-bool is_valid_group(u32 group) { return group >= kFirstGroup && group <= kLastGroup; }
+bool is_valid_group(u32 group) { return group >= kFirstGroupIndex && group <= kLastGroupIndex; }
 
 template <typename Register>
 void change_mask_bits(const Registers& registers, u32 mask, bool set, u64 displacement = 0) {

@@ -17,7 +17,7 @@ constexpr u64 kLinkStackSize = 4096, kCallerStackSize = 512, kCalleeStackSize = 
 GXV::UPInterruptEventSource messages;
 
 LinkResult send(LinkMessage message) {
-  const KSQ_status status = KSQ_mbi_endpoint_send_msg(kDisplayLinkEndpoint, message.word, KSQ_WAIT_FOREVER);
+  const KSQ_status status = KSQ_mbi_endpoint_send_msg(kDisplayLinkEndpointId, message.word, KSQ_WAIT_FOREVER);
   return status == KSQ_ST_OK ? kLinkOk : kLinkError;
 }
 
@@ -167,7 +167,7 @@ void start_stream(u32 opener, u32 index, const char* name) {
 
 void LinkState::link_message_handler() {
   LinkMessage message;
-  while (KSQ_mbi_endpoint_receive_msg(kDisplayLinkEndpoint, &message.word, 0) == KSQ_ST_OK)
+  while (KSQ_mbi_endpoint_receive_msg(kDisplayLinkEndpointId, &message.word, 0) == KSQ_ST_OK)
     link_handle_message(message);
 }
 
@@ -192,7 +192,8 @@ LinkResult link_send_message(const LinkStream& stream, LinkMessage message) {
 }
 
 bool link_start() {
-  if (KSQ_mbi_endpoint_attach(kDisplayLinkEndpoint, link_msg_int_handler, nullptr) != KSQ_ST_OK) return false;
+  if (KSQ_mbi_endpoint_attach(kDisplayLinkEndpointId, link_msg_int_handler, nullptr) != KSQ_ST_OK)
+    return false;
   constexpr const char* kNames[][link_region::kStreamCount] = {
       {"gxv_ap_callee_0", "gxv_ap_callee_1", "gxv_ap_callee_2", "gxv_ap_callee_3"},
       {"gxv_ap_caller_0", "gxv_ap_caller_1", "gxv_ap_caller_2", "gxv_ap_caller_3"}};

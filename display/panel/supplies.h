@@ -24,9 +24,9 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 class PanelSupplies : public PanelResetAndClock {
  public:
   // Returns null if there is no system management controller.
-  using FindController = std::function<Ref<ZLKSMCService>()>;
+  using FindControllerCallback = std::function<Ref<ZLKSMCService>()>;
 
-  void start(const PanelSupplySettings& settings, FindController controller) {
+  void start(const PanelSupplySettings& settings, FindControllerCallback controller) {
     settings_ = settings;
     controller_ = std::move(controller);
   }
@@ -55,5 +55,5 @@ class PanelSupplies : public PanelResetAndClock {
   bool are_on_ = false;
   IoStatus last_error_ = IoStatus::ok;
   u64 reset_release_ = 0;  // time from which the reset may be released, in microseconds
-  FindController controller_;
+  FindControllerCallback controller_;
 };

@@ -8,7 +8,7 @@
 constinit bool display_uses_power_hook = false;
 
 namespace {
-constexpr u32 kPowerHookDevice = 74;
+constexpr u32 kPowerHookDeviceId = 74;
 
 union PowerHook {
   static constexpr u64 offset = 0;
@@ -19,7 +19,7 @@ union PowerHook {
 
 void pyx_power_state_hook(u32 state) {
   if (!display_uses_power_hook) return;
-  ignore(_ksq_pmgr_set_target_state(kPowerHookDevice, state));
+  ignore(_ksq_pmgr_set_target_state(kPowerHookDeviceId, state));
   PowerHook hook;
   hook.is_running = state == KSQ_MINIMUM_RUNNING;
   const bool is_deep_idle =

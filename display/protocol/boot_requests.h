@@ -7,7 +7,7 @@
 
 #include "common/types.h"
 
-constexpr u16 kBootRequestPacket = 0xC0;
+constexpr u16 kBootRequestPacketType = 0xC0;
 
 enum BootRequestType : u32 {
   kBootSetResources,

@@ -21,7 +21,7 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kDisplayLinkEndpoint = 55;
+constexpr u32 kDisplayLinkEndpointId = 55;
 
 enum LinkSide : u32 { kHostSide, kFirmwareSide };
 enum LinkMessageType : u32 { kLinkInit, kLinkInitReady, kLinkCall };

@@ -13,8 +13,8 @@ using ConfigValues = std::array<u32, 8>;
 template <typename Field>
 using FieldParameter = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
-constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitService = 'PMUS',
-              kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';
+constexpr u32 kProviderServiceCode = 'PROV', kProductServiceCode = 'PROD', kPowerUnitServiceCode = 'PMUS',
+              kFramebufferServiceCode = 'GXVQ', kMemoryServiceCode = 'NVRM';
 
 namespace driver_calls {
 // These calls return whether the host has a service.

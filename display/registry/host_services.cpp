@@ -6,11 +6,11 @@
 #include "display/registry/config.h"
 
 HostServices::HostServices()
-    : provider(make<UPIOSvcProxy>(kProviderService)),
-      product(make<UPIOSvcProxy>(kProductService)),
-      power_unit(make<UPIOSvcProxy>(kPowerUnitService)),
-      framebuffer(make<UPIOSvcProxy>(kFramebufferService)),
-      memory(make<UPIOSvcProxy>(kMemoryService)) {}
+    : provider(make<UPIOSvcProxy>(kProviderServiceCode)),
+      product(make<UPIOSvcProxy>(kProductServiceCode)),
+      power_unit(make<UPIOSvcProxy>(kPowerUnitServiceCode)),
+      framebuffer(make<UPIOSvcProxy>(kFramebufferServiceCode)),
+      memory(make<UPIOSvcProxy>(kMemoryServiceCode)) {}
 
 HostServices& HostServices::instance() {
   static HostServices services;

@@ -20,7 +20,7 @@ union LinkPacket {
   Field32<4, 25> words;
   Field32<28, 31> address_high;
 };
-constexpr u32 kLinkPacketWords = 2, kGenericPacketWords = 4;
+constexpr u32 kLinkPacketWordCount = 2, kGenericPacketWordCount = 4;
 constexpr u32 kWindowBits = 18, kGenericWindowBits = 36;
 
 bool allocate(IoMemory& memory, u32 words) {
@@ -31,9 +31,9 @@ bool allocate(IoMemory& memory, u32 words) {
 }  // namespace
 
 Ref<GXVVelkoRegStmAPIODMA> GXVVelkoRegStmAPIODMA::create(Ref<GXVPIODMAManager> engine, Setup setup) {
-  if (setup.words < kMinWords) {
+  if (setup.words < kMinWordCount) {
     log_error("%s: Command buffer too small, using miniumum\n", "init");
-    setup.words = kMinWords;
+    setup.words = kMinWordCount;
   }
   auto stream = make<GXVVelkoRegStmAPIODMA>(std::move(engine), setup);
   const bool has_memory =
@@ -83,7 +83,7 @@ u32 GXVVelkoRegStmAPIODMA::usable_size() {
   const u32 size = static_cast<u32>(words().size());
   if (pinned_) return size;
   if (state_.is_open && current().wrap) return current().wrap;
-  return engine->packet_version() == 2 && setup_.has_contiguous_commands ? size - kLinkPacketWords : size;
+  return engine->packet_version() == 2 && setup_.has_contiguous_commands ? size - kLinkPacketWordCount : size;
 }
 
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
@@ -209,7 +209,7 @@ void GXVVelkoRegStmAPIODMA::check_value_space(u32 count) const {
 void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
   constexpr u32 kKind = 0x2'C007;
   check_value_space(static_cast<u32>(values.size()));
-  ensure_pack_room_gated(2 * kGenericPacketWords);
+  ensure_pack_room_gated(2 * kGenericPacketWordCount);
   open_command();
   const u32 window = find_base_address_gated(address, GXVPIODMAManager::WindowKind::generic_registers);
   while (!values.empty()) {  // the loop runs twice if the data reach the end of the ring
@@ -242,7 +242,7 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
     link.address_high = static_cast<u32>(buffer_.device_address() >> 32);
     words()[command.wrap] = link.word;
     words()[command.wrap + 1] = static_cast<u32>(buffer_.device_address());
-    length = command.wrap - command.start + kLinkPacketWords;
+    length = command.wrap - command.start + kLinkPacketWordCount;
   }
   state_.is_open = false;
   if (pinned_) {
@@ -324,7 +324,7 @@ bool GXVVelkoRegStmAPIODMA::start_pinned_command(PinnedCommand& command, u32 val
     log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
   }
-  const u32 needed = setup_.is_generic ? packets * kGenericPacketWords : packets + values;
+  const u32 needed = setup_.is_generic ? packets * kGenericPacketWordCount : packets + values;
   if (!command.commands && !allocate(command.commands, needed)) return false;
   if (setup_.is_generic && !command.values && !allocate(command.values, values)) return false;
   pinned_ = &command;

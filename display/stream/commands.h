@@ -26,7 +26,7 @@ bool end_pinned_command(VelkoRegisterStream& stream);
 
 class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
  public:
-  static constexpr u32 kMinWords = 2048;
+  static constexpr u32 kMinWordCount = 2048;
   struct Setup {
     u32 words = 8192;
     bool is_generic = false;

@@ -82,7 +82,7 @@ TEST_P(Commands, WriteAllRegistersWhereverTheRingWrapsAround) {
   executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);
   const auto stream = GXVVelkoRegStmAPIODMA::create(
-      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWords,
+      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWordCount,
                         .has_contiguous_commands = GetParam().has_contiguous_commands});
   ASSERT_TRUE(stream);
   executor.buffer = static_cast<u32>(stream->device_address());

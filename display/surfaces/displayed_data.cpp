@@ -5,7 +5,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kTopLayer = 2;
+constexpr u32 kTopLayerIndex = 2;
 
 bool has_layer_changed(const Layer& requested, const Layer& shown) {
   if (requested.surface.get() != shown.surface.get()) return true;
@@ -24,8 +24,8 @@ bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
   if (swap.intent != kFrame) return true;
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i) && has_layer_changed(request.layers[i], layers_[i])) return true;
-  return request.has_layer(kTopLayer) && request.layers[kTopLayer].surface &&
-         std::memcmp(swap.edges, layers_[kTopLayer].edges.data(), 4 * sizeof(u16)) != 0;
+  return request.has_layer(kTopLayerIndex) && request.layers[kTopLayerIndex].surface &&
+         std::memcmp(swap.edges, layers_[kTopLayerIndex].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
 bool DisplayedData::is_base_of(const SwapRequest& request) const {

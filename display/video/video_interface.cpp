@@ -9,8 +9,8 @@ void VideoInterface::request_lcd_function() {
     if (!function) log_error("GXV arm_fn_search: Couldn't allocate VelkoARMFunction for %s\n", kName);
     self->panel_function_ = std::move(function);
   };
-  if (GXV::UPVAFProxy::withServiceAsync(kProviderService, kName, GXV::PlatformFunctionRelay::kLcd, found) !=
-      GXV_OK)
+  if (GXV::UPVAFProxy::withServiceAsync(kProviderServiceCode, kName, GXV::PlatformFunctionRelay::kLcd,
+                                        found) != GXV_OK)
     log_error("%s: lcd_fn_search failed\n", "arm_fn_search");
 }
 

@@ -19,7 +19,7 @@ using Start = WordRegister<0x1FA40, u64>;
 using LastSlot = WordRegister<0x1FA48, u64>;
 using ReadPosition = WordRegister<0x1FA50, u64>;
 using SecondPosition = WordRegister<0x1FA58, u64>;
-constexpr u32 kSelectorRegisters = 0x1F000;
+constexpr u32 kSelectorRegistersOffset = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsEnabled = u64{1} << 63;
 constexpr u32 kSlotSize = 16;
 
@@ -34,7 +34,7 @@ u32 sample_period(const GpuSharedTable& shared) {
 void set_sample_period(const GpuSharedTable& shared) {
   const u32 groups = shared.counter_groups, period = sample_period(shared);
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
-    all.long_counters = groups & GpuCounterSource::kAtWorkBoundaries ? kAllLongCounters : 0;
+    all.long_counters = groups & GpuCounterSource::kAtWorkBoundaries ? kAllLongCountersMask : 0;
     if (!period) return;
     all.period = period;
     all.is_on = 1;
@@ -62,8 +62,8 @@ void kpqPerfCollectStart() {
   write(kpqGpu, CounterSetupMarker{kCounterSetupMark});
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
-    write_register32(kpqGpu.base + kSelectorRegisters + i * sizeof(u32), collection.selectors[i]);
-  if (shared.sample_mode == GpuSetSampleMode::kUnitCountersOnly) run_unit_sampler(true);
+    write_register32(kpqGpu.base + kSelectorRegistersOffset + i * sizeof(u32), collection.selectors[i]);
+  if (shared.sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) run_unit_sampler(true);
   if (count) set_sample_period(shared);
   collection.is_active = 1;
 }
@@ -72,7 +72,7 @@ void kpqPerfCollectStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuCounterCollection& collection = kpqSharedTable->collections[0];
   if (!collection.is_active) return;
-  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kUnitCountersOnly) run_unit_sampler(false);
+  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) run_unit_sampler(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
   collection.positions[0] = read<WritePosition>(kpqGpu).word;
@@ -83,7 +83,7 @@ void kpqPerfCollectStop() {
 void kpqCPMSQuiesce() {
   using CollectorBusy = WordRegister<0x1FA08>;
   if (!read<CounterSetupStatus>(kpqGpu).word) return;
-  if (kpqSharedTable->counter_groups & kSamplePower) end_power_samples();
+  if (kpqSharedTable->counter_groups & kPowerSamplesGroupBit) end_power_samples();
   clear_triggers();
   poll([] { return !(read<CollectorBusy>(kpqGpu).word & 0x7F); });
   write(kpqGpu, CounterSetupStatus{0});

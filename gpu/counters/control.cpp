@@ -31,7 +31,7 @@ void reset_samples() {
   kpqSharedTable->sample_period = 0;
 }
 
-void set_collection_buffer(u32 index, const GpuSetCounterBuffers& command) {
+void set_collection_buffer(u32 index, const GpuSetCounterBuffersCommand& command) {
   using Buffer = GpuCollectionBuffer;
   GpuCounterCollection& collection = kpqSharedTable->collections[index];
   const u64 place = index * sizeof(Buffer);
@@ -58,7 +58,7 @@ void set_collection_buffer(u32 index, const GpuSetCounterBuffers& command) {
 }  // namespace
 
 void set_sample_ring(const GpuDeviceControlCommand& command) {
-  const auto& ring = command.as<GpuSetSampleRing>();
+  const auto& ring = command.as<GpuSetSampleRingCommand>();
   GpuSharedTable& shared = *kpqSharedTable;
   stop_counting();
   const LockGuard lock(kpqWorkStateLock);
@@ -71,7 +71,7 @@ void set_sample_ring(const GpuDeviceControlCommand& command) {
 }
 
 void set_sample_mode(const GpuDeviceControlCommand& command) {
-  const auto& mode = command.as<GpuSetSampleMode>();
+  const auto& mode = command.as<GpuSetSampleModeCommand>();
   GpuSharedTable& shared = *kpqSharedTable;
   stop_counting();
   const LockGuard lock(kpqWorkStateLock);
@@ -112,7 +112,7 @@ void set_register_list(const GpuDeviceControlCommand&) {
 }
 
 void set_counter_buffers(const GpuDeviceControlCommand& command) {
-  const auto& buffers = command.as<GpuSetCounterBuffers>();
+  const auto& buffers = command.as<GpuSetCounterBuffersCommand>();
   if (!buffers.positions) kpqPerfCollectStop();
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();

@@ -29,7 +29,7 @@ void set_sample_period(const Source& source) {
   SamplePeriod all;
   all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
   all.is_on = 1;
-  all.long_counters = source.flags & Source::kAtWorkBoundaries ? kAllLongCounters : 0;
+  all.long_counters = source.flags & Source::kAtWorkBoundaries ? kAllLongCountersMask : 0;
   write(kpqGpu, all);
 }
 

@@ -14,7 +14,7 @@
 void apply_register_entry(const GpuRegisterEntry& entry) {
   constexpr u32 kNext = 4, kDistance = 8;
   const GpuRegisterDescriptor descriptor{entry.descriptor};
-  HostRegister{entry.first_register}.write32(kSelectAll);
+  HostRegister{entry.first_register}.write32(kAllInstancesSelector);
   if (const u32 length = entry.width; length >= 1 && length <= 4) {
     for (u32 i = length - 1; i; --i) HostRegister{descriptor.first_register + i * kDistance}.write32(kNext);
     HostRegister{descriptor.first_register}.write32(entry.value);

@@ -14,7 +14,7 @@
 
 namespace {
 constexpr u32 kMaxRegisters = std::size(GpuSharedTable{}.registers);
-constexpr u32 kAllUnits = 0x101;
+constexpr u32 kAllUnitsSelector = 0x101;
 
 struct {
   u64 time, cycles;
@@ -80,7 +80,7 @@ u64 SampleBuilder::counter(GpuCounterDescriptor counter, u64 old) {
   switch (counter.access_mode) {
     case GpuCounterDescriptor::kDirect: return increase_since_last_sample(source.read());
     case GpuCounterDescriptor::kAllUnitsSelected:
-      HostRegister{counter.selector}.write32(kAllUnits);
+      HostRegister{counter.selector}.write32(kAllUnitsSelector);
       return source.read();
     case GpuCounterDescriptor::kSumOfInstances: {
       const u64 count = counter.instances ? +counter.instances : 256;
@@ -99,7 +99,7 @@ u64 SampleBuilder::read(const GpuRegisterEntry& entry, u64 old) {
   switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
     case GpuRegisterDescriptor::kFirmwareCounter: return read_firmware_counter(entry.value);
     case GpuRegisterDescriptor::kCounter: return counter(counter_descriptor(entry), old);
-    default: return read_listed_register(entry, kAllUnits);
+    default: return read_listed_register(entry, kAllUnitsSelector);
   }
 }
 
@@ -112,9 +112,9 @@ class RegisterRing : public SampleRing {
     const u64 size = words(), read = kpqStateArea->samples_read / sizeof(u64);
     if (!*this) return false;
     switch (kpqSharedTable->sample_mode) {
-      case GpuSetSampleMode::kOverwrite: return size >= needed;
-      case GpuSetSampleMode::kStopWhenFull: return size - write_offset() > needed;
-      case GpuSetSampleMode::kCircular: return (read + size - write_offset() - 1) % size >= needed;
+      case GpuSetSampleModeCommand::kOverwrite: return size >= needed;
+      case GpuSetSampleModeCommand::kStopWhenFull: return size - write_offset() > needed;
+      case GpuSetSampleModeCommand::kCircular: return (read + size - write_offset() - 1) % size >= needed;
       default: return false;
     }
   }

@@ -5,10 +5,10 @@
 
 // Bits of GpuSharedTable::counter_flags, and the bit of counter_groups that requests samples when work begins and ends.
 enum CounterFlag : u32 { kSampleUnits = 1 << 0, kSampleByFirmware = 1 << 1 };
-constexpr u32 kSampleAtWorkBoundaries = 1 << 1;
+constexpr u32 kWorkBoundarySamplesGroupBit = 1 << 1;
 
 inline bool samples_at_work_boundaries() {
-  return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampleAtWorkBoundaries;
+  return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kWorkBoundarySamplesGroupBit;
 }
 
 enum SampleSource : u32 { kWorkBegin = 1, kWorkEnd };

@@ -9,7 +9,7 @@ union SamplePeriod {
   Bit64<32> is_on;
   Field64<33, 44> long_counters;  // all ones: enabled
 };
-constexpr u32 kAllLongCounters = 0xFFF;
+constexpr u32 kAllLongCountersMask = 0xFFF;
 
 union UnitSampler {  // collects the counters of the GPU's units
   static constexpr u32 offset = 0x11300;
@@ -43,7 +43,7 @@ using CounterSetupStatus = WordRegister<0x1FA00>;
 
 // The bit of GpuSharedTable::counter_groups that adds samples of the GPU's power. The other bits are those of
 // GpuCounterSource::flags.
-constexpr u32 kSamplePower = 1 << 2;
+constexpr u32 kPowerSamplesGroupBit = 1 << 2;
 
 // Selects the events on which the GPU samples its counters by itself. `counters` is the number of counters.
 void set_up_triggers(u32 counters, u32 groups);

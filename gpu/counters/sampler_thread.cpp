@@ -45,7 +45,7 @@ void kpqSamplerService(u32, u32&) {
   if (kpqStateArea->sampling) {
     sample_source_periodically();
   } else if (shared.sample_ring) {
-    if (shared.sample_mode == GpuSetSampleMode::kUnitCountersOnly)
+    if (shared.sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly)
       sample_units_periodically();
     else
       sample_registers_periodically();

@@ -43,16 +43,16 @@ void prepare_counters() {
   if (counters) {
     clear_triggers();
     set_up_triggers(counters, groups);
-    if (groups & kSamplePower) write(kpqGpu, WordRegister<0x10A80>{0x8000});
+    if (groups & kPowerSamplesGroupBit) write(kpqGpu, WordRegister<0x10A80>{0x8000});
   }
   write(kpqGpu, CounterSetupStatus{1});
-  if (groups & kSamplePower) begin_power_samples();
+  if (groups & kPowerSamplesGroupBit) begin_power_samples();
 }
 
 void trigger_collection(const CounterCommand& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
   prepare_counters();
-  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kUnitCountersOnly) {
+  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexSelect>(kpqGpu);
     write(kpqGpu, VertexSelect{0});
@@ -66,7 +66,7 @@ void trigger_collection(const CounterCommand& call) {
 void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
   if (!(shared.counter_flags & kSampleByFirmware)) trigger_collection(call);
-  if (shared.counter_groups & kSampleAtWorkBoundaries)
+  if (shared.counter_groups & kWorkBoundarySamplesGroupBit)
     kpqRegisterSampleTake(kWorkBegin, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kPeriodically)) return;
   has_started = true;

@@ -33,7 +33,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   if (!time_slice || level >= kGpuPriorityLevelCount || scheduling_class >= kGpuSchedulingClassCount ||
       data_master >= kDataMasterCount)
     return nullptr;
-  Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
+  Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntryCount];
   channel = {.completed = first,
              .retired = first,
              .dispatched = first,

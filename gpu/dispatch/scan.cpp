@@ -84,8 +84,8 @@ void add_command(const ScannedRing& scan, u32 index) {
   };
   switch (kind) {
     case kBarrier: add_barrier(scan, *reinterpret_cast<GpuBarrier*>(address)); break;
-    case kGrowBuffer: attach(reinterpret_cast<GpuGrowBuffer*>(address)->stamp); break;
-    case kRebuildBuffer: attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp); break;
+    case kGrowBuffer: attach(reinterpret_cast<GpuGrowBufferCommand*>(address)->stamp); break;
+    case kRebuildBuffer: attach(reinterpret_cast<GpuRebuildBufferCommand*>(address)->stamp); break;
     default:
       const auto completion = *reinterpret_cast<GpuCompletion*>(address + kGpuWorkLayouts[kind].completion);
       if (kind == kStampCommand)

@@ -13,15 +13,15 @@ void kpqMapWindows();  // maps all register windows that the host's configuratio
 RegisterWindow gpu_register_window(GpuRegisterWindowIndex index);
 
 // Masks of GpuInterrupts.
-constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledInterruptsOfVariant2 = 0x8000'0000;
+constexpr u32 kHandledInterruptsMask = 0x6733'3071, kVariant2InterruptsMask = 0x8000'0000;
 using InterruptEnable = WordRegister<0x10A00>;
 using InterruptStatus = WordRegister<0x10A08>;
 using InterruptClear = WordRegister<0x10A10>;
 
-// Selects the instance whose registers are accessible. kSelectAll writes to all instances at once.
+// Selects the instance whose registers are accessible. kAllInstancesSelector writes to all instances at once.
 using VertexSelect = WordRegister<0x100E8>;
 using PixelSelect = WordRegister<0x100E0>;
-constexpr u32 kSelectAll = 0x100;
+constexpr u32 kAllInstancesSelector = 0x100;
 
 // Identifies the page tables that work uses. The identifier is split into two fields.
 union WorkContext {

@@ -36,8 +36,8 @@ void kpqWIQInterruptHandler(void*) {
 void kpqInterruptSetup() {
   constexpr u32 kVariant2 = 2;
   const bool is_variant2 = kpqConfiguration.variant == kVariant2;
-  fault_mask = kPageFault | (is_variant2 ? kHandledInterruptsOfVariant2 : 0);
-  kpqIrqEnableMask = kHandledInterrupts | (is_variant2 ? kHandledInterruptsOfVariant2 : 0);
+  fault_mask = kPageFault | (is_variant2 ? kVariant2InterruptsMask : 0);
+  kpqIrqEnableMask = kHandledInterruptsMask | (is_variant2 ? kVariant2InterruptsMask : 0);
   for (const u32 line : kUnusedInterruptLines) ignore(KSQ_interrupt_disable(line));
   KSQ_interrupt_attach(kWIQInterruptLine, kpqWIQInterruptHandler, nullptr);
   KSQ_interrupt_attach(kGpuInterruptLine, kpqGpuInterruptHandler, nullptr);

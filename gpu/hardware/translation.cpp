@@ -59,7 +59,7 @@ void kpqHALMaintenance() {
 }
 
 void load_translation_context(const GpuDeviceControlCommand& command) {
-  const u32 context = static_cast<u32>(command.as<GpuLoadTranslationContext>().translation_context);
+  const u32 context = static_cast<u32>(command.as<GpuLoadTranslationContextCommand>().translation_context);
   if (context >= kGpuTranslationContextCount) return;
   const LockGuard lock(kpqWorkStateLock);
   load(context);

@@ -31,9 +31,9 @@ void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;
   const u64 clocks = variant == 2 ? bit(33) | bit(32) : bit(33);
-  write(kpqGpu, VertexSelect{kSelectAll});
+  write(kpqGpu, VertexSelect{kAllInstancesSelector});
   modify_bits64(0x11100, clocks, clocks);
-  write(kpqGpu, PixelSelect{kSelectAll});
+  write(kpqGpu, PixelSelect{kAllInstancesSelector});
   modify_bits64(0x11120, clocks, clocks);
   modify_bits64(0x11140, clocks, clocks);
 }
@@ -51,7 +51,7 @@ void configure_arbitration() {
 }
 
 void set_up_vertex(bool collects) {
-  write(kpqGpu, VertexSelect{kSelectAll});
+  write(kpqGpu, VertexSelect{kAllInstancesSelector});
   write_gpu32(0x14D28, collects ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_100f8) write_gpu32(0x100F8, value);
   write_gpu64(0x11870, 0x17'0000'0000);
@@ -94,7 +94,7 @@ void set_up_memory_control() {
 }
 
 void set_up_pixel(bool collects) {
-  write(kpqGpu, PixelSelect{kSelectAll});
+  write(kpqGpu, PixelSelect{kAllInstancesSelector});
   write_gpu32(0x10010, 0x88);
   write_gpu32(0x14640, 0);
   write_gpu32(0x16070, collects ? 0x2860 : 0x2879);
@@ -146,8 +146,8 @@ void set_up_cache() {
 }
 
 void reset_counters() {
-  write(kpqGpu, VertexSelect{kSelectAll});
-  write(kpqGpu, PixelSelect{kSelectAll});
+  write(kpqGpu, VertexSelect{kAllInstancesSelector});
+  write(kpqGpu, PixelSelect{kAllInstancesSelector});
   disconnect_counters();
   modify_bits64(0x11300, bit(3) | bit(4), bit(3));
   if (!kpqConfiguration.keeps_11020) modify_bits64(0x11020, bit(25), 0);
@@ -190,7 +190,7 @@ void disconnect_counters() {
 }
 
 void set_up_gpu(const GpuDeviceControlCommand& command) {
-  const auto& values = command.as<GpuInitializeGpu>().values;
+  const auto& values = command.as<GpuInitializeCommand>().values;
   for (u32 i = 0; i < 2; ++i) kpqSharedTable->host_values[i] = values[i];
   kpqGpuWorkSetup();
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});

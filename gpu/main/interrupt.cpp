@@ -18,12 +18,13 @@ namespace {
 // The GPU's interrupts are served in groups. Two groups are also served without an interrupt: kMemory after the event
 // kHandleVertexMemory, and kWork after kRunWork.
 enum InterruptGroup : u32 { kMemory = 0, kUnhandled = 2, kWork = 3 };
-constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnhandledInterrupt = 0x2000'0000;
+constexpr u32 kMemoryInterruptsMask = 0x33'0000, kWorkInterruptsMask = 0x700'3071,
+              kUnhandledInterruptBit = 0x2000'0000;
 
 void kpqCompletionProcess(u32 group, u32) {
   if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
   if (group == kMemory) kpqVertex.handle_memory_requests();
-  if (group == kUnhandled) kpqIrqPending &= ~kUnhandledInterrupt;
+  if (group == kUnhandled) kpqIrqPending &= ~kUnhandledInterruptBit;
 }
 
 void kpqGpuInterruptEvent(u32, u32& remaining) {
@@ -35,8 +36,9 @@ void kpqGpuInterruptEvent(u32, u32& remaining) {
     return;
   }
   clear_interrupts(kpqIrqPending);
-  for (const auto& [interrupts, group] :
-       {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnhandledInterrupt, kUnhandled}}) {
+  for (const auto& [interrupts, group] : {std::pair{kWorkInterruptsMask, kWork},
+                                          {kMemoryInterruptsMask, kMemory},
+                                          {kUnhandledInterruptBit, kUnhandled}}) {
     if (!(kpqIrqPending & interrupts)) continue;
     report(GpuEvent::kInterruptBegin, group, remaining, kpqIrqPending);
     kpqCompletionProcess(group, 0);

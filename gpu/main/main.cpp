@@ -85,7 +85,7 @@ void create_threads() {
   kpqTimeSliceReset(true);
   create_threads();
   kpqPostEvent(kpqPower, 1 << kPowerStart);
-  KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
+  KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpointId, kpqHostMessageHandler, nullptr));
   set_started(1);  // doorbells are served from now on
   kpqBackgroundLoop();
 }

@@ -32,21 +32,21 @@ namespace {
   // The recovery thread and the background thread may both call this function at the same time.
   static _ksq_lock lock;
   const LockGuard guard(lock);
-  while (ring.read != ring.write % kGpuMemoryMapRingEntries) {
-    const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntries];
+  while (ring.read != ring.write % kGpuMemoryMapRingEntryCount) {
+    const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
     if (!is_image_address(start_of(memory))) {
       if (memory.flags & GpuMemory::kMap)
         kpqMapMemory(memory);
       else
         unmap(memory);
     }
-    ring.read = (ring.read + 1) % kGpuMemoryMapRingEntries;
+    ring.read = (ring.read + 1) % kGpuMemoryMapRingEntryCount;
   }
 }
 }  // namespace
 
 void kpqServiceMapRequests() {
   volatile GpuMemoryMapRing* const ring = kpqShared.map_requests;
-  if (ring && ring->read != ring->write % kGpuMemoryMapRingEntries)
+  if (ring && ring->read != ring->write % kGpuMemoryMapRingEntryCount)
     handle_map_requests(*ring, kpqShared.mapped_memory);
 }

@@ -21,7 +21,7 @@ using ull = unsigned long long;
 u64 wait_for_address() {
   GpuInitMessage message;
   const KSQ_status status =
-      KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpoint, &message.word, KSQ_WAIT_FOREVER);
+      KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpointId, &message.word, KSQ_WAIT_FOREVER);
   const u64 type = message.type & ~u64{GpuInitMessage::kIgnoredType};
   if (status != KSQ_ST_OK || type != GpuInitMessage::kInitData)
     KSQ_abort("Unable to grab init data from host");
@@ -56,7 +56,7 @@ HostRing<Record> require_ring(const GpuRingLocation<Record>& ring, const char* n
 }
 
 GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea& state) {
-  constexpr u32 kLogEntries = kGpuLogSourceCount * kGpuLogRingEntries;
+  constexpr u32 kLogEntries = kGpuLogSourceCount * kGpuLogRingEntryCount;
   GpuSharedRecords records{
       .vertex = require_record(table.vertex, "vertex block"),
       .pixel = require_record(table.pixel, "pixel block"),
@@ -68,17 +68,17 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
       .known_selector_words =
           require_record(table.selector_words, "known selector words", kGpuTranslationContextCount),
       .page_tables = require_record(state.page_tables, "page tables", kGpuTranslationContextCount),
-      .events = require_ring(table.events, "event ring", kGpuEventRingEntries),
-      .messages = require_ring(table.messages, "message ring", kGpuMessageRingEntries),
-      .statistics = require_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
+      .events = require_ring(table.events, "event ring", kGpuEventRingEntryCount),
+      .messages = require_ring(table.messages, "message ring", kGpuMessageRingEntryCount),
+      .statistics = require_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntryCount),
       .log_controls = require_record(table.log_controls, "log ring", kGpuLogSourceCount),
       .log_entries = require_record(table.log_entries, "log ring", kLogEntries),
       .log_texts = require_record(table.log_texts, "log texts", kLogEntries),
   };
-  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMemoryMapRingEntries);
+  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMemoryMapRingEntryCount);
   if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
   for (u32 i = 0; i < kGpuWorkRingCount; ++i)
-    records.work[i] = require_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
+    records.work[i] = require_ring(table.work_rings[i], "work ring", kGpuWorkRingEntryCount);
   return records;
 }
 }  // namespace

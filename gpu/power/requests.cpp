@@ -5,7 +5,7 @@
 #include "gpu/threads/events.h"
 
 void set_idle_power_down(const GpuDeviceControlCommand& command) {
-  kpqSettings.powers_down_when_idle = command.as<GpuSetIdlePowerDown>().is_on;
+  kpqSettings.powers_down_when_idle = command.as<GpuSetIdlePowerDownCommand>().is_on;
   if (!kpqSettings.powers_down_when_idle) kpqPowerKick();
 }
 

@@ -180,23 +180,23 @@ struct [[gnu::packed]] GpuBarrier {
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
 
 // Adds memory to the parameter buffer in which this channel's next work stores its vertex data.
-struct [[gnu::packed]] GpuGrowBuffer {
+struct [[gnu::packed]] GpuGrowBufferCommand {
   u32 kind, translation_context;
   s32 buffer_id;
   GpuPointer<GpuParameterBuffer> buffer;
   u32 stamp;  // the stamp of the next work
 };
-static_assert(sizeof(GpuGrowBuffer) == 0x18);
+static_assert(sizeof(GpuGrowBufferCommand) == 0x18);
 
 // Rebuilds the page list of the next work's parameter buffer. If `grow_only` is set, only adds memory.
-struct [[gnu::packed]] GpuRebuildBuffer {
+struct [[gnu::packed]] GpuRebuildBufferCommand {
   u32 kind, translation_context;
   s32 buffer_id;
   u32 first_block, grow_only;
   GpuPointer<GpuParameterBuffer> buffer;
   u32 stamp;
 };
-static_assert(sizeof(GpuRebuildBuffer) == 0x20);
+static_assert(sizeof(GpuRebuildBufferCommand) == 0x20);
 
 // An entry that passes through the queue like work, but only writes its stamp.
 struct [[gnu::packed]] GpuStampCommand {
@@ -226,7 +226,7 @@ constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKindCount] = {
      offsetof(GpuComputeWork, target), offsetof(GpuComputeWork, translation_context),
      offsetof(GpuComputeWork, stop_requested), offsetof(GpuComputeWork, counter_limits)},
     {.size = sizeof(GpuBarrier)},
-    {.size = sizeof(GpuGrowBuffer)},
-    {.size = sizeof(GpuRebuildBuffer)},
+    {.size = sizeof(GpuGrowBufferCommand)},
+    {.size = sizeof(GpuRebuildBufferCommand)},
     {.size = sizeof(GpuStampCommand), .completion = offsetof(GpuStampCommand, completion)},
 };

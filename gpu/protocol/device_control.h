@@ -26,14 +26,14 @@ enum class GpuDeviceControl : u32 {
   kLatencyCommand = 30,
 };
 
-struct [[gnu::packed]] GpuLoadTranslationContext {
+struct [[gnu::packed]] GpuLoadTranslationContextCommand {
   u32 kind;
   s32 translation_context;
   Padding<0x8, 0x30> gap_8;
 };
-static_assert(sizeof(GpuLoadTranslationContext) == 0x30);
+static_assert(sizeof(GpuLoadTranslationContextCommand) == 0x30);
 
-struct [[gnu::packed]] GpuSetSampleRing {
+struct [[gnu::packed]] GpuSetSampleRingCommand {
   u32 kind;
   u64 ring;
   u32 ring_size, reserved;
@@ -41,9 +41,9 @@ struct [[gnu::packed]] GpuSetSampleRing {
   u32 scratch_size;
   Padding<0x20, 0x30> gap_20;
 };
-static_assert(sizeof(GpuSetSampleRing) == 0x30);
+static_assert(sizeof(GpuSetSampleRingCommand) == 0x30);
 
-struct [[gnu::packed]] GpuSetSampleMode {
+struct [[gnu::packed]] GpuSetSampleModeCommand {
   // What the firmware writes to the sample ring. kUnitCountersOnly: only the counters of the GPU's units. The other
   // modes differ in what happens at the end of the ring. kOverwrite: the oldest samples are overwritten. kStopWhenFull:
   // no more samples are written. kCircular: samples are only written where the host has read the old ones.
@@ -53,16 +53,16 @@ struct [[gnu::packed]] GpuSetSampleMode {
   u8 ring_mode, groups, flags;
   Padding<0xB, 0x30> gap_b;
 };
-static_assert(sizeof(GpuSetSampleMode) == 0x30);
+static_assert(sizeof(GpuSetSampleModeCommand) == 0x30);
 
-struct [[gnu::packed]] GpuSetCounterBuffers {
+struct [[gnu::packed]] GpuSetCounterBuffersCommand {
   u32 kind;
   u64 positions, buffers;
   u8 count, counter_set;
   u16 translation_context;
   Padding<0x18, 0x30> gap_18;
 };
-static_assert(sizeof(GpuSetCounterBuffers) == 0x30);
+static_assert(sizeof(GpuSetCounterBuffersCommand) == 0x30);
 
 struct [[gnu::packed]] GpuPartialRenderAnswer {
   enum Answer : u32 { kNoRequest, kRequested, kResume, kRender };
@@ -87,27 +87,28 @@ struct [[gnu::packed]] GpuAcknowledgement {
 };
 static_assert(offsetof(GpuAcknowledgement, context) == 0xC && sizeof(GpuAcknowledgement) == 0x30);
 
-struct [[gnu::packed]] GpuSetIdlePowerDown {
+struct [[gnu::packed]] GpuSetIdlePowerDownCommand {
   u32 kind, is_on;
   Padding<0x8, 0x30> gap_8;
 };
-static_assert(sizeof(GpuSetIdlePowerDown) == 0x30);
+static_assert(sizeof(GpuSetIdlePowerDownCommand) == 0x30);
 
-struct [[gnu::packed]] GpuInitializeGpu {
+struct [[gnu::packed]] GpuInitializeCommand {
   u32 kind;
   u64 values[2];
   Padding<0x14, 0x30> gap_14;
 };
-static_assert(sizeof(GpuInitializeGpu) == 0x30);
+static_assert(sizeof(GpuInitializeCommand) == 0x30);
 
-struct [[gnu::packed]] GpuReleaseTimeSlice {
+struct [[gnu::packed]] GpuReleaseTimeSliceCommand {
   u32 kind;
   u8 group, slot;
   Padding<0x6, 0xC> gap_6;
   u64 time_slice;
   Padding<0x14, 0x30> gap_14;
 };
-static_assert(offsetof(GpuReleaseTimeSlice, time_slice) == 0xC && sizeof(GpuReleaseTimeSlice) == 0x30);
+static_assert(offsetof(GpuReleaseTimeSliceCommand, time_slice) == 0xC &&
+              sizeof(GpuReleaseTimeSliceCommand) == 0x30);
 
 struct [[gnu::packed]] GpuLatencyCommand {
   enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };

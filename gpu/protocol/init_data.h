@@ -15,7 +15,7 @@ constexpr u64 kGpuWindowsStart = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'
 
 // Only the host's doorbells use endpoint 33. The firmware's doorbells use endpoint 32 and always have the value
 // kGpuRingsChanged: the firmware's rings have new entries.
-constexpr u32 kGpuMessageEndpoint = 32, kGpuDoorbellEndpoint = 33;
+constexpr u32 kGpuMessageEndpointId = 32, kGpuDoorbellEndpointId = 33;
 constexpr u64 kGpuRingsChanged = u64{0x42} << 48;
 
 union GpuInitMessage {
@@ -58,7 +58,7 @@ struct GpuMemoryMapRing {
   u32 write;
 };
 static_assert(offsetof(GpuMemoryMapRing, write) == 0x10);
-constexpr u32 kGpuMemoryMapRingEntries = 256;
+constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 
 // The record also contains the state of a recovery, which restarts the GPU after a hang or a fault, or because the host
 // has requested it (GpuDoorbell::kRecover):

@@ -21,7 +21,7 @@ constexpr u32 kAllGpuInstancesMask = 7;      // a mask of instances 0 to 2, enou
 constexpr u32 kGpuPriorityLevelCount = 4;    // number of priority levels; 0 is the most urgent
 constexpr u32 kGpuSchedulingClassCount = 5;  // scheduling classes within a level; 0 is the most urgent
 constexpr u32 kGpuChannelCount = 128, kNoGpuChannel = 128;
-constexpr u32 kGpuChannelEntries = 128;
+constexpr u32 kGpuChannelEntryCount = 128;
 constexpr u32 kGpuTranslationContextCount = 256;
 
 // Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
@@ -39,4 +39,4 @@ enum GpuInterrupt : u32 {
 // Each piece of work has a stamp, which is written to memory when the work is done. It is higher than the previous
 // stamp of the channel by kGpuStampStep, so the stamp also determines the work's entry in the channel.
 constexpr u32 kGpuStampStep = 0x100;
-constexpr u32 gpu_channel_entry(u32 stamp) { return stamp / kGpuStampStep % kGpuChannelEntries; }
+constexpr u32 gpu_channel_entry(u32 stamp) { return stamp / kGpuStampStep % kGpuChannelEntryCount; }

@@ -25,7 +25,7 @@ struct [[gnu::packed]] GpuWorkEntry {
 };
 static_assert(sizeof(GpuWorkEntry) == 0x30);
 
-constexpr u32 kGpuWorkRingEntries = 256, kGpuWorkRingCount = 13, kGpuDeviceControlRing = 12;
+constexpr u32 kGpuWorkRingEntryCount = 256, kGpuWorkRingCount = 13, kGpuDeviceControlRingIndex = 12;
 constexpr u32 gpu_work_ring(u32 level, u32 data_master) { return level * kDataMasterCount + data_master; }
 
 // An event. The codes are defined in events.h.
@@ -41,7 +41,7 @@ struct [[gnu::packed]] GpuEventRecord {
 };
 static_assert(sizeof(GpuEventRecord) == 0x38);
 
-constexpr u32 kGpuEventRingEntries = 512;
+constexpr u32 kGpuEventRingEntryCount = 512;
 
 // The sources of events and log lines. Each has its own log ring.
 enum GpuLogSource : u32 {
@@ -75,10 +75,10 @@ struct [[gnu::packed]] GpuLogText {
 };
 static_assert(sizeof(GpuLogText) == 0xD8);
 
-constexpr u32 kGpuLogRingEntries = 256;
+constexpr u32 kGpuLogRingEntryCount = 256;
 
 // Messages that the host has to answer or act on. Each has 56 bytes and begins with its kind.
-constexpr u32 kGpuMessageRingEntries = 256;
+constexpr u32 kGpuMessageRingEntryCount = 256;
 struct [[gnu::packed]] GpuMessage {
   u32 words[14];
 };
@@ -129,7 +129,7 @@ struct [[gnu::packed]] GpuAcknowledgementRequest {
 static_assert(sizeof(GpuAcknowledgementRequest) == 0x38);
 
 // Statistics for the host. Each record has 48 bytes and begins with its kind.
-constexpr u32 kGpuStatisticsRingEntries = 256;
+constexpr u32 kGpuStatisticsRingEntryCount = 256;
 enum GpuStatistic : u32 {
   kStatisticEnergy = 0,
   kStatisticPoweredOn = 2,

@@ -256,7 +256,7 @@ static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmen
               offsetof(GpuFragmentEnd, instances) == 0x34 && offsetof(GpuFragmentEnd, stored) == 0x64 &&
               offsetof(GpuFragmentEnd, resume) == 0x70 && sizeof(GpuFragmentEnd) == 0x74);
 
-struct [[gnu::packed]] GpuFragmentStart2 {
+struct [[gnu::packed]] GpuStandaloneFragmentStart {
   u32 word;
   GpuPointer<u32> words;       // values of the registers kStandalonePixelRegisters32
   GpuPointer<u64> long_words;  // values of the registers kStandalonePixelRegisters64
@@ -273,11 +273,12 @@ struct [[gnu::packed]] GpuFragmentStart2 {
   u32 identifier;
   Padding<0x58, 0x5C> gap_58;
 };
-static_assert(offsetof(GpuFragmentStart2, instances) == 0x1C &&
-              offsetof(GpuFragmentStart2, context_low) == 0x34 &&
-              offsetof(GpuFragmentStart2, trace) == 0x40 && sizeof(GpuFragmentStart2) == 0x5C);
+static_assert(offsetof(GpuStandaloneFragmentStart, instances) == 0x1C &&
+              offsetof(GpuStandaloneFragmentStart, context_low) == 0x34 &&
+              offsetof(GpuStandaloneFragmentStart, trace) == 0x40 &&
+              sizeof(GpuStandaloneFragmentStart) == 0x5C);
 
-struct [[gnu::packed]] GpuFragmentEnd2 {
+struct [[gnu::packed]] GpuStandaloneFragmentEnd {
   u32 word;
   GpuPointer<GpuPixelInstance> instances;
   u64 trace;
@@ -292,9 +293,9 @@ struct [[gnu::packed]] GpuFragmentEnd2 {
   s32 resume;
   Padding<0x40, 0x44> gap_40;
 };
-static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
-              offsetof(GpuFragmentEnd2, stamp_word) == 0x2C && offsetof(GpuFragmentEnd2, resume) == 0x3C &&
-              sizeof(GpuFragmentEnd2) == 0x44);
+static_assert(offsetof(GpuStandaloneFragmentEnd, is_finished) == 0x18 &&
+              offsetof(GpuStandaloneFragmentEnd, stamp_word) == 0x2C &&
+              offsetof(GpuStandaloneFragmentEnd, resume) == 0x3C && sizeof(GpuStandaloneFragmentEnd) == 0x44);
 
 struct [[gnu::packed]] GpuComputeStart {
   u32 word;

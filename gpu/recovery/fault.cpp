@@ -35,7 +35,7 @@ constexpr char kRequestors[] =
     "aapa......ppppp."
     "aapa......ppppp."
     "aapa......ppppp";
-constexpr u32 kRequestorCount = sizeof kRequestors - 1, kUnnamedRequestor = 0xFF;
+constexpr u32 kRequestorCount = sizeof kRequestors - 1, kUnnamedRequestorId = 0xFF;
 static_assert(kRequestorCount == 143);
 
 // For each data master, the register that selects an instance, and the one that contains the translation context of its
@@ -49,7 +49,8 @@ class SavedRegisterSelections {
  public:
   ~SavedRegisterSelections() {
     for (const u32 d : {kVertex, kPixel})
-      write_register32(address(d), selected_[d] & kSelectAll ? kSelectAll : selected_[d] & 3);
+      write_register32(address(d),
+                       selected_[d] & kAllInstancesSelector ? kAllInstancesSelector : selected_[d] & 3);
   }
 
  private:
@@ -87,8 +88,8 @@ bool record_running_work(GpuRecovery& info, u32 data_master, u32 context) {
 void record_page_fault(GpuRecovery& info) {
   const auto fault = read<PageFault>(kpqGpu);
   const u32 requestor = static_cast<u32>(fault.requestor), context = static_cast<u32>(fault.context);
-  if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestor)) return;
-  switch (requestor == kUnnamedRequestor ? 'a' : kRequestors[requestor]) {
+  if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestorId)) return;
+  switch (requestor == kUnnamedRequestorId ? 'a' : kRequestors[requestor]) {
     case 'v': record_running_work(info, kVertex, context); break;
     case 'p': record_running_work(info, kPixel, context); break;
     case 'c': record_running_work(info, kCompute, context); break;
@@ -122,7 +123,7 @@ void record_fault_cause(GpuRecovery& info) {
   if (!kpqPerformanceState) return;
   const LockGuard lock(kpqWorkStateLock);
   const SavedRegisterSelections guard;
-  if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledInterruptsOfVariant2) {
+  if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kVariant2InterruptsMask) {
     clear_fault(info);
     record_faulty_unit(info);
   }

@@ -12,16 +12,16 @@ struct {
   u64 since;
 } lost;
 
-constexpr u32 next_index(u32 index) { return (index + 1) % kGpuEventRingEntries; }
+constexpr u32 next_index(u32 index) { return (index + 1) % kGpuEventRingEntryCount; }
 
 u32 free_entries(const HostRing<GpuEventRecord>& ring) {
   const volatile GpuRing& control = *ring.control;
-  return (control.read - next_index(control.write)) % kGpuEventRingEntries;
+  return (control.read - next_index(control.write)) % kGpuEventRingEntryCount;
 }
 
 void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
   GpuRing& control = *ring.control;
-  GpuEventRecord& record = ring.records[control.write % kGpuEventRingEntries];
+  GpuEventRecord& record = ring.records[control.write % kGpuEventRingEntryCount];
   record.kind = GpuEventRecord::kKind;
   record.time = now();
   for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
@@ -44,7 +44,7 @@ void notify_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
   const bool is_power_off =
       (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceStateChanged) && argument_0 == 0;
-  const bool is_half_full = !((read - ring.write) & kGpuEventRingEntries / 2);
+  const bool is_half_full = !((read - ring.write) & kGpuEventRingEntryCount / 2);
   event_doorbell.notify_if_needed(is_power_off || is_half_full, read);
 }
 }  // namespace

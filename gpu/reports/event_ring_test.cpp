@@ -18,9 +18,9 @@ void notify_host() {}
 
 namespace {
 TEST(GpuEventRing, LostEventsAreReportedWithTheNextEventThatFits) {
-  constexpr u32 kCapacity = kGpuEventRingEntries - 1, kEvent = 7;
+  constexpr u32 kCapacity = kGpuEventRingEntryCount - 1, kEvent = 7;
   GpuRing ring{};
-  GpuEventRecord records[kGpuEventRingEntries]{};
+  GpuEventRecord records[kGpuEventRingEntryCount]{};
   kpqShared.events = {&ring, records};
   const auto post = [] { kpqEventRingPost(kEvent, 0, 0, 0, 0, 0); };
   for (u32 i = 0; i < kCapacity + 3; ++i) post();

@@ -37,4 +37,4 @@ void publish(GpuRing& ring, u32 write) {
   memory_barrier();
 }
 
-void notify_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpoint, kGpuRingsChanged, 0)); }
+void notify_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpointId, kGpuRingsChanged, 0)); }

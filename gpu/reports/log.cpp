@@ -5,7 +5,7 @@
 #include "gpu/reports/host_ring.h"
 
 void kpqLog(const char* format, ...) {
-  constexpr u32 kEntries = kGpuLogRingEntries;
+  constexpr u32 kEntries = kGpuLogRingEntryCount;
   GpuSharedTable& shared = *kpqSharedTable;
   const u32 context = current_log_source(), first = context * kEntries;
   GpuRing& ring = kpqShared.log_controls[context];

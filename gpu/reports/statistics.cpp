@@ -8,7 +8,7 @@ RingDoorbellLimiter statistics_doorbell;
 bool has_warned;
 
 bool is_full(const GpuRing& ring) {
-  return __atomic_load_n(&ring.read, __ATOMIC_ACQUIRE) == (ring.write + 1) % kGpuStatisticsRingEntries;
+  return __atomic_load_n(&ring.read, __ATOMIC_ACQUIRE) == (ring.write + 1) % kGpuStatisticsRingEntryCount;
 }
 
 bool wait_for_space(const GpuRing& ring) {
@@ -28,7 +28,7 @@ bool wait_for_space(const GpuRing& ring) {
 void notify_if_urgent(const GpuRing& ring) {
   constexpr u32 kRoom = 64;
   const u32 read = ring.read;
-  statistics_doorbell.notify_if_needed((read - ring.write) % kGpuStatisticsRingEntries < kRoom, read);
+  statistics_doorbell.notify_if_needed((read - ring.write) % kGpuStatisticsRingEntryCount < kRoom, read);
 }
 }  // namespace
 
@@ -37,8 +37,8 @@ bool post_statistic(const GpuStatisticRecord& record) {
   const HostRing<GpuStatisticRecord>& ring = kpqShared.statistics;
   GpuRing& control = *ring.control;
   if (is_full(control) && !wait_for_space(control)) return false;
-  ring.records[control.write % kGpuStatisticsRingEntries] = record;
-  publish(control, (control.write + 1) % kGpuStatisticsRingEntries);
+  ring.records[control.write % kGpuStatisticsRingEntryCount] = record;
+  publish(control, (control.write + 1) % kGpuStatisticsRingEntryCount);
   notify_if_urgent(control);
   return true;
 }

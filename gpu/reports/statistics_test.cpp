@@ -20,7 +20,7 @@ void kpqLog(const char*, ...) { ++lines; }
 namespace {
 TEST(GpuStatistics, NotifyTheHostWhenTheirBufferIsNearlyFull) {
   GpuRing ring{};
-  GpuStatisticRecord records[kGpuStatisticsRingEntries]{};
+  GpuStatisticRecord records[kGpuStatisticsRingEntryCount]{};
   kpqShared.statistics = {&ring, records};
   const auto post = [&](u32 count) {
     bells = 0;

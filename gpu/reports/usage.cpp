@@ -8,9 +8,9 @@
 
 namespace {
 // Index of the timer for the whole GPU. The GPU is idle while all data masters are idle.
-constexpr u32 kWholeGpu = kDataMasterCount;
+constexpr u32 kWholeGpuIndex = kDataMasterCount;
 
-GpuUsageTimer timers[kWholeGpu + 1];
+GpuUsageTimer timers[kWholeGpuIndex + 1];
 
 void begin(GpuUsageTimer& timer, u64 time) {
   if (timer.is_idle) return;
@@ -52,26 +52,26 @@ void kpqUsageTimersInit() {
 }
 
 void check_usage_clock() {
-  if (const u64 time = now(); time < timers[kWholeGpu].idle_since) start_usage_windows(time);
+  if (const u64 time = now(); time < timers[kWholeGpuIndex].idle_since) start_usage_windows(time);
 }
 
 void begin_idle(u32 data_master) {
   const u64 time = now();
   begin(timers[data_master], time);
-  if (std::all_of(timers, timers + kWholeGpu, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
-    begin(timers[kWholeGpu], time);
+  if (std::all_of(timers, timers + kWholeGpuIndex, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
+    begin(timers[kWholeGpuIndex], time);
 }
 
 void end_idle(u32 data_master) {
   const u64 time = now();
   end(timers[data_master], time);
-  end(timers[kWholeGpu], time);
+  end(timers[kWholeGpuIndex], time);
 }
 
 void kpqUsageReport() {
   const u64 time = now();
   GpuUsageStatistic record{.kind = kStatisticUsage, .time = time};
-  for (u32 i = 0; i <= kWholeGpu; ++i) record.busy[i] = end_usage_window(timers[i], time);
+  for (u32 i = 0; i <= kWholeGpuIndex; ++i) record.busy[i] = end_usage_window(timers[i], time);
   kpqStatsPost(record);
 }
 

@@ -9,14 +9,14 @@
 class HostWork {
  public:
   HostWork(u32 number, u32 end)
-      : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
+      : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntryCount), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
   u64 indices() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
 
   GpuWorkEntry next() const { return ring_->records[read_]; }  // returns a copy
   void pop() {                                                 // returns the entry to the host
-    read_ = (read_ + 1) % kGpuWorkRingEntries;
+    read_ = (read_ + 1) % kGpuWorkRingEntryCount;
     __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
 
@@ -32,7 +32,7 @@ class HostRings {
 #pragma GCC unroll 16
     for (u32 level = 0; level < kGpuPriorityLevelCount; ++level)
       for (u32 d = 0; d < kDataMasterCount; ++d) read_indices(gpu_work_ring(level, d), level, d);
-    read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
+    read_indices(kGpuDeviceControlRingIndex, 0, kDeviceControlIndex);
     memory_barrier();
   }
   bool is_empty() const { return read_ == write_; }
@@ -48,13 +48,13 @@ class HostRings {
   HostWork work(u32 level, u32 data_master) const {
     return {gpu_work_ring(level, data_master), write_[level][data_master]};
   }
-  HostWork device_control() const { return {kGpuDeviceControlRing, write_[0][kDeviceControl]}; }
+  HostWork device_control() const { return {kGpuDeviceControlRingIndex, write_[0][kDeviceControlIndex]}; }
 
  private:
   // A ring has 256 entries, so its index fits into a byte. The indices of a level are in one word, so that they can be
   // compared at once: a byte for each data master, and a fourth one, which level 0 uses for the device-control ring.
-  static_assert(kGpuWorkRingEntries == 1 << 8);
-  static constexpr u32 kDeviceControl = kDataMasterCount;
+  static_assert(kGpuWorkRingEntryCount == 1 << 8);
+  static constexpr u32 kDeviceControlIndex = kDataMasterCount;
   using Indices = std::array<std::array<u8, kDataMasterCount + 1>, kGpuPriorityLevelCount>;
 
   void read_indices(u32 ring, u32 level, u32 data_master) {

@@ -177,7 +177,7 @@ void expire_time_slices() {
 }
 
 void release_time_slice(const GpuDeviceControlCommand& command) {
-  const auto& request = command.as<GpuReleaseTimeSlice>();
+  const auto& request = command.as<GpuReleaseTimeSliceCommand>();
   const LockGuard lock(kpqWorkStateLock);
   if (request.slot >= kSlotCount || request.group == GpuTimeSlice::kNone) return;
   TimeSlice& slice = slices[request.slot];

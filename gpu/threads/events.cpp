@@ -7,9 +7,9 @@ Worker kpqInterrupt(kHoldInterruptThread, kReleaseInterruptThread);
 
 // The power thread handles these events even while a recovery holds the thread, since other threads wait until they are
 // handled. Only kPowerStatistics is in the list for another reason: it just reports values, which is always possible.
-constexpr u32 kEventsHandledWhileHeld =
+constexpr u32 kEventsHandledWhileHeldMask =
     1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerStatistics;
-Worker kpqPower(1 << kHoldPowerThread, 1 << kReleasePowerThread, kEventsHandledWhileHeld);
+Worker kpqPower(1 << kHoldPowerThread, 1 << kReleasePowerThread, kEventsHandledWhileHeldMask);
 
 // The sampler thread handles kRestartSampler even while a recovery holds it, since stop_sampler() waits until this
 // event is handled.

@@ -29,7 +29,7 @@ struct Entry {
   u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last GpuGrowBuffer or GpuRebuildBuffer command before this work, or 0
+  u64 attachment;  // address of the last GpuGrowBufferCommand or GpuRebuildBufferCommand before this work, or 0
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues

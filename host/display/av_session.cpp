@@ -41,7 +41,7 @@ Property AvSession::copy(u32 index) {
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord(std::span(record).subspan(sizeof header)).set(0, u32{kRoom});
   auto [status, data] =
-      session_->send_command_with_large_answer(kAvRecordPacket, record, static_cast<u32>(record.size()));
+      session_->send_command_with_large_answer(kAvRecordPacketType, record, static_cast<u32>(record.size()));
   data.erase(data.begin(), data.begin() + std::min(data.size(), sizeof header));
   const Answer answer(status, std::move(data));
   if (status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)
@@ -55,7 +55,7 @@ u16 AvSession::begin(const AVRecordHeader& header, const std::function<void(AVRe
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord fields{std::span(record).subspan(sizeof header)};
   if (fill) fill(fields);
-  return session_->begin_command(kAvRecordPacket, record);
+  return session_->begin_command(kAvRecordPacketType, record);
 }
 
 AvSession::Answer AvSession::send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) {

@@ -8,7 +8,7 @@ DisplayAnswer BootLoader::send(BootRequestType type, DisplayBytes payload) {
   std::vector<std::byte> request(header.length);
   std::memcpy(request.data(), &header, sizeof header);
   std::ranges::copy(payload, request.begin() + sizeof header);
-  return sessions_["disp0-service"].command(kBootRequestPacket, request, 1024);
+  return sessions_["disp0-service"].command(kBootRequestPacketType, request, 1024);
 }
 
 IoStatus BootLoader::provide_resource(u32 resource, const Buffer& memory) {

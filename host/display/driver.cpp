@@ -24,7 +24,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::has_temperatures, [] { return u32{0}; });
   link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
   link.answer(driver_calls::read_data, [this](u32 service, const HostKey& key, u32, u32, HostData& data) {
-    const auto& known = service == kProductService ? product : provider;
+    const auto& known = service == kProductServiceCode ? product : provider;
     const auto found = known.find(key.data());
     if (found == known.end()) return u32{0};
     std::copy_n(found->second.begin(), std::min(found->second.size(), data.size()), data.begin());

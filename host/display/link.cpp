@@ -85,12 +85,12 @@ void DisplayLink::report_call(bool from_host, u32 selector, std::span<const u8> 
 DisplayLink::DisplayLink(Session& session) : session_(session) {
   for (const u32 side : {kHostSide, kFirmwareSide})
     for (u32 i = 0; i < link_region::kStreamCount; ++i) streams_[side][i] = {side, i};
-  session.protocols[kDisplayLinkEndpoint] = {"gxv-link", describe_message, true};
+  session.protocols[kDisplayLinkEndpointId] = {"gxv-link", describe_message, true};
 }
 
 void DisplayLink::open() {
-  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
-  session_.next(kDisplayLinkEndpoint);
+  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpointId];
+  session_.next(kDisplayLinkEndpointId);
   region_ = session_.memory.allocate(link_region::kSize);
   LinkMessage reply;
   reply.type = kLinkInit;
@@ -103,7 +103,7 @@ void DisplayLink::open() {
 }
 
 void DisplayLink::reset_connection() {
-  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
+  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpointId];
   endpoint.on_message({});
   while (endpoint.receive()) {
   }
@@ -120,12 +120,12 @@ void DisplayLink::discard_calls() {
 
 void DisplayLink::stop_answering() {
   discard_calls();
-  session_.mailbox[kDisplayLinkEndpoint].on_message([](u64) {});
+  session_.mailbox[kDisplayLinkEndpointId].on_message([](u64) {});
   session_.mailbox.enable_reading(true);  // the crash may have interrupted the host while it read messages
 }
 
 void DisplayLink::reopen() {
-  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
+  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpointId];
   // Returns the value of the answer, and ignores all other messages until then.
   const auto request = [&](LinkMessageType type, LinkPhase phase_of_answer) {
     std::optional<u64> value;
@@ -177,7 +177,7 @@ void DisplayLink::send_call(u32 selector, std::span<const u8> input, std::span<u
   request.length = length;
   stream.top += (length + alignment_ - 1) / alignment_ * alignment_;
   ++stream.depth;
-  session_.mailbox[kDisplayLinkEndpoint].send(request.word);
+  session_.mailbox[kDisplayLinkEndpointId].send(request.word);
   // This limit is longer than the firmware's own time limits for its hardware, so a call only times out if the firmware
   // hangs.
   constexpr soc::Time kTimeout = 5 * soc::kSecond;
@@ -231,7 +231,7 @@ void DisplayLink::handle_call(Stream& stream, LinkMessage message) {
   serving_.pop_back();
   message.phase = kLinkReply;
   message.status = 0;
-  session_.mailbox[kDisplayLinkEndpoint].send(message.word);
+  session_.mailbox[kDisplayLinkEndpointId].send(message.word);
 }
 
 }  // namespace host

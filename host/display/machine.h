@@ -20,7 +20,7 @@ class DisplayMachine : public Machine {
   void boot();  // boots the image and starts the display
 
   soc::DisplayPipe pipe{chip};
-  soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUpInterrupt); }};
+  soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUpInterruptBit); }};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
   ManagementController controller{chip};    // switches the panel's supplies and pins

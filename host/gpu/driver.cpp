@@ -30,14 +30,14 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       selector_words(pool.add<u32>(kGpuTranslationContextCount)),
       session_(session),
       state_(state),
-      event_ring_(add_ring<GpuEventRecord>(kGpuEventRingEntries)),
-      message_ring_(add_ring<GpuMessage>(kGpuMessageRingEntries)),
-      statistics_ring_(add_ring<GpuStatisticRecord>(kGpuStatisticsRingEntries)),
+      event_ring_(add_ring<GpuEventRecord>(kGpuEventRingEntryCount)),
+      message_ring_(add_ring<GpuMessage>(kGpuMessageRingEntryCount)),
+      statistics_ring_(add_ring<GpuStatisticRecord>(kGpuStatisticsRingEntryCount)),
       log_controls_(pool.add<GpuRing>(kGpuLogSourceCount)),
-      log_entries_(pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntries)),
-      log_texts_(pool.add<GpuLogText>(kGpuLogSourceCount * kGpuLogRingEntries)) {
+      log_entries_(pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntryCount)),
+      log_texts_(pool.add<GpuLogText>(kGpuLogSourceCount * kGpuLogRingEntryCount)) {
   for (GpuRingLocation<GpuWorkEntry>& ring : table.work_rings) {
-    work_rings_.push_back(add_ring<GpuWorkEntry>(kGpuWorkRingEntries));
+    work_rings_.push_back(add_ring<GpuWorkEntry>(kGpuWorkRingEntryCount));
     ring = {work_rings_.back().control, work_rings_.back().records};
   }
   table.events = {event_ring_.control, event_ring_.records};
@@ -57,7 +57,7 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
   state.page_tables = page_tables;
   *page_tables.record = addresses.root_table();
   state.reset_work = 1;
-  session.mailbox[kGpuMessageEndpoint].on_message([this](u64) { read_new_reports(); });
+  session.mailbox[kGpuMessageEndpointId].on_message([this](u64) { read_new_reports(); });
 }
 
 GpuQueue& GpuDriver::add_queue(GpuDataMaster data_master, u32 level) {
@@ -93,7 +93,7 @@ void GpuDriver::append_entry(u32 number, const GpuWorkEntry& entry) {
   *entries[control->write % size].record = entry;
   control->write = next;
   if (!session_.on_statement) return;
-  const bool is_work = number != kGpuDeviceControlRing;
+  const bool is_work = number != kGpuDeviceControlRingIndex;
   session_.on_statement(
       {session_.chip.core.now(), true, is_work ? "work" : "command",
        is_work ? print("channel %u, write index %u", entry.channel, entry.write) : describe_record(entry)});
@@ -104,7 +104,7 @@ void GpuDriver::send_doorbell(u32 data_master, u32 level) {
   bell.type = GpuDoorbell::kWork;
   bell.data_master = data_master;
   bell.level = level;
-  session_.mailbox[kGpuDoorbellEndpoint].send(bell.word);
+  session_.mailbox[kGpuDoorbellEndpointId].send(bell.word);
 }
 
 void GpuDriver::push(const GpuWorkEntry& entry, u32 level) {
@@ -143,11 +143,11 @@ TranscriptEntry GpuDriver::describe(const GpuStatisticRecord& statistic) const {
 }
 
 void GpuDriver::read_log(u32 context) {
-  const u32 first = context * kGpuLogRingEntries;
+  const u32 first = context * kGpuLogRingEntryCount;
   for (GpuRing& ring = *log_controls_[context].record;
-       ring.read % kGpuLogRingEntries != ring.write % kGpuLogRingEntries;
-       ring.read = (ring.read + 1) % kGpuLogRingEntries) {
-    const u32 text = log_entries_[first + ring.read % kGpuLogRingEntries]->text % kGpuLogRingEntries;
+       ring.read % kGpuLogRingEntryCount != ring.write % kGpuLogRingEntryCount;
+       ring.read = (ring.read + 1) % kGpuLogRingEntryCount) {
+    const u32 text = log_entries_[first + ring.read % kGpuLogRingEntryCount]->text % kGpuLogRingEntryCount;
     log.emplace_back(reinterpret_cast<const char*>(log_texts_[first + text]->text));
     if (session_.on_statement) session_.on_statement({session_.chip.core.now(), false, "log", log.back()});
   }

@@ -40,13 +40,13 @@ class GpuDriver {
     GpuWorkEntry entry{};
     static_assert(sizeof command <= sizeof entry);
     std::memcpy(&entry, &command, sizeof command);
-    append_entry(kGpuDeviceControlRing, entry);
+    append_entry(kGpuDeviceControlRingIndex, entry);
     send_doorbell(kVertex, kGpuPriorityLevelCount);
   }
   GpuSettings settings{};
   void apply_settings();
 
-  SharedRecord<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
+  SharedRecord<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRingIndex].control; }
 
   // Reads everything that the firmware has written; called automatically when the firmware rings the host's doorbell.
   void read_new_reports();

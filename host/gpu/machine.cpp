@@ -74,8 +74,8 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   map_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   chip.on_power_down = [this] { power_controller.clear(); };
-  session.protocols[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
-  session.protocols[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
+  session.protocols[kGpuMessageEndpointId] = {"gfx_msgs", describe_message};
+  session.protocols[kGpuDoorbellEndpointId] = {"gfx_ints", describe_doorbell};
   session.management.on_up = [this] { send_init_data(); };
   session.is_up = [this] { return session.management.is_up() && started() == 1; };
 }
@@ -100,10 +100,10 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
   }
   auto& ring = map_requests.at<GpuMemoryMapRing>(kMapRequestRingOffset);
   map_requests.at<GpuMemory>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
-  ring.write = (ring.write + 1) % kGpuMemoryMapRingEntries;
+  ring.write = (ring.write + 1) % kGpuMemoryMapRingEntryCount;
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kMemory;
-  session.mailbox[kGpuDoorbellEndpoint].send(bell.word);
+  session.mailbox[kGpuDoorbellEndpointId].send(bell.word);
 }
 
 void GpuMachine::map_hardware() {
@@ -130,7 +130,7 @@ void GpuMachine::send_init_data() {
   GpuInitMessage message;
   message.type = GpuInitMessage::kInitData;
   message.address = init_data.address;
-  session.mailbox[kGpuMessageEndpoint].send(message.word);
+  session.mailbox[kGpuMessageEndpointId].send(message.word);
 }
 
 }  // namespace host

@@ -64,17 +64,17 @@ void fill_standalone_pixel_records(SharedRecord<StandalonePixelWorkRecords> reco
   it.stored = {};
   describe(work, kStandalonePixelRegisters64, it.long_words);
   it.stream = make_stream(parameters,
-                          GpuFragmentStart2{.word = command_word(KPQSKUCommandTypeFragmentStart2),
-                                            .words = {records.address_of(it.words)},
-                                            .long_words = {records.address_of(it.long_words)},
-                                            .instances = instances,
-                                            .is_skipped = work.is_skipped,
-                                            .stored = stored},
+                          GpuStandaloneFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart2),
+                                                     .words = {records.address_of(it.words)},
+                                                     .long_words = {records.address_of(it.long_words)},
+                                                     .instances = instances,
+                                                     .is_skipped = work.is_skipped,
+                                                     .stored = stored},
                           kPixelDone,
-                          GpuFragmentEnd2{.word = command_word(KPQSKUCommandTypeFragmentEnd2),
-                                          .instances = instances,
-                                          .is_finished = work.is_skipped,
-                                          .stored = stored});
+                          GpuStandaloneFragmentEnd{.word = command_word(KPQSKUCommandTypeFragmentEnd2),
+                                                   .instances = instances,
+                                                   .is_finished = work.is_skipped,
+                                                   .stored = stored});
   it.work = {.kind = kStandalonePixelWork, .target = target_of(work), .completion = parameters.completion};
   set_stream(it.work, work, parameters, records.member(it.stream));
 }

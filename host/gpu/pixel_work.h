@@ -18,7 +18,7 @@ struct StandalonePixelWorkRecords {
   alignas(8) u64 long_words[std::size(kStandalonePixelRegisters64)];
   u32 words[std::size(kStandalonePixelRegisters32)];
   GpuStoredPixelWork stored;
-  WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
+  WorkStream<GpuStandaloneFragmentStart, GpuStandaloneFragmentEnd> stream;
 };
 
 void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& work,

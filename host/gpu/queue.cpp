@@ -24,7 +24,7 @@ constexpr u64 lower_priority_mask(u32 level) {
 struct GpuQueue::WorkRecords {
   alignas(32) GpuBarrier barriers[kMaxBarriers];
   alignas(32) GpuStampCommand stamp_command;
-  alignas(32) GpuGrowBuffer grow;
+  alignas(32) GpuGrowBufferCommand grow;
   GpuWorkPeriod times;
   GpuTimeRange range;
   union {
@@ -47,12 +47,12 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       targets_(driver.pool.add<GpuWorkTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
       usage_(driver.pool.add<u64>()),
-      slots_(driver.pool.add<WorkRecords>(kGpuChannelEntries)) {
+      slots_(driver.pool.add<WorkRecords>(kGpuChannelEntryCount)) {
   ring_->size = kCommandCapacity;
   *time_slice_.record = {.group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1};
   context_->ring = ring_;
   context_->commands = commands_;
-  context_->entries = driver.pool.add<u8>(kFirmwareEntrySize * kGpuChannelEntries).address;
+  context_->entries = driver.pool.add<u8>(kFirmwareEntrySize * kGpuChannelEntryCount).address;
   context_->channel = GpuChannelContext::kUnbound;
   context_->level = level;
   context_->outranked = lower_priority_mask(level);
@@ -75,7 +75,7 @@ void GpuQueue::set_first_stamp(u32 stamp) {
 }
 
 bool GpuQueue::has_space() const {
-  return (submitted_ * kGpuStampStep - *stamp_.record) / kGpuStampStep < kGpuChannelEntries - 1;
+  return (submitted_ * kGpuStampStep - *stamp_.record) / kGpuStampStep < kGpuChannelEntryCount - 1;
 }
 
 void GpuQueue::discard_work() {

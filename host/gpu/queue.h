@@ -68,7 +68,7 @@ class GpuQueue {
   GpuSharedTarget add_target(u32 commands);
   void discard_work();  // marks all stamps as reached
 
-  GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
+  GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntryCount work items
   u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kBusyUnitCycles
 
   const u32 channel;

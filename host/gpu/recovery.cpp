@@ -6,7 +6,7 @@ void GpuRecoveryHandler::request() {
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kRecover;
   bell.token = requests_.token;
-  session_.mailbox[kGpuDoorbellEndpoint].send(bell.word);
+  session_.mailbox[kGpuDoorbellEndpointId].send(bell.word);
   schedule_answer();
 }
 

@@ -70,8 +70,8 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
 
 void DisplayPipe::power_off() {
   ++power_losses_;
-  const u64 mask = get(kInterruptMaskRegister) & kWakeUpInterrupt,
-            raised = get(kInterruptRegister) & kWakeUpInterrupt;
+  const u64 mask = get(kInterruptMaskRegister) & kWakeUpInterruptBit,
+            raised = get(kInterruptRegister) & kWakeUpInterruptBit;
   clear();
   set(kInterruptMaskRegister, mask);
   set(kInterruptRegister, raised);
@@ -185,8 +185,8 @@ void DisplayPipe::raise(u32 interrupts) {
 
 void DisplayPipe::update_interrupt_lines() {
   const u64 raised = get(kInterruptRegister) & get(kInterruptMaskRegister);
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUpInterrupt});
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUpInterrupt});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUpInterruptBit});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUpInterruptBit});
 }
 
 }  // namespace soc

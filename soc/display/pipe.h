@@ -42,7 +42,7 @@ class DisplayPipe : public Storage {
   PixelCompensation compensation{*this};
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
-  static constexpr u32 kWakeUpInterrupt = 1 << 28;
+  static constexpr u32 kWakeUpInterruptBit = 1 << 28;
   // Raises interrupts, also those for faults, which never occur in the model otherwise.
   void raise(u32 interrupts);
 

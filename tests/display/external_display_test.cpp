@@ -147,7 +147,7 @@ TEST_F(ExternalDisplay, UsesTheModeThatTheBootLoaderHasSelected) {
   const auto wanted = std::ranges::find(timings, 576u, &BootTimingMode::width);
   ASSERT_TRUE(wanted != timings.end() && !colours.empty());
   const BootRequestHeader request{kBootGetTimingModes, sizeof request};
-  const auto cut = sessions(35)["disp0-service"].command(kBootRequestPacket, bytes_of(request),
+  const auto cut = sessions(35)["disp0-service"].command(kBootRequestPacketType, bytes_of(request),
                                                          static_cast<u32>(12 + 24 * timings.size() - 1));
   EXPECT_EQ(cut.status, IoStatus::bad_argument);
   EXPECT_TRUE(cut.data.empty());

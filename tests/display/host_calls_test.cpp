@@ -92,7 +92,7 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // in ticks of 24 MHz
   EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
-  driver.registry.numbers[{kPowerUnitService, "Temperature"}] = 2500;
+  driver.registry.numbers[{kPowerUnitServiceCode, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
   EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostStatus());
   EXPECT_EQ(driver.numbers["InitialPanelTemperature"], 25u << 16);
@@ -426,7 +426,8 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   auto& management = machine.session.management;
   const auto sleep_and_wake = [&](u32 state) {
     management.set_host_power_state(state);
-    return machine.session.run_until([&] { return management.host_power_state() == state; }, soc::kSecond / 10);
+    return machine.session.run_until([&] { return management.host_power_state() == state; },
+                                     soc::kSecond / 10);
   };
   for (u32 i = 1; i <= 3; ++i) {
     const u32 swap = driver.show({}, i);

@@ -27,7 +27,7 @@ std::string stop_after(LinkMessage message) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.link.open();
-  machine.session.mailbox[kDisplayLinkEndpoint].send(message.word);
+  machine.session.mailbox[kDisplayLinkEndpointId].send(message.word);
   EXPECT_TRUE(machine.session.run_until_stopped());
   return machine.session.describe_stop();
 }

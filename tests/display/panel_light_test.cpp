@@ -34,7 +34,7 @@ struct PanelLight : Colours {
     EXPECT_EQ(driver.set_record(0, record), HostStatus());
   }
   void set_device_temperature(s32 degrees) {
-    driver.registry.numbers[{kPowerUnitService, "Temperature"}] = static_cast<u64>(100 * degrees);
+    driver.registry.numbers[{kPowerUnitServiceCode, "Temperature"}] = static_cast<u64>(100 * degrees);
   }
   static auto dimmed(double red, double green = 1, double blue = 1) {
     return [=](const Colour& signal, u32, u32) {

@@ -66,7 +66,7 @@ TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
     machine.session.boot();
     sessions.connect();
     machine.controller.commands.clear();
-    sessions["disp0-service"].begin_command(kBootRequestPacket, bytes_of(request), 1024);
+    sessions["disp0-service"].begin_command(kBootRequestPacketType, bytes_of(request), 1024);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.controller.commands.size() == count; }));
     machine.session.boot();
     sessions.connect();

@@ -43,7 +43,7 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
   machine.gpu.set(0x16050, 0x4321'4321);
   machine.gpu.set(kPatched, 0x1111'1111);
   machine.session.boot();
-  send(GpuDeviceControl::kInitializeGpu, GpuInitializeGpu{.values = {5, 6}});
+  send(GpuDeviceControl::kInitializeGpu, GpuInitializeCommand{.values = {5, 6}});
 
   // 0x10220 is written for each pixel instance and keeps the last instance's value.
   const std::pair<u64, u64> registers[] = {
@@ -118,6 +118,6 @@ TEST_F(GpuControl, LogsTheStateOfTheShaderCoresOnRequest) {
 TEST_F(GpuControl, IgnoresUnknownCommands) {
   machine.session.boot();
   for (const u32 kind : {0u, 2u, 19u, 26u, 33u, 99u, ~0u})
-    send(static_cast<GpuDeviceControl>(kind), GpuInitializeGpu{});
+    send(static_cast<GpuDeviceControl>(kind), GpuInitializeCommand{});
 }
 }  // namespace

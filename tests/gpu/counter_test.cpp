@@ -63,11 +63,11 @@ struct GpuRegisterSamples : GpuCounters {
     std::ranges::copy(entries, state.counters);
     state.counter_count = static_cast<u32>(entries.size());
   }
-  void start(const GpuSetSampleMode& mode) {
-    control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRing{.ring = ring.address,
-                                                               .ring_size = kWords * sizeof(u64),
-                                                               .scratch = scratch.address,
-                                                               .scratch_size = 0x8000});
+  void start(const GpuSetSampleModeCommand& mode) {
+    control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = ring.address,
+                                                                      .ring_size = kWords * sizeof(u64),
+                                                                      .scratch = scratch.address,
+                                                                      .scratch_size = 0x8000});
     control(GpuDeviceControl::kSetSampleMode, mode);
     control(GpuDeviceControl::kSetRegisterList);
     control(GpuDeviceControl::kStartSampling);
@@ -107,7 +107,7 @@ TEST_F(GpuRegisterSamples, ContainTheCounterValuesSetByGpuWork) {
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kDirect), counter(2, GpuCounterDescriptor::kIndirect),
         counter(1, GpuCounterDescriptor::kAllUnitsSelected)});
-  start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
+  start({.ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 2, .flags = 2});
   u64 place = 0;
   for (u32 turn = 0; turn < 6; ++turn) {
     std::vector<u32> program;
@@ -129,7 +129,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   constexpr u32 kPeriod = 20 * 24;  // ticks
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
-  start({.period = kPeriod, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
+  start({.period = kPeriod, .ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   set_register(program, kCounter, 3);
@@ -149,7 +149,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
 TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   machine.configuration->pipes = 2;
   machine.session.boot();
-  start({.ring_mode = GpuSetSampleMode::kUnitCountersOnly, .groups = 1, .flags = 2});
+  start({.ring_mode = GpuSetSampleModeCommand::kUnitCountersOnly, .groups = 1, .flags = 2});
   std::vector<u32> program;
   for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
   count(program, true, 0, 0);
@@ -166,7 +166,7 @@ TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
   machine.enable_power_control();
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
-  start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
+  start({.period = 24, .ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   u64 place = 0;
@@ -189,7 +189,7 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   machine.enable_power_control();
   machine.session.boot();
   list({{.value = kComputeUsage}});
-  start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
+  start({.ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 2, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   u64 place = 0;
@@ -219,7 +219,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   std::vector<u32> program;
   count(program, true, 0, 0);
   for (u64 i = 0; i < 40; ++i) {
-    start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
+    start({.period = 24, .ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 1, .flags = 2});
     const host::GpuStamp stamp =
         queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
     machine.session.run_for(i * 2 * soc::kMicrosecond);
@@ -239,9 +239,9 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   state.selectors[0] = {.values = {11, 22, 33}, .count = 3};
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
+          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
   control(GpuDeviceControl::kSetCounterBuffers,
-          GpuSetCounterBuffers{
+          GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
   control(GpuDeviceControl::kSetCounterSelectors);
   control(GpuDeviceControl::kStartSampling);
@@ -272,9 +272,9 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   machine.enable_power_control();
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
+          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
   control(GpuDeviceControl::kSetCounterBuffers,
-          GpuSetCounterBuffers{
+          GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
   control(GpuDeviceControl::kStartSampling);
   queue.submit({.duration = 10 * soc::kMillisecond});
@@ -375,9 +375,10 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();
   buffer.record->base = buffer.address;
   machine.session.boot();
-  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRing{.ring = buffer.address});
-  control(GpuDeviceControl::kSetCounterBuffers, GpuSetCounterBuffers{.buffers = buffer.address, .count = 1});
-  control(GpuDeviceControl::kSetSampleMode, GpuSetSampleMode{.groups = kPower});
+  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
+  control(GpuDeviceControl::kSetCounterBuffers,
+          GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
+  control(GpuDeviceControl::kSetSampleMode, GpuSetSampleModeCommand{.groups = kPower});
   control(GpuDeviceControl::kStartSampling);
   std::vector<u32> program;
   count(program, true, 0, 0);

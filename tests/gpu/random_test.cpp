@@ -99,8 +99,8 @@ struct RandomGpuWork : testing::Test {
     auto& [vertices, pixels, buffer, geometries, count] = pictures[any(static_cast<u32>(pictures.size()))];
     if (any(500) == 0 && buffer->blocks() < 8) buffer->add_block();
     run_until([p = pixels] { return p->has_space(); });
-    if (count < kGpuChannelEntries) geometries.push_back(machine.driver.add_geometry(*buffer));
-    const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntries];
+    if (count < kGpuChannelEntryCount) geometries.push_back(machine.driver.add_geometry(*buffer));
+    const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntryCount];
     const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(50'000),
                                                     .after = some_stamps(),
                                                     .geometry = &geometry,

@@ -88,9 +88,9 @@ TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
 }
 
 TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
-  const auto entries = machine.pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntries);
+  const auto entries = machine.pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntryCount);
   machine.shared_table.at<GpuSharedTable>().log_entries = entries;
-  const host::SharedRecord<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];
+  const host::SharedRecord<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntryCount];
   std::memset(banner.record, 0xFF, sizeof(GpuLogEntry));
   session.boot();
   EXPECT_EQ(banner->kind, +GpuLogEntry::kKind);
@@ -101,7 +101,7 @@ TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
 // Crash logs number the threads in the order of their creation, so this order must not change.
 TEST_F(GpuStart, CreatesItsThreadsInAFixedOrder) {
   session.boot();
-  session.mailbox[kGpuDoorbellEndpoint].send(0);
+  session.mailbox[kGpuDoorbellEndpointId].send(0);
   ASSERT_TRUE(session.run_until_stopped());
   const host::CrashLog& log = session.crash_logs.logs.at(0);
   EXPECT_EQ(log.message, "Unknown msg type!");

@@ -208,7 +208,7 @@ TEST(GpuWork, EventsLostInAFullRingAreCounted) {
       ASSERT_TRUE(machine.wait_for(stamp));
     }
   };
-  submit(kGpuEventRingEntries + 50);
+  submit(kGpuEventRingEntryCount + 50);
   machine.driver.read_new_reports();
   submit(1);
   machine.driver.read_new_reports();

@@ -5,7 +5,7 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kStereoChannels = 2, kDefaultSampleSize = 16, kDefaultSampleRate = 48'000;
+constexpr u32 kStereoChannelCount = 2, kDefaultSampleSize = 16, kDefaultSampleRate = 48'000;
 
 // Returns whether the format is sent over the link at a higher sample rate than its own.
 bool has_higher_link_rate(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
@@ -49,7 +49,7 @@ Ref<PYXAVAudioElement> PYXAVAudioElement::createCompressedAudioElement(u32 forma
   const u32 of_link = link_sample_rate(format, rate);
   if (!of_link) return nullptr;
   return createAudioElement({.format = format,
-                             .channels = kStereoChannels,
+                             .channels = kStereoChannelCount,
                              .sample_size = kDefaultSampleSize,
                              .sample_rate = of_link},
                             rate, max_channels, is_virtual);
@@ -59,10 +59,10 @@ Ref<ZLKArray> PYXAVAudioElement::createBasicAudioElements(bool is_virtual) {
   auto elements = ZLKArray::create();
   for (const u32 rate : {kDefaultSampleRate, 44'100u, 32'000u}) {
     elements->setObject(createAudioElement({.format = kAvLinearPcm,
-                                            .channels = kStereoChannels,
+                                            .channels = kStereoChannelCount,
                                             .sample_size = kDefaultSampleSize,
                                             .sample_rate = rate},
-                                           rate, kStereoChannels, is_virtual));
+                                           rate, kStereoChannelCount, is_virtual));
     if (is_virtual) break;
   }
   return elements;

@@ -4,7 +4,7 @@
 
 #include "display/av/elements/element.h"
 
-constexpr u32 kChannelAllocations = 50;  // codes defined by CTA-861
+constexpr u32 kChannelAllocationCount = 50;  // codes defined by CTA-861
 
 // Returns the speakers of a code, with the same bits as in the EDID: 0 front left and right, 1 low frequencies, 2 front
 // centre, 3 rear left and right, 4 rear centre, 5 front left and right of centre, 6 rear left and right of centre,

@@ -104,7 +104,7 @@ void PYXAVEPClient::handleCommand(ZLKEndpointInterface& session, const ZLKComman
   enqueue({command, &session, ZLKMutableData::withBytes(payload)});
 }
 void PYXAVEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, Bytes payload) {
-  if (type == kAvRecordPacket) enqueue({{}, &session, ZLKMutableData::withBytes(payload)});
+  if (type == kAvRecordPacketType) enqueue({{}, &session, ZLKMutableData::withBytes(payload)});
 }
 
 void PYXAVEPClient::enqueue(QueuedRecord queued) {
@@ -146,7 +146,7 @@ void PYXAVEPClient::execute_commands() {
 }
 
 void PYXAVEPClient::execute_queued_record(QueuedRecord& queued) {
-  if (queued.command && queued.command->type != kAvRecordPacket) {
+  if (queued.command && queued.command->type != kAvRecordPacketType) {
     ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command, queued.payload->bytes());
     return;
   }
@@ -201,7 +201,7 @@ std::vector<std::byte> PYXAVEPClient::make_record(u32 index, u16 flags,
 IoStatus PYXAVEPClient::sendReport(u32 index, std::span<const std::byte> fields) {
   const auto session = this->session();
   if (!session || !is_connected_) return IoStatus::not_ready;
-  return session->sendReport(kAvRecordPacket, {make_record(index, AVRecordHeader::kReport, fields)});
+  return session->sendReport(kAvRecordPacketType, {make_record(index, AVRecordHeader::kReport, fields)});
 }
 
 IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 flags) {
@@ -212,7 +212,7 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
     PendingRequest request{fields};
     pending_requests_.push_back(&request);
     const auto record = make_record(index, flags, fields);
-    const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&request), kAvRecordPacket, record,
+    const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&request), kAvRecordPacketType, record,
                                                  static_cast<u32>(record.size()));
     if (status != IoStatus::ok) complete_request(&request, status, {});
     while (!request.is_answered) ignore(workloop->sleep(&request));

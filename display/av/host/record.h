@@ -6,7 +6,7 @@
 
 #include "common/io_status.h"
 
-constexpr u16 kAvRecordPacket = 0xC0;
+constexpr u16 kAvRecordPacketType = 0xC0;
 
 struct AVRecordHeader {
   // kVariable: longer than the command's usual size; kReport: no answer expected.

@@ -1,7 +1,7 @@
 #include "display/av/interface/link_data.h"
 
 namespace {
-constexpr u64 kAllCompressionFields = field_bit(kFieldCompressed) | kCompressionFields;
+constexpr u64 kAllCompressionFieldsMask = field_bit(kFieldCompressed) | kCompressionFieldsMask;
 }
 
 void LinkData::load(u32 direction, const VideoLinkData& link, u64 now) {
@@ -16,24 +16,24 @@ void LinkData::reset(u64 fields, u32 direction) {
   link.flags &= static_cast<u8>(~VideoLinkData::kCompressed);
   link.bits_per_pixel = link.unused2 = 0;
   link.compression = {};
-  if (fields == kTimingFields) {
+  if (fields == kTimingFieldsMask) {
     link.timing = {};
     link.flags &= static_cast<u8>(~VideoLinkData::kVariableRate);
     fields |= field_bit(kFieldVariableRate);
   } else {
     link.colour = {};
   }
-  specified_[direction] &= ~(fields | kAllCompressionFields);
+  specified_[direction] &= ~(fields | kAllCompressionFieldsMask);
 }
 
 IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
   for (u32 d = 0; d < kAvDirectionCount; ++d)
-    if (is_for_all || d == direction) reset(kTimingFields, d);
+    if (is_for_all || d == direction) reset(kTimingFieldsMask, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).timing = element->timingData();
-  specified_[target] |= kTimingFields;
+  specified_[target] |= kTimingFieldsMask;
   if (target == kAvUpstream && element->hasDownstream())
     return setTimingElement(&element->downstreamOrSelf(), kAvDownstream);
   return IoStatus::ok;
@@ -43,10 +43,10 @@ IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 di
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
   for (u32 d = 0; d < kAvDirectionCount; ++d)
-    if (is_for_all || d == direction) reset(kColourFields, d);
+    if (is_for_all || d == direction) reset(kColourFieldsMask, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).colour = element->colorData();
-  specified_[target] |= kColourFields;
+  specified_[target] |= kColourFieldsMask;
   if (target == kAvUpstream && element->hasDownstream())
     return setColorElement(&element->downstreamOrSelf(), kAvDownstream);
   return IoStatus::ok;
@@ -57,14 +57,14 @@ u8 LinkData::copy_missing_fields(u32 direction) {
   if (direction == kAvUpstream) return filled;
   const VideoLinkData& first = video(kAvUpstream);
   VideoLinkData& link = video(direction);
-  if (!(specified_[direction] & kTimingFields)) {
+  if (!(specified_[direction] & kTimingFieldsMask)) {
     link.timing = first.timing;
-    specified_[direction] |= specified_[kAvUpstream] & kTimingFields;
+    specified_[direction] |= specified_[kAvUpstream] & kTimingFieldsMask;
     filled |= kTiming;
   }
-  if (!(specified_[direction] & kColourFields)) {
+  if (!(specified_[direction] & kColourFieldsMask)) {
     link.colour = first.colour;
-    specified_[direction] |= specified_[kAvUpstream] & kColourFields;
+    specified_[direction] |= specified_[kAvUpstream] & kColourFieldsMask;
     filled |= kColour;
   }
   return filled;

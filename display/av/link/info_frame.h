@@ -16,4 +16,4 @@ static_assert(sizeof(InfoFrame) == 35);
 constexpr u64 info_frame_id(u32 type, u32 length = 0, u32 vendor = 0) {
   return type | u64{length} << 32 | u64{vendor} << 40;
 }
-constexpr u64 kDynamicRangeFrame = info_frame_id(0x87, 26);
+constexpr u64 kDynamicRangeInfoFrameId = info_frame_id(0x87, 26);

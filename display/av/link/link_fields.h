@@ -30,7 +30,7 @@ enum VideoField : u8 {
 };
 constexpr u64 field_bit(u32 field) { return u64{1} << field; }
 
-constexpr u64 kColourFields = 0xFC, kTimingFields = 0x1'FFFF'E000, kCompressionFields = 0x700;
+constexpr u64 kColourFieldsMask = 0xFC, kTimingFieldsMask = 0x1'FFFF'E000, kCompressionFieldsMask = 0x700;
 
 namespace PYXAV {
 // Return a set of the fields that differ, with one bit for each.

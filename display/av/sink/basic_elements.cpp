@@ -28,7 +28,7 @@ void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
     ColourRecord record = kColours[i];
     if ((record.encoding != kEncodingRgb && link_type != kAvDisplayPort && link_type != kAvHdmi) ||
         (record.encoding == kEncoding422Hdmi && !port.supportsHDMITunneling()) ||
-        (record.transfer_function != kSdr && !isInfoFrameSupported(kDynamicRangeFrame)))
+        (record.transfer_function != kSdr && !isInfoFrameSupported(kDynamicRangeInfoFrameId)))
       continue;
     record.flags = isDSCSupportedForColor(record.encoding, depth_index(record.depth), kAvUpstream);
     const auto element = PYXAVVideoColorElement::createColorElement(

@@ -5,7 +5,8 @@
 #include "display/av/sink/sink.h"
 
 namespace {
-constexpr u32 kMonitorColours = 1, kTelevisionColours = 2;  // the standard that a colour mode belongs to
+constexpr u32 kMonitorColourStandard = 1,
+              kTelevisionColourStandard = 2;  // the standard that a colour mode belongs to
 
 // The EDID of one display contains wrong rates for its timings.
 void add_corrected_timings(PYXAVSink& sink) {
@@ -64,9 +65,9 @@ void PYXAVSink::enumerate_colours() {
   halved.depths = data.cea.depths_420;
   ColourCapabilities whole = data.cea;
   whole.encodings &= ~bit_mask({kEncoding420});
-  enumerateColorElements(kMonitorColours, data.base);
-  enumerateColorElements(kTelevisionColours, whole);
-  enumerateColorElements(kTelevisionColours, halved);
+  enumerateColorElements(kMonitorColourStandard, data.base);
+  enumerateColorElements(kTelevisionColourStandard, whole);
+  enumerateColorElements(kTelevisionColourStandard, halved);
 }
 
 namespace {
@@ -138,7 +139,7 @@ void for_each_bit(u32 set, u32 count, Action action) {
 }  // namespace
 
 void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& abilities) {
-  const char* const name = standard == kMonitorColours ? "VESA" : "CEA";
+  const char* const name = standard == kMonitorColourStandard ? "VESA" : "CEA";
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements for %s", name);
   u32 transfer_functions = abilities.transfer_functions;
   if (!transfer_functions) {
@@ -192,7 +193,7 @@ void PYXAVSink::enumerate_dolby_vision() {
                   .colorimetry = colorimetry,
                   .transfer_function = kPq,
                   .flags = isDSCSupportedForColor(encoding, depth, kAvUpstream)},
-                 kTelevisionColours, more);
+                 kTelevisionColourStandard, more);
   };
   for (const u32 encoding : {kEncodingDolby, kEncodingDolbyHdmi})
     add(encoding, kDepth12, kRangeFull, dolby.colorimetry);
@@ -212,7 +213,7 @@ void PYXAVSink::enumerate_dolby_vision() {
 // Adds all channel layouts for which the display has the speakers. The front speakers always exist.
 void PYXAVSink::enumerate_channel_layouts() {
   const u32 speakers = data.speakers | speakers_of_allocation(0);
-  for (u32 allocation = 0; allocation < kChannelAllocations; ++allocation)
+  for (u32 allocation = 0; allocation < kChannelAllocationCount; ++allocation)
     if (!(speakers_of_allocation(allocation) & ~speakers))
       addElement(PYXAVAudioChannelLayoutElement::createChannelLayoutElement(allocation));
 }

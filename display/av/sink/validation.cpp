@@ -84,7 +84,7 @@ bool PYXAVSink::validateColorFormatConversion(const ColourRecord& from, const Co
   SINK_DETAIL(*this, kAvElements, "validateColorFormatConversion",
               "Validating color format conversion using default implemantation that does not allow any "
               "conversion");
-  return !(PYXAV::compareVideoLinkData({.colour = from}, {.colour = to}) & kColourFields);
+  return !(PYXAV::compareVideoLinkData({.colour = from}, {.colour = to}) & kColourFieldsMask);
 }
 
 // Removes the encodings of standard Dolby Vision from timings for which it is not defined.

@@ -2,10 +2,10 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kLastEntry = kPanelCurveEntries - 1;
-constexpr u32 kLowByteTableWords = PolarityLuts::kSetCount * PolarityLuts::kTableWords;
+constexpr u32 kLastEntryIndex = kPanelCurveEntries - 1;
+constexpr u32 kLowByteTableWordCount = PolarityLuts::kSetCount * PolarityLuts::kTableWordCount;
 
-constexpr u32 high_bits_mask(u32 entry) { return entry == kLastEntry ? 0x7F : 0x3F; }
+constexpr u32 high_bits_mask(u32 entry) { return entry == kLastEntryIndex ? 0x7F : 0x3F; }
 }  // namespace
 
 // Returns the position of an entry. Four entries share a word. The last entries of all curves are stored after the
@@ -13,8 +13,8 @@ constexpr u32 high_bits_mask(u32 entry) { return entry == kLastEntry ? 0x7F : 0x
 PolarityLuts::BytePosition PolarityLuts::position(u32 set, u32 polarity, u32 channel, u32 entry) {
   constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarityCount * kCurves * kCurve;
   const u32 curve = polarity * kCurves + channel;
-  if (entry == kLastEntry) return {set * kTableWords + kLastEntries + curve, 0};
-  return {set * kTableWords + curve * kCurve + entry / 4, 8 * (entry % 4)};
+  if (entry == kLastEntryIndex) return {set * kTableWordCount + kLastEntries + curve, 0};
+  return {set * kTableWordCount + curve * kCurve + entry / 4, 8 * (entry % 4)};
 }
 
 void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
@@ -26,7 +26,7 @@ void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
       };
       const u32 value = curves[channel][entry];
       put(words_[word], value >> 8 & high_bits_mask(entry));
-      put(words_[kLowByteTableWords + word], value & 0xFF);
+      put(words_[kLowByteTableWordCount + word], value & 0xFF);
     }
 }
 
@@ -35,7 +35,7 @@ void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
     for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
       const u32 high = words_[word] >> shift & high_bits_mask(entry),
-                low = words_[kLowByteTableWords + word] >> shift & 0xFF;
+                low = words_[kLowByteTableWordCount + word] >> shift & 0xFF;
       curves[channel][entry] = static_cast<u16>(high << 8 | low);
     }
 }

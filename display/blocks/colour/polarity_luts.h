@@ -11,8 +11,8 @@ void set_identity_curves(PanelCurves& curves);
 class PolarityLuts {
  public:
   static constexpr u32 kSetCount = 2, kPolarityCount = 2;
-  static constexpr u32 kTableWords = 390;  // size of a table in words
-  using Words = std::array<u32, 2 * kSetCount * kTableWords>;
+  static constexpr u32 kTableWordCount = 390;  // size of a table in words
+  using Words = std::array<u32, 2 * kSetCount * kTableWordCount>;
 
   void set(u32 set, u32 polarity, const PanelCurves& curves);
   void get(u32 set, u32 polarity, PanelCurves& curves) const;

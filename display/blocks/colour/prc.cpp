@@ -22,7 +22,7 @@ constexpr LutLayout kPanelEncodingLayout{.samples = 834,
                                          .full_scale = 0x4000,
                                          .output_bits = 15,
                                          .table_register = kPanelEncodingRegister};
-constexpr u32 kCurveWords = 416;
+constexpr u32 kCurveWordCount = 416;
 }  // namespace
 
 bool UPBlock_PRC_v2::did_boot() {
@@ -113,7 +113,7 @@ void UPBlock_PRC_v2::set_normal_mode(bool on) {
 void UPBlock_PRC_v2::read_back_tables() {
   if (!control_.enabled) return;
   if (encoding_.empty() && uses_boot_encoding_) {
-    encoding_.resize(kEncodingWords);
+    encoding_.resize(kEncodingWordCount);
     stream.read(kPanelEncodingRegister, encoding_);
   }
   if (!table_x_) stream.read(kTableXRegister, table_x_.emplace());
@@ -152,7 +152,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 
 void UPBlock_PRC_v2::compute_engamma() {
   const CurveLut samples = sample_curve_to_lut(encoding(), kPanelEncodingLayout);
-  CurveLut curve(samples.begin(), samples.begin() + kCurveWords);
+  CurveLut curve(samples.begin(), samples.begin() + kCurveWordCount);
   constexpr u32 kOne = 0x4000, kMaxEntry = kOne - 1;  // table entries have 14 bits, except the last one
   for (u32& word : curve) {
     const u32 even = std::min(word & 0xFFFF, kMaxEntry), odd = std::min(word >> 16, kMaxEntry);
@@ -160,7 +160,7 @@ void UPBlock_PRC_v2::compute_engamma() {
   }
   encoding_.clear();
   for (u32 channel = 0; channel < 3; ++channel) encoding_.insert(encoding_.end(), curve.begin(), curve.end());
-  encoding_.insert(encoding_.end(), 3, samples[kCurveWords] & 0x7FFF);
+  encoding_.insert(encoding_.end(), 3, samples[kCurveWordCount] & 0x7FFF);
 }
 
 void UPBlock_PRC_v2::write_engamma() {
@@ -186,7 +186,7 @@ void UPBlock_PRC_v2::reference_changed() {
 }
 
 CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
-  return {kPanelEncodingKnots, kCurveWords};
+  return {kPanelEncodingKnots, kCurveWordCount};
 }
 
 }  // namespace GXV

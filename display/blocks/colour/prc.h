@@ -86,7 +86,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   GXVStatus check(u32 version, const char* operation) const;
   GXVStatus check(BlockParameters indices, const char* operation) const;
 
-  static constexpr u32 kEncodingWords = 1251, kTableX = 195, kTableY = 33;
+  static constexpr u32 kEncodingWordCount = 1251, kTableXWordCount = 195, kTableYWordCount = 33;
 
   Control control_;  // set by the host, except the encoding, which depends on the picture
   std::array<u32, 64> pattern_{};
@@ -96,8 +96,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   Register7C11C register_7c11c_;
   u32 mode_word_ = 0, size_ = 0;
   PolarityLuts polarity_luts_;
-  std::optional<std::array<u32, kTableX>> table_x_;
-  std::optional<std::array<u32, kTableY>> table_y_;
+  std::optional<std::array<u32, kTableXWordCount>> table_x_;
+  std::optional<std::array<u32, kTableYWordCount>> table_y_;
   std::vector<u32> encoding_;  // empty: must be calculated
 
   bool uses_boot_encoding_ = false;  // keeps the boot loader's encoding

@@ -37,11 +37,11 @@ constexpr FilterBank scaler_filters = make_filter_bank(1);
 constexpr FilterBank compressed_filters = make_filter_bank(1.125);  // softer, to hide the edges of tiles
 
 u32 FilterBank::select_filter(u32 source, u32 destination) const {
-  if (source == destination) return kUnscaledFilter;
-  if (source < destination) return kUpscalingFilter;
+  if (source == destination) return kUnscaledFilterIndex;
+  if (source < destination) return kUpscalingFilterIndex;
   const u32 scale = static_cast<u32>(((u64{destination} << (kFractionBits + 1)) / source + 1) / 2);
-  u32 i = kUnscaledFilter + 1;
-  while (i < kMaxDownscalingFilter && scale < filters[i].threshold) ++i;
+  u32 i = kUnscaledFilterIndex + 1;
+  while (i < kMaxDownscalingFilterIndex && scale < filters[i].threshold) ++i;
   return i;
 }
 

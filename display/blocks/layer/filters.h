@@ -16,7 +16,8 @@ struct ScalerFilter {
 };
 
 struct FilterBank {
-  static constexpr u32 kUpscalingFilter = 0, kUnscaledFilter = 1, kMaxDownscalingFilter = 8, kFilterCount = 9;
+  static constexpr u32 kUpscalingFilterIndex = 0, kUnscaledFilterIndex = 1, kMaxDownscalingFilterIndex = 8,
+                       kFilterCount = 9;
   static constexpr u32 kFractionBits = 20;
 
   u32 select_filter(u32 source, u32 destination) const;

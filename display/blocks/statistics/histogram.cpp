@@ -13,7 +13,7 @@ using BinCount = WordRegister<0x84A68>;
 using ReciprocalPixelCount = WordRegister<0x84A6C>;
 using Summary = WordRegister<0x84A70>;  // the first of three registers
 constexpr u32 kBinRegisters[] = {0x86000, 0x86400, 0x86800};
-constexpr u32 kEnableBit = 2, kPanelTapPoint = 0x10;
+constexpr u32 kEnableBit = 2, kPanelTapPointBit = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
@@ -38,7 +38,7 @@ void UPBlock_CDFD_v1::set_requested_by_measurement(bool on) {
 
 u32 UPBlock_CDFD_v1::control() const {
   if (tap_point_ > 1) log_error("Warning: Tap point set to illegal value %d \n", +tap_point_);
-  return (is_on() ? kEnableBit : 0) | (tap_point_ == 0 ? 0 : kPanelTapPoint);
+  return (is_on() ? kEnableBit : 0) | (tap_point_ == 0 ? 0 : kPanelTapPointBit);
 }
 
 template <typename Write>

@@ -15,7 +15,7 @@ union Control {
 using Origin = WordRegister<0x98008>;
 using Dimensions = HalfwordPairRegister<0x9800C>;  // height and width
 using BrightnessCode = WordRegister<0x98010>;
-constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
+constexpr u32 kBrightnessCodesRegister = 0x98014, kBrightnessSlopesRegister = 0x98040;
 
 // Registers of the first colour
 union PlaneFormat {
@@ -35,7 +35,7 @@ using FirstRowEntry = WordRegister<0x98108>;
 using RowEntryCount = WordRegister<0x98114>;
 using RowDimensions = HalfwordPairRegister<0x98120>;
 
-constexpr u32 kNodeCount = 17, kLastNode = kNodeCount - 1, kFixedOne = 0x3FFF;
+constexpr u32 kNodeCount = 17, kLastNodeIndex = kNodeCount - 1, kFixedOne = 0x3FFF;
 using NodeValues = std::array<u32, kNodeCount>;
 
 constexpr u32 slope(u32 from, u32 to) {
@@ -54,7 +54,7 @@ u32 scale_grey(u32 grey) { return grey * kFixedOne / 255; }
 // The nodes of the correction curve for one colour and brightness
 struct CorrectionCurve {
   NodeValues greys, values, outputs;
-  std::array<u32, kLastNode> index;
+  std::array<u32, kLastNodeIndex> index;
 };
 
 CorrectionCurve make_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
@@ -65,7 +65,7 @@ CorrectionCurve make_curve(const SPUCDataset& data, const SPUCDataset::Row& row)
     curve.values[i] = row[point];
     curve.outputs[i] = i ? curve.values[i - 1] : 0;
   }
-  curve.outputs[kLastNode] = kFixedOne;
+  curve.outputs[kLastNodeIndex] = kFixedOne;
   curve.index[0] = 0;
   std::copy_n(curve.greys.begin(), curve.index.size() - 1, curve.index.begin() + 1);
   return curve;
@@ -92,7 +92,7 @@ CorrectionCurve make_curve_with_dark_points(const SPUCDataset& data, const SPUCD
   }
   curve.greys[1] = 1;
   curve.greys[2] = 63;
-  curve.outputs[kLastNode] = kFixedOne;
+  curve.outputs[kLastNodeIndex] = kFixedOne;
   curve.index = {0, 0, 64};
   std::copy_n(curve.greys.begin() + 3, curve.index.size() - 3, curve.index.begin() + 3);
   return curve;
@@ -160,8 +160,8 @@ void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
   std::array<u32, kPointCount> codes;
   std::ranges::transform(dataset.brightness, codes.begin(),
                          [&](u32 nits) { return brightness_to_code(nits); });
-  stream.write(kBrightnessCodes, codes);
-  stream.write(kBrightnessSlopes, compute_slopes(codes));
+  stream.write(kBrightnessCodesRegister, codes);
+  stream.write(kBrightnessSlopesRegister, compute_slopes(codes));
   const auto& upper_values = SpucData::tables(dataset.version) == 1 ? dataset.values : dataset.upper_values;
   for (u32 k = 0; k < 3 * kPointCount; ++k) {
     const u32 row = k / 3, colour = k % 3;
@@ -172,8 +172,8 @@ void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
     const auto inner = [](const NodeValues& nodes) { return std::span(nodes).subspan(1, kNodeCount - 2); };
     stream.write(0x9A000 + 60 * k, inner(curve.greys));
     stream.write(0x9B080 + 64 * k, compute_slopes(curve.greys));
-    stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNode));
-    stream.write(0x9AFFC + 4 * k, {&curve.values[kLastNode], 1});
+    stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNodeIndex));
+    stream.write(0x9AFFC + 4 * k, {&curve.values[kLastNodeIndex], 1});
     stream.write(0x9B8C0 + 60 * k, inner(curve.outputs));
     stream.write(0x9C940 + 64 * k, compute_slopes(curve.outputs));
     stream.write(0x9C07C + 64 * k, curve.index);

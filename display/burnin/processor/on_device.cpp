@@ -5,7 +5,7 @@
 #include "display/burnin/processor/map_encoder.h"
 
 namespace {
-constexpr u32 kChannelCount = 3, kGreenChannel = 1;
+constexpr u32 kChannelCount = 3, kGreenChannelIndex = 1;
 
 // Adds increments to the history. An increment that would cause an overflow is ignored.
 template <typename Increment>
@@ -33,7 +33,7 @@ BicSamples OnDeviceBicProcessor::samples(u32 channel) const {
 }
 
 BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) const {
-  const u32 width = config_.widths[channel], half = width < config_.widths[kGreenChannel] ? 2 : 1;
+  const u32 width = config_.widths[channel], half = width < config_.widths[kGreenChannelIndex] ? 2 : 1;
   const u32 left = region.left / half, right = region.right / half;
   return {&history_[channel][region.top * width + left], right - left + 1, region.bottom - region.top + 1,
           width};
@@ -121,11 +121,11 @@ BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
 }
 
 GXVStatus OnDeviceBicProcessor::bim_worker(BimRecord& output) {
-  const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreenChannel]]);
+  const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreenChannelIndex]]);
   if (!row) return GXV_NO_MEMORY;
   output.is_valid = 1;
   for (u32 channel = 0; channel < kChannelCount; ++channel)
-    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreenChannel]},
+    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreenChannelIndex]},
                    output.statistics);
   return GXV_OK;
 }

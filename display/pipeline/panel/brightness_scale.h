@@ -20,10 +20,10 @@ namespace GXV {
 
 class BrightnessScale {
  public:
-  using SetPanelNits = std::function<void(float nits)>;  // sets the brightness of the panel
+  using SetPanelNitsCallback = std::function<void(float nits)>;  // sets the brightness of the panel
 
   BrightnessScale(PipeServices& pipe, BrightnessCorrectionFactor& correction,
-                  BacklightCompensator& compensator, SetPanelNits show)
+                  BacklightCompensator& compensator, SetPanelNitsCallback show)
       : pipe_(pipe), correction_(correction), compensator_(compensator), show_(std::move(show)) {}
 
   void brightness_changed(u32 level);
@@ -53,7 +53,7 @@ class BrightnessScale {
   PipeServices& pipe_;
   BrightnessCorrectionFactor& correction_;
   BacklightCompensator& compensator_;
-  const SetPanelNits show_;
+  const SetPanelNitsCallback show_;
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
   float limit_ = 650;  // the highest brightness that may be set on the panel, in nits
   float light_compensation_ = 1, shown_nits_ = 0;

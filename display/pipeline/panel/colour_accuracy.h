@@ -27,9 +27,9 @@ static_assert(sizeof(ColourAccuracyMemory) == 64);
 class PanelMeasurements final : PropertyOwner {
  public:
   // May block until the system management controller responds.
-  using SaveAccuracy = IoStatus (*)(const ColourAccuracyMemory& memory);
+  using SaveAccuracyCallback = IoStatus (*)(const ColourAccuracyMemory& memory);
 
-  PanelMeasurements(PipeServices& pipe, SaveAccuracy save) : pipe_(pipe), save_(save) {}
+  PanelMeasurements(PipeServices& pipe, SaveAccuracyCallback save) : pipe_(pipe), save_(save) {}
 
   GXVStatus init_ca_pmu();  // from this call on, the accuracy is stored in the system management controller
   // These functions receive the two measurements. The pipe of this chip makes neither, so nothing calls them, and the
@@ -42,7 +42,7 @@ class PanelMeasurements final : PropertyOwner {
   void save_pmu_data(bool reset);
 
   PipeServices& pipe_;
-  const SaveAccuracy save_;
+  const SaveAccuracyCallback save_;
   Ref<UPAsynchronousScheduler> worker_;
   _ksq_lock lock_;
   ColourAccuracy accuracy_{};  // protected by `lock_`

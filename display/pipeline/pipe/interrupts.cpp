@@ -24,7 +24,7 @@ union InterruptRegister {
 };
 using InterruptStatus = InterruptRegister<0x4'5828>;  // writing 1 clears a bit
 using InterruptEnable = InterruptRegister<0x4'582C>;
-constexpr u32 kWakeUpInterrupt = 1;  // index among the interrupt lines of the pipe
+constexpr u32 kWakeUpInterruptIndex = 1;  // index among the interrupt lines of the pipe
 }  // namespace
 
 void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
@@ -51,7 +51,7 @@ void UPPipe::set_interrupts_enabled(bool on) {
   for (u32 i = 0; i < interrupts_.size(); ++i) {
     if (on)
       interrupts_[i].enable();
-    else if (i != kWakeUpInterrupt || !enable.wakes_up)
+    else if (i != kWakeUpInterruptIndex || !enable.wakes_up)
       interrupts_[i].disable();
   }
 }

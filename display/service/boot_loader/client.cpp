@@ -19,8 +19,8 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     PYXIgnixInterface* const display = PYXIgnixInterface::instance();
     if (!display) return;  // the boot loader repeats its request after a while
-    if (command.type != kBootRequestPacket || payload.empty()) {
-      if (command.type != kBootRequestPacket)
+    if (command.type != kBootRequestPacketType || payload.empty()) {
+      if (command.type != kBootRequestPacketType)
         zlk_log(kLogErrors, "%s: Bad packet type %d\n", "validateInput", command.type);
       else
         zlk_log(kLogErrors, "%s: Bad pointers / sizes\n", "validateInput");

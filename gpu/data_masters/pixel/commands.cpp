@@ -187,7 +187,7 @@ Stream::Action end_pixel(Stream& stream) {
 }
 
 Stream::Action start_standalone_pixel(Stream& stream) {
-  const auto command = stream.command<GpuFragmentStart2>();
+  const auto command = stream.command<GpuStandaloneFragmentStart>();
   unbind_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{make_context_word(command)});
   write_registers(stream, command.words, kStandalonePixelRegisters32);
@@ -206,7 +206,7 @@ Stream::Action start_standalone_pixel(Stream& stream) {
 }
 
 Stream::Action end_standalone_pixel(Stream& stream) {
-  const auto command = stream.command<GpuFragmentEnd2>();
+  const auto command = stream.command<GpuStandaloneFragmentEnd>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
   report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);

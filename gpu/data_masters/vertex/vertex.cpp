@@ -38,7 +38,7 @@ GpuParameterBuffer* prepare_buffer(const Command& command) {
 }
 
 void grow_buffer_if_attached(Entry& entry) {
-  const GpuGrowBuffer* const command = attached_command<GpuGrowBuffer>(entry, kGrowBuffer);
+  const GpuGrowBufferCommand* const command = attached_command<GpuGrowBufferCommand>(entry, kGrowBuffer);
   if (!command) return;
   report_buffer_change(GpuEvent::kBufferGrowing, kChangeStarted, command->buffer.address);
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
@@ -49,7 +49,8 @@ void grow_buffer_if_attached(Entry& entry) {
 }
 
 void rebuild_buffer_if_attached(Entry& entry) {
-  const GpuRebuildBuffer* const command = attached_command<GpuRebuildBuffer>(entry, kRebuildBuffer);
+  const GpuRebuildBufferCommand* const command =
+      attached_command<GpuRebuildBufferCommand>(entry, kRebuildBuffer);
   if (!command) return;
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;

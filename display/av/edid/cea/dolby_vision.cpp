@@ -7,8 +7,8 @@
 
 namespace {
 using cea::Data;
-constexpr u64 kDolbyHdmiInfoFrame = info_frame_id(0x81, 24, 0x03'0C00),
-              kDolbyInfoFrame = info_frame_id(0x81, 27, 0x46'D000);
+constexpr u64 kDolbyHdmiInfoFrameId = info_frame_id(0x81, 24, 0x03'0C00),
+              kDolbyInfoFrameId = info_frame_id(0x81, 27, 0x46'D000);
 constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kOneNit = 1 << 16;
 
@@ -19,8 +19,9 @@ u32 pq_to_luminance(double signal) {  // converts a signal by the PQ curve of HD
 
 bool supports_frame(PYXAVSink& sink, u64 frame) {
   if (sink.isInfoFrameSupported(frame)) return true;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
-              frame == kDolbyHdmiInfoFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
+  SINK_DETAIL(
+      sink, kAvElements, "processEDIDCEA3VSVDB",
+      frame == kDolbyHdmiInfoFrameId ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
   return false;
 }
 
@@ -39,7 +40,7 @@ u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4)
 u32 make_coordinate(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool parse_dolby_vision_v0(PYXAVSink& sink, Data b) {
-  if (!supports_frame(sink, kDolbyHdmiInfoFrame)) return false;
+  if (!supports_frame(sink, kDolbyHdmiInfoFrameId)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = false;
   its.encodings |= bit_mask({kEncodingDolbyHdmi});
@@ -63,7 +64,7 @@ bool parse_dolby_vision_v0(PYXAVSink& sink, Data b) {
 bool parse_dolby_vision_v1(PYXAVSink& sink, Data b) {
   DolbyVision& its = sink.data.dolby;
   const bool is_plain = b.size() == 3 || !(b[3] & 3);
-  if (!supports_frame(sink, is_plain ? kDolbyHdmiInfoFrame : kDolbyInfoFrame)) return false;
+  if (!supports_frame(sink, is_plain ? kDolbyHdmiInfoFrameId : kDolbyInfoFrameId)) return false;
   its.has_own_info_frame = !is_plain;
   its.encodings |= bit_mask({kEncodingDolbyHdmi}) | (is_plain ? 0 : dolby_422_encodings(sink));
   its.version = mapping_version(b[0]);
@@ -92,7 +93,7 @@ bool parse_dolby_vision_v1(PYXAVSink& sink, Data b) {
 }
 
 bool parse_dolby_vision_v2(PYXAVSink& sink, Data b) {
-  if (!supports_frame(sink, kDolbyInfoFrame)) return false;
+  if (!supports_frame(sink, kDolbyInfoFrameId)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = true;
   its.encodings |= dolby_422_encodings(sink);

@@ -84,7 +84,7 @@ void parse_luminances(PYXAVSink& sink, Data data) {
 void parse_hdr(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
               "Processing CEA v3 HDR Static Metadata Data Block. length=%u", static_cast<u32>(data.size()));
-  if (!sink.isInfoFrameSupported(kDynamicRangeFrame)) {
+  if (!sink.isInfoFrameSupported(kDynamicRangeInfoFrameId)) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
     return;
   }

@@ -4,7 +4,7 @@
 #include "display/av/edid/cea/blocks.h"
 
 namespace {
-constexpr u64 kHdmiInfoFrame = info_frame_id(0x81, 5, 0x03'0C00);
+constexpr u64 kHdmiInfoFrameId = info_frame_id(0x81, 5, 0x03'0C00);
 constexpr u32 kTmdsClockUnit = 5'000'000;
 
 void parse_max_clock(PYXAVSink& sink, u8 value) {
@@ -75,7 +75,7 @@ void parse_optional_fields(PYXAVSink& sink, cea::Data data) {
   if (flags & kLatency && !read_pair(false)) return;
   if (flags & kInterlacedLatency && !read_pair(true)) return;
   if (!(flags & kVideo)) return;
-  if (!sink.isInfoFrameSupported(kHdmiInfoFrame)) {
+  if (!sink.isInfoFrameSupported(kHdmiInfoFrameId)) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
     return;
   }
