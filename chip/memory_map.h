@@ -13,15 +13,15 @@ constexpr u32 kCoreType = 10;  // default type of the simulated core; the kernel
 
 // Start of a coprocessor image's memory, and of the memory that the host shares with it. Both are at higher addresses
 // than all registers, and within the mailbox's 44-bit addresses.
-constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;
+constexpr u64 kRamAddress = 0x8'0000'0000, kHostRamAddress = 0x9'0000'0000;
 
 // The display coprocessor's own blocks
-constexpr u64 kWrapper = 0x2'18C0'0000, kWrapperSize = 0x58008;
-constexpr u64 kControlBlock = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
-constexpr u64 kPowerManager = 0xF180'0000, kPowerManagerSize = 0x12'0000;
+constexpr u64 kWrapperAddress = 0x2'18C0'0000, kWrapperSize = 0x58008;
+constexpr u64 kControlBlockAddress = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
+constexpr u64 kPowerManagerAddress = 0xF180'0000, kPowerManagerSize = 0x12'0000;
 
 // Blocks inside each coprocessor's wrapper, as offsets
-constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000, kMailboxSize = 0x4000;
+constexpr u64 kMailboxOffset = 0x4000, kMailboxHostSideOffset = 0x8000, kMailboxSize = 0x4000;
 
 // A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link
 // 2, which the firmware opens first, leads to the system management controller, and link 3 to the always-on processor.

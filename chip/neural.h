@@ -5,15 +5,15 @@
 
 namespace chip {
 
-constexpr u64 kNeuralWrapper = 0x2'2940'0000, kNeuralControlBlock = 0x2'2900'0000;
-constexpr u64 kNeuralPlatform = 0x2'2984'0000, kNeuralPlatformSize = 0x1'0000;
-constexpr u64 kNeuralEngine = 0x2'29C0'0000, kNeuralEngineSize = 0x2'0000;
-constexpr u64 kNeuralTimer = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
-constexpr u64 kNeuralPowerDomains = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
+constexpr u64 kNeuralWrapperAddress = 0x2'2940'0000, kNeuralControlBlockAddress = 0x2'2900'0000;
+constexpr u64 kNeuralPlatformAddress = 0x2'2984'0000, kNeuralPlatformSize = 0x1'0000;
+constexpr u64 kNeuralEngineAddress = 0x2'29C0'0000, kNeuralEngineSize = 0x2'0000;
+constexpr u64 kNeuralTimerAddress = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
+constexpr u64 kNeuralPowerDomainsAddress = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
 constexpr u32 kNeuralEngineLine = 0x1'0004, kNeuralDebugLine = 0x1'0006, kNeuralDoorbellLine = 0x1'0011;
 
 constexpr u64 kNeuralImageAddress = 0x4000;  // the image's address; the first page stays free
 constexpr u64 kNeuralRamSize = 0x50'0000;
-constexpr u64 kNeuralHostWindow = kNeuralRamSize, kNeuralHostWindowSize = 0x3FB0'0000;
+constexpr u64 kNeuralHostWindowAddress = kNeuralRamSize, kNeuralHostWindowSize = 0x3FB0'0000;
 
 }  // namespace chip

@@ -5,7 +5,7 @@
 
 namespace chip {
 
-constexpr u64 kProbe = 0x30'0000'0000, kProbeSize = 0x1'0000;
+constexpr u64 kProbeAddress = 0x30'0000'0000, kProbeSize = 0x1'0000;
 
 // Registers that measure the speed of firmware. Tests can use all registers at lower offsets for any purpose.
 constexpr u64 kStopwatchNameRegister = 0x8000;   // the name of the next measurement, 8 characters at a time

@@ -62,17 +62,18 @@ constexpr SensingMap kSensingMaps[] = {
 };
 // Only in the second generation: a sequencer for the crown, and the signal of each display frame, at which the firmware
 // reports the crown's turns
-constexpr u64 kCrownSequencer = 0x2'4D02'4000, kCrownSerialInterface = 0x2'4D04'4000;
+constexpr u64 kCrownSequencerAddress = 0x2'4D02'4000, kCrownSerialInterfaceAddress = 0x2'4D04'4000;
 constexpr u32 kCrownSequencerLine = 0x1'0003;
-constexpr u64 kDisplaySync = 0x2'4D01'8004, kDisplaySyncSize = 8;
+constexpr u64 kDisplaySyncAddress = 0x2'4D01'8004, kDisplaySyncSize = 8;
 constexpr u32 kDisplaySyncLine = 0x1'0017;
-constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // followed by the timer of the watchdog
+constexpr u64 kSyncClockAddress = 0x2'4D07'8000,
+              kSyncClockSize = 0x28;  // followed by the timer of the watchdog
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
-constexpr u64 kDockFifo = 0x2'8000,
-              kDockFifoSize = 0x1'0000;  // kDockFifo is an offset in the dock's block
-constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
-constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
+constexpr u64 kDockFifoOffset = 0x2'8000,
+              kDockFifoSize = 0x1'0000;  // kDockFifoOffset is an offset in the dock's block
+constexpr u32 kDockLine = 0x1'0035, kDockInstanceIndex = 2;
+constexpr u64 kSensingPinsAddress = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
 // Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
 constexpr u64 watchdog_timer(const SensingMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }

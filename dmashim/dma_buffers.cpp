@@ -111,7 +111,8 @@ void DmaEndpoint::retire_completed_buffers() {
 }
 
 void DmaEndpoint::complete(BufferRecord& buffer) {
-  const HostMessage message = host_message(index, buffer.tag, kComplete, kBufferComplete, buffer.completed);
+  const HostMessage message =
+      host_message(index, buffer.tag, kComplete, kBufferCompleteParameter, buffer.completed);
   if (buffer.response) {
     *buffer.response = buffer.times;
     KSQ_cache_clean_invalidate(buffer.response, sizeof *buffer.response);

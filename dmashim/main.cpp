@@ -19,7 +19,7 @@
 #include "kernel/threads/semaphore.h"
 
 namespace {
-constexpr u32 kEventSleep = 0x81000008, kEventWake = 0x8100000C;
+constexpr u32 kSleepEventCode = 0x81000008, kWakeEventCode = 0x8100000C;
 constexpr u64 kWrapperSize = 0x80000;
 constexpr u32 kMaxLoggedMessages = 64, kMaxTracedEvents = 1024;
 
@@ -41,9 +41,9 @@ void ep_receive_and_dispatch() {
 void wait_for_work() {
   perf_count_sleep();
   perf_idle_begin();
-  _ksq_kdebug_record(kEventSleep, 0);
+  _ksq_kdebug_record(kSleepEventCode, 0);
   ignore(KSQ_semaphore_wait(&work));
-  _ksq_kdebug_record(kEventWake, 0);
+  _ksq_kdebug_record(kWakeEventCode, 0);
   perf_idle_end();
 }
 

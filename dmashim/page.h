@@ -25,7 +25,7 @@ struct PageRecord {
 enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 
 // Mapping attributes for pieces. Pieces that share a cache line with other data are uncached.
-constexpr u32 kPartialLineAttributes = kMapUncached,
+constexpr u32 kPartialLineAttributes = kUncachedMappingFlags,
               kTransmitLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
               kReceiveLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 

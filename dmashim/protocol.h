@@ -69,13 +69,14 @@ enum Opcode : u32 {
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
   kValueReply = 103,
-  // Parameter kBufferComplete: the firmware no longer uses the buffer with this tag; data: number of bytes transferred.
+  // Parameter kBufferCompleteParameter: the firmware no longer uses the buffer with this tag; data: number of bytes
+  // transferred.
   // Parameter 0: the host has stopped an endpoint that had no buffers.
   kComplete = 104,
   // Parameter: tag of the buffer in progress, or 0 if there is none or it is unknown; data: bytes transferred.
   kPositionReply = 105,
 };
-constexpr u32 kBufferComplete = 0x80;
+constexpr u32 kBufferCompleteParameter = 0x80;
 constexpr u32 kProtocolVersion = 9;
 
 enum RequestError : u32 {
@@ -136,8 +137,8 @@ constexpr u32 kMaxSegmentUnits = 87381;
 
 struct BufferDescriptor {
   // This flag is not supported, because pages can only be accessed by mapping them.
-  static constexpr u8 kNoMapping = 1;
-  static constexpr u32 kSizeInUnits = 6;  // size of the descriptor in units; the page entries follow it
+  static constexpr u8 kNoMappingFlag = 1;
+  static constexpr u32 kSizeInUnitsFlag = 6;  // size of the descriptor in units; the page entries follow it
 
   u8 reserved[56];
   u8 flags;
@@ -145,7 +146,7 @@ struct BufferDescriptor {
   u32 page_count;
   u8 reserved3[8];
 };
-static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kSizeInUnits * kSegmentUnitSize);
+static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kSizeInUnitsFlag * kSegmentUnitSize);
 
 struct [[gnu::packed]] PageEntry {
   u64 address;
@@ -154,7 +155,7 @@ struct [[gnu::packed]] PageEntry {
 static_assert(sizeof(PageEntry) == kSegmentUnitSize);
 
 struct FifoConfiguration {
-  static constexpr u32 kSizeInUnits = 2;
+  static constexpr u32 kSizeInUnitsFlag = 2;
 
   u64 address;  // the address at which the shim accesses the peripheral
   u32 size;     // bytes of FIFO memory, a multiple of 4; cannot be changed later
@@ -165,7 +166,7 @@ struct FifoConfiguration {
   u32 limit;
   u32 reserved;
 };
-static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kSizeInUnits * kSegmentUnitSize);
+static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kSizeInUnitsFlag * kSegmentUnitSize);
 
 // The response buffer has one slot for each endpoint and tag, so unfinished buffers of an endpoint need different tags
 // from 1 to kMaxTag.

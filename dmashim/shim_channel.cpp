@@ -82,7 +82,7 @@ void shim_fifo_allocate(ShimChannel* channel) {
 }
 
 namespace {
-constexpr u32 kEventConfigure = 0x8100002C;
+constexpr u32 kConfigureEventCode = 0x8100002C;
 
 bool is_in_use(const Shim& shim) {
   for (const auto& channels : shim_channels)
@@ -93,7 +93,7 @@ bool is_in_use(const Shim& shim) {
 }  // namespace
 
 void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configuration) {
-  _ksq_kdebug_record(kEventConfigure, 1, channel->number);
+  _ksq_kdebug_record(kConfigureEventCode, 1, channel->number);
   if (const char* const refusal = channel->refusal_reason(configuration))
     KSQ_abort(refusal, EndpointName(channel->endpoint->index).text, channel->number);
   // An always-on shim is set up whenever its first stream starts, because nothing restores its registers after a sleep.

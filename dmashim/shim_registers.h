@@ -3,9 +3,9 @@
 #include "dmashim/protocol.h"
 #include "kernel/drivers/peripherals/shim_registers.h"
 
-constexpr u64 kInterruptGroup = 0xFD100, kAlwaysOnInterruptGroup = 0xFD200;
+constexpr u64 kInterruptGroupOffset = 0xFD100, kAlwaysOnInterruptGroupOffset = 0xFD200;
 constexpr u64 interrupt_group_of(u32 shim) {
-  return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup;
+  return is_always_on(shim) ? kAlwaysOnInterruptGroupOffset : kInterruptGroupOffset;
 }
 
 using AxiErrorStatus = WordRegister<0xFC004>;
@@ -14,4 +14,4 @@ using AxiWriteId = WordRegister<0xFC00C>;
 using AxiReadAddress = WordRegister<0xFC010>;
 using AxiReadId = WordRegister<0xFC014>;
 
-constexpr u64 kShimRegistersEnd = kAlwaysOnInterruptGroup + 0xA0;
+constexpr u64 kShimRegistersEnd = kAlwaysOnInterruptGroupOffset + 0xA0;

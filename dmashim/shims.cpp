@@ -60,11 +60,11 @@ void shim_irq_service(void*) {
 
 // Reads a register of all shims in use and of the interrupting shim, even if that one is not in use.
 template <typename Register>
-ChannelBits read_active_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
+ChannelBits read_active_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroupOffset) {
   ChannelBits bits{};
   for (u32 i = 0; i < kShimCount; ++i) {
     if (i != interrupting && !shim_is_active(i)) continue;
-    const u64 group = is_always_on(i) ? always_on_group : kInterruptGroup;
+    const u64 group = is_always_on(i) ? always_on_group : kInterruptGroupOffset;
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
       bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWordOffset[direction]).word}
                          << shims[i].base;
@@ -88,7 +88,7 @@ void shim_irq_unavailable(void* context) {
   using Word = unsigned long long;
   const u32 shim = shim_from_context(context);
   const ChannelBits mask = read_active_shims<MaskState>(shim), masked = read_active_shims<MaskedStatus>(shim),
-                    raw = read_active_shims<RawStatus>(shim, kInterruptGroup);
+                    raw = read_active_shims<RawStatus>(shim, kInterruptGroupOffset);
   dump_printf(TX_RX_FORMAT("MASK") " ", Word{mask[1]}, Word{mask[0]});
   dump_printf(TX_RX_FORMAT("RAW") " ", Word{raw[1]}, Word{raw[0]});
   dump_printf(TX_RX_FORMAT("MASKED"), Word{masked[1]}, Word{masked[0]});
@@ -115,13 +115,13 @@ void shim_irq_setup(u32 number) {
   const Shim& shim = shims[number];
   if (!shim.window.rdi_mapped) return;
   constexpr u32 kAll = ~0u;
-  write_both_directions<PendingClear>(shim, kAlwaysOnInterruptGroup, kAll);
-  write_both_directions<ErrorClear>(shim, kAlwaysOnInterruptGroup, kAll);
-  write_both_directions<MaskState>(shim, kAlwaysOnInterruptGroup, kAll);
+  write_both_directions<PendingClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_both_directions<ErrorClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_both_directions<MaskState>(shim, kAlwaysOnInterruptGroupOffset, kAll);
   if (!is_always_on(number)) {
-    write_both_directions<PendingClear>(shim, kInterruptGroup, kAll);
-    write_both_directions<ErrorClear>(shim, kInterruptGroup, kAll);
-    write_both_directions<MaskState>(shim, kInterruptGroup, 0);
+    write_both_directions<PendingClear>(shim, kInterruptGroupOffset, kAll);
+    write_both_directions<ErrorClear>(shim, kInterruptGroupOffset, kAll);
+    write_both_directions<MaskState>(shim, kInterruptGroupOffset, 0);
   }
   write_both_directions<ChannelMask>(shim, interrupt_group_of(number),
                                      kAll);  // earlier software may have left interrupts enabled

@@ -23,12 +23,12 @@ TEST(HostDrivers, SurviveRandomWordsAndMemory) {
   kdebug.start();
 
   std::mt19937_64 random(1);
-  const auto memory = coprocessor.memory.at(chip::kHostRam, 16 << 20).bytes;
+  const auto memory = coprocessor.memory.at(chip::kHostRamAddress, 16 << 20).bytes;
   for (int round = 0; round < 20'000; ++round) {
     if (round % 1000 == 0)
       for (std::size_t i = 0; i < 1 << 20; i += 8) reinterpret_cast<u64&>(memory[i]) = random() & random();
     u64 word = random() >> random() % 40;
-    if (round % 4 == 0) word = (word & ~0xFFF'FFFF'FFFFull) | (chip::kHostRam + random() % (32 << 20));
+    if (round % 4 == 0) word = (word & ~0xFFF'FFFF'FFFFull) | (chip::kHostRamAddress + random() % (32 << 20));
     if (round % 4 == 1) word &= 0x00F0'0000'0000'0FFF;
     const u32 endpoint = random() % 7;
     EXPECT_FALSE(host::describe(round % 2, endpoint, word).empty());

@@ -48,7 +48,7 @@ void read_registers(CrashLog& log, Reader data) {
 void read_call_stack(CrashLog& log, Reader data) {
   const auto head = data.read<CrashCallStack>();
   log.calls = {.thread = head.thread == CrashCallStack::kNoThread ? std::nullopt : std::optional(head.thread),
-               .in_handler = head.flags == CrashCallStack::kInHandler,
+               .in_handler = head.flags == CrashCallStack::kInHandlerFlags,
                .addresses = read_addresses(data)};
   while (!log.calls->addresses.empty() && log.calls->addresses.back() == 0) log.calls->addresses.pop_back();
 }

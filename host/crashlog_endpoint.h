@@ -18,7 +18,7 @@ class CrashLogEndpoint {
 
   void request() { endpoint_->send(KSQ_CRASH_MESSAGE_LOG); }
   void request_log_and_stop_image() { endpoint_->send(KSQ_CRASH_MESSAGE_LOG_STOP); }
-  void clear() { endpoint_->send(kClearCrashLog); }  // discards the last log in the coprocessor
+  void clear() { endpoint_->send(kClearCrashLogMessage); }  // discards the last log in the coprocessor
 
   const Buffer& buffer() const { return buffer_; }  // the buffer that the coprocessor writes to
 

@@ -44,8 +44,8 @@ std::string describe_management_request(const ManagementWord& word) {
     case kEchoRequest: return print("echo %#lx", +word.value);
     case kEndpointRun:
       switch (word.value) {
-        case kStartEndpoint: return describe_value("start endpoint", word.endpoint);
-        case kStopEndpoint: return describe_value("stop endpoint", word.endpoint);
+        case kStartEndpointAction: return describe_value("start endpoint", word.endpoint);
+        case kStopEndpointAction: return describe_value("stop endpoint", word.endpoint);
         default: return describe_value("neither start nor stop of endpoint", word.endpoint);
       }
     case kLocalPower: return power("wanted power state", word);
@@ -76,7 +76,7 @@ std::string describe_crash_log_word(bool from_host, u64 word) {
   if (from_host) switch (word & value) {
       case KSQ_CRASH_MESSAGE_LOG_STOP: return "write a crash log and stop";
       case KSQ_CRASH_MESSAGE_LOG: return "write a crash log and go on";
-      case kClearCrashLog: return "crash log has been read";
+      case kClearCrashLogMessage: return "crash log has been read";
     }
   return buffer("crash-log memory", word);
 }
@@ -130,9 +130,9 @@ std::string reports(bool from_host, u64 word) {
       case kIoReportAcknowledge: return "channel seen";
     }
   switch (word) {
-    case kIoReportRefreshed: return "reports refreshed";
-    case kIoReportChannelAdded: return "channel added";
-    case kIoReportFormatted: return "report memory formatted";
+    case kIoReportRefreshedMessage: return "reports refreshed";
+    case kIoReportChannelAddedMessage: return "channel added";
+    case kIoReportFormattedMessage: return "report memory formatted";
     default: return buffer("report memory", word);
   }
 }

@@ -13,7 +13,7 @@ struct FakeCoprocessor {
   soc::MessageQueue inbox, outbox;
   soc::MailboxPeer far_side{inbox, outbox};
   Mailbox mailbox{core, far_side};
-  SharedMemory memory{core, chip::kHostRam, 64 << 20};
+  SharedMemory memory{core, chip::kHostRamAddress, 64 << 20};
 
   // Sends a word to the host and returns its answers on the same endpoint.
   std::vector<u64> send_word(u32 endpoint, u64 word) {

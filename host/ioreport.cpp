@@ -30,7 +30,7 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
                         .kind = static_cast<IoReportKind>(head.kind),
                         .category = head.category,
                         .unit = head.unit,
-                        .has_new_names = (head.flags & IoReportChannel::kNamesChanged) != 0};
+                        .has_new_names = (head.flags & IoReportChannel::kNamesChangedFlag) != 0};
   Reader values(reader.read_bytes(size));
   while (values.remaining()) channel.elements.push_back(read_element(head.kind, values));
   return channel;
@@ -82,9 +82,9 @@ IoReports::IoReports(Endpoint& endpoint, SharedMemory& memory) : endpoint_(endpo
 
 void IoReports::receive(u64 word) {
   switch (word) {
-    case kIoReportFormatted: return;
-    case kIoReportRefreshed: ++refreshes_; return;
-    case kIoReportChannelAdded:
+    case kIoReportFormattedMessage: return;
+    case kIoReportRefreshedMessage: ++refreshes_; return;
+    case kIoReportChannelAddedMessage:
       if (acknowledges) endpoint_.send(word);
       return;
     default:

@@ -15,7 +15,7 @@
 namespace host {
 
 struct MachineOptions {
-  u64 address = chip::kRam;               // load address, for images that run at any address
+  u64 address = chip::kRamAddress;        // load address, for images that run at any address
   bool retention = true;                  // the core keeps its state while it waits for interrupts
   std::vector<std::string> choices = {};  // names of optional hardware, such as the chips on the board
 };

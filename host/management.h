@@ -18,15 +18,15 @@ class ManagementProtocol {
 
   // How the host responds to the greeting. Change these before the coprocessor starts.
   bool accepts_version = true, answers_maps = true, switches_on = true;
-  u32 options = kHostOptionDebug;
+  u32 options = kHostOptionDebugBit;
   std::function<bool(u32 endpoint)> starts;  // whether to start an endpoint; if empty, all are started
   std::function<void()> on_up;               // called when host and coprocessor are on, also after each sleep
 
   void send_supported_versions(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
   void send_endpoint_map(u32 map, u32 index,
                          bool last);  // starts each endpoint 32 * index + n whose bit n is set
-  void start(u32 endpoint) { run(endpoint, kStartEndpoint); }
-  void stop(u32 endpoint) { run(endpoint, kStopEndpoint); }
+  void start(u32 endpoint) { run(endpoint, kStartEndpointAction); }
+  void stop(u32 endpoint) { run(endpoint, kStopEndpointAction); }
   void request_power(u32 state);  // requests a power state of the coprocessor
   // Announces the host's own power state. Only announce changes: the coprocessor aborts if it receives the same state
   // twice in a row.

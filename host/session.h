@@ -34,7 +34,7 @@ class ImageStopped : public std::runtime_error {
 
 class Session {
  public:
-  Session(std::string_view image, soc::Chip& chip, u64 address = chip::kRam);
+  Session(std::string_view image, soc::Chip& chip, u64 address = chip::kRamAddress);
   Session(const Session&) = delete;
   ~Session();
 

@@ -8,7 +8,7 @@ namespace {
 TEST(SharedMemory, AllocatesAndReleasesWholePages) {
   constexpr u64 kPage = host::SharedMemory::kPageSize;
   soc::Core core;
-  host::SharedMemory memory(core, chip::kHostRam, 2 << 20);
+  host::SharedMemory memory(core, chip::kHostRamAddress, 2 << 20);
   const auto first = memory.allocate(1), second = memory.allocate(3 * kPage + 1),
              third = memory.allocate(kPage);
   EXPECT_EQ(first.bytes.size(), kPage);
@@ -27,12 +27,12 @@ TEST(SharedMemory, AllocatesAndReleasesWholePages) {
 
 TEST(SharedMemory, RejectsAccessOutsideABuffer) {
   soc::Core core;
-  host::SharedMemory memory(core, chip::kHostRam, 2 << 20);
+  host::SharedMemory memory(core, chip::kHostRamAddress, 2 << 20);
   const auto buffer = memory.allocate(1);
   const u64 end = buffer.bytes.size();
   EXPECT_NO_THROW(buffer.at<u64>(end - 8));
   EXPECT_THROW(buffer.at<u64>(end - 4), std::out_of_range);
   EXPECT_THROW(buffer.at<u8>(~u64{0}), std::out_of_range);
-  EXPECT_TRUE(memory.at(chip::kHostRam + (2 << 20) - 1, 2).bytes.empty());
+  EXPECT_TRUE(memory.at(chip::kHostRamAddress + (2 << 20) - 1, 2).bytes.empty());
 }
 }  // namespace

@@ -15,7 +15,7 @@ consteval Platform make_platform(u64 wrapper, u64 control_block) {
 
 // Mailboxes for a link to another coprocessor: inbox() receives from it, outbox() sends to it.
 consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
-  return {{wrapper + chip::kMailbox},
+  return {{wrapper + chip::kMailboxOffset},
           {.main_line = chip::link_line(link.index),
            .remote_doorbell_reg = {link.doorbell, 4},
            .doorbell_bit = link.doorbell_bit,

@@ -98,11 +98,11 @@ void Chip::update_mailbox_lines() {
 
 void Chip::add_devices(const ChipOptions& options) {
   core.add_device(options.wrapper, options.wrapper_size, wrapper);
-  core.add_device(options.wrapper + chip::kMailbox, chip::kMailboxSize, mailbox);
-  core.add_device(options.wrapper + chip::kMailboxHostSide, chip::kMailboxSize, mailbox_host_side);
+  core.add_device(options.wrapper + chip::kMailboxOffset, chip::kMailboxSize, mailbox);
+  core.add_device(options.wrapper + chip::kMailboxHostSideOffset, chip::kMailboxSize, mailbox_host_side);
   core.add_device(options.control_block, chip::kControlBlockSize, control_block);
   core.add_device(options.power_manager, options.power_manager_size, power_manager);
-  core.add_device(chip::kProbe, chip::kProbeSize, probe);
+  core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
   for (const chip::Link& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
                                                   interrupts, chip::link_not_full_line(at.index));

@@ -2,7 +2,7 @@
 //
 //   soc::Chip chip;                                   // the display coprocessor's addresses
 //   std::ranges::copy(image, chip.ram.begin());
-//   chip.start(chip::kRam);
+//   chip.start(chip::kRamAddress);
 //   chip.host.on_message([&] { ... chip.host.receive() ... });
 //   chip.core.run_until(soc::kSecond, [&] { return finished; });
 //
@@ -28,11 +28,11 @@
 namespace soc {
 
 struct ChipOptions {
-  u64 ram = chip::kRam, ram_size = 64 << 20;  // both are multiples of 2 MiB
-  u64 host_ram = chip::kHostRam;              // start of the memory that the host shares
-  u64 wrapper = chip::kWrapper, wrapper_size = chip::kWrapperSize;
-  u64 control_block = chip::kControlBlock;
-  u64 power_manager = chip::kPowerManager, power_manager_size = chip::kPowerManagerSize;
+  u64 ram = chip::kRamAddress, ram_size = 64 << 20;  // both are multiples of 2 MiB
+  u64 host_ram = chip::kHostRamAddress;              // start of the memory that the host shares
+  u64 wrapper = chip::kWrapperAddress, wrapper_size = chip::kWrapperSize;
+  u64 control_block = chip::kControlBlockAddress;
+  u64 power_manager = chip::kPowerManagerAddress, power_manager_size = chip::kPowerManagerSize;
   std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
   std::vector<PowerManager::Range> power_configurations = {};
   std::vector<chip::Link> links = {chip::kManagementLink, chip::kAlwaysOnLink};

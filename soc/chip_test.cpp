@@ -50,7 +50,7 @@ struct Echoing : Chip {
   explicit Echoing(const std::string& at_start = "") {
     std::ranges::copy(assemble(echo(at_start)), ram.begin());
     core.prepare_code(ram);
-    start(chip::kRam);
+    start(chip::kRamAddress);
   }
 };
 
@@ -86,7 +86,7 @@ TEST(Chip, DisabledCorePowersDownDespitePendingMessages) {
   EXPECT_TRUE(chip.core.is_off());
   EXPECT_EQ(chip.host.receive(), std::nullopt);
 
-  chip.start(chip::kRam, 1);
+  chip.start(chip::kRamAddress, 1);
   chip.core.run_for(kMicrosecond);
   EXPECT_EQ(chip.host.receive(), (Message{1, 32}));
 }

@@ -16,7 +16,7 @@ namespace soc {
 class Pins : public Storage {
  public:
   static constexpr u64 kWindowSize = 0x1000;
-  static constexpr u32 kDrivenLow = 1 << 1;  // register value while the firmware drives the pin low
+  static constexpr u32 kDrivenLowValue = 1 << 1;  // register value while the firmware drives the pin low
   using Listener = std::function<void(bool level)>;
 
   Pins(ChipInterface& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}

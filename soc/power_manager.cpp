@@ -6,7 +6,7 @@
 namespace soc {
 namespace {
 
-constexpr u64 kConfigurationBusy = 1u << 30;
+constexpr u64 kConfigurationBusyBit = 1u << 30;
 
 bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
   return std::ranges::any_of(ranges,
@@ -24,7 +24,7 @@ void PowerManager::connect(u64 offset, std::function<void()> on_power_off) {
 
 u64 PowerManager::read(u64 offset, int width) {
   const bool is_busy = held_.contains(offset) && !contains(power_states_, offset);
-  return Storage::read(offset, width) | (is_busy ? kConfigurationBusy : 0);
+  return Storage::read(offset, width) | (is_busy ? kConfigurationBusyBit : 0);
 }
 
 void PowerManager::write(u64 offset, int width, u64 value) {
@@ -39,7 +39,7 @@ void PowerManager::write(u64 offset, int width, u64 value) {
     if (before.actual && !state.actual)
       for (const auto& on_power_off : blocks_[offset]) on_power_off();
   } else if (contains(configurations_, offset)) {
-    set(offset, value & ~kConfigurationBusy);
+    set(offset, value & ~kConfigurationBusyBit);
   }
 }
 
@@ -56,7 +56,7 @@ void PowerManager::hold(u64 offset, bool on) {
   }
   held_.erase(offset);
   if (!contains(power_states_, offset)) {
-    set(offset, get(offset) & ~kConfigurationBusy);
+    set(offset, get(offset) & ~kConfigurationBusyBit);
     return;
   }
   PowerState state{static_cast<u32>(get(offset))};

@@ -66,8 +66,8 @@ union SerialControl {
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
-constexpr u32 kValidFlag = 1u << 31, kLoadRing = 1 << 20, kHasTimestamps = 1, kUsesEdgeTimestamps = 8,
-              kTicksPerMicrosecond = 24;
+constexpr u32 kValidFlag = 1u << 31, kLoadRingBit = 1 << 20, kHasTimestampsBit = 1,
+              kUsesEdgeTimestampsBit = 8, kTicksPerMicrosecond = 24;
 constexpr u64 kTimeLimitOffset = 0x3C;  // offset of the serial interface's register for the time limit
 constexpr u32 kFastClockMegahertz = 48, kSlowClockMegahertz = 24;
 
@@ -157,8 +157,8 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
     case kControl: write_control(channel, value); return;
     case kTimer: set_timer(channel); return;
     case kRingLoad:
-      if (!(value & kLoadRing)) return;
-      set(at(channel, kRingLoad), value & ~kLoadRing);
+      if (!(value & kLoadRingBit)) return;
+      set(at(channel, kRingLoad), value & ~kLoadRingBit);
       set64(at(channel, kRingPosition), get64(at(channel, kRingAddress)));
       [[fallthrough]];
     case kRingConsumer: channels_[channel].is_full = false; return;
@@ -194,8 +194,8 @@ void Sequencer::set_timer(u32 channel) {
 
 // Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
 // channel that names no lines uses the one with its own number. The run starts after the channel's delay, which is the
-// lower half of kTriggerTimes. If the channel has kUsesEdgeTimestamps set, its results get the time of the edge instead
-// of the time of the run.
+// lower half of kTriggerTimes. If the channel has kUsesEdgeTimestampsBit set, its results get the time of the edge
+// instead of the time of the run.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
@@ -211,7 +211,7 @@ void Sequencer::set_trigger(u32 line, bool level) {
       ++statistics[channel].lost_triggers;
       continue;
     }
-    if (get(at(channel, kMode)) & kUsesEdgeTimestamps) state.edge_time = chip_.ticks();
+    if (get(at(channel, kMode)) & kUsesEdgeTimestampsBit) state.edge_time = chip_.ticks();
     state.trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
   }
 }
@@ -301,7 +301,7 @@ void Sequencer::store_results(u32 channel) {
   if (!capacity) return;
   const u32 unit_words = static_cast<u32>(get(at(channel, kRingLoad)));
   std::vector<u32> entry;
-  if (get(at(channel, kMode)) & kHasTimestamps)
+  if (get(at(channel, kMode)) & kHasTimestampsBit)
     entry = {static_cast<u32>(time_ >> 32), static_cast<u32>(time_)};
   received_.resize(unit_words);
   entry.insert(entry.end(), received_.begin(), received_.end());
@@ -333,7 +333,7 @@ u32 Sequencer::events(bool done) const {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
     const u32 entry_words =
-        static_cast<u32>(get(at(channel, kRingLoad))) + 2 * (get(at(channel, kMode)) & kHasTimestamps);
+        static_cast<u32>(get(at(channel, kRingLoad))) + 2 * (get(at(channel, kMode)) & kHasTimestampsBit);
     const bool happened =
         done ? channels_[channel].has_finished
              : entry_words && unread_word_count(channel) >= entry_words * std::max(1u, +control.threshold);

@@ -19,7 +19,7 @@ enum Register : u64 {
   kReceived = 0x24,
   kBaudRate = 0x28,
 };
-constexpr u32 kReceiverEnabled = 1 << 0, kTransmitterEnabled = 1 << 1;
+constexpr u32 kReceiverEnabledBit = 1 << 0, kTransmitterEnabledBit = 1 << 1;
 
 union Control {
   u32 word = 0;
@@ -53,7 +53,7 @@ enum Event : u32 {
   kModemLinesChanged = 1 << 5,
   kLineError = 1 << 6,
 };
-constexpr u32 kFifoFull = 1 << 9, kFifoNotFull = 1 << 1;
+constexpr u32 kFifoFullBit = 1 << 9, kFifoNotFullBit = 1 << 1;
 constexpr u32 kBitsPerByte = 10,
               kReceiveTimeoutBytes = 4;  // silence for this number of bytes causes a timeout
 }  // namespace
@@ -74,7 +74,7 @@ u64 Uart::read(u64 offset, int width) {
       return events_ | kHasData * !received_.empty() | kCanTransmit * !is_full |
              kIsIdle * (to_send_.empty() && !sent_byte_.is_set());
     case kLineStatus: return std::exchange(line_status_, 0);
-    case kFifoStatus: return is_full ? kFifoFull : kFifoNotFull;
+    case kFifoStatus: return is_full ? kFifoFullBit : kFifoNotFullBit;
     case kReceived: {
       if (received_.empty()) throw std::runtime_error("more is read from the UART than it has received");
       const u8 byte = received_.front();
@@ -146,7 +146,7 @@ bool Uart::next_byte(u8& byte) {
 }
 
 void Uart::transmit() {
-  if (!sent_byte_.is_set() && get(kEnable) & kTransmitterEnabled && next_byte(outgoing_byte_))
+  if (!sent_byte_.is_set() && get(kEnable) & kTransmitterEnabledBit && next_byte(outgoing_byte_))
     sent_byte_.set(byte_time());
 }
 
@@ -170,7 +170,7 @@ void Uart::start_receiving() {
 void Uart::finish_receiving() {
   const u8 byte = incoming_.front();
   incoming_.pop_front();
-  if (get(kEnable) & kReceiverEnabled) store_byte(byte);
+  if (get(kEnable) & kReceiverEnabledBit) store_byte(byte);
   start_receiving();
 }
 

@@ -9,7 +9,7 @@
 #include "soc/chip.h"
 
 struct ProbedMachine {
-  explicit ProbedMachine(const std::string& name, u64 scenario = 0, u64 address = chip::kRam,
+  explicit ProbedMachine(const std::string& name, u64 scenario = 0, u64 address = chip::kRamAddress,
                          const soc::ChipOptions& options = {})
       : image(name), address(address), chip(options) {
     chip.probe.on_read = [=](u64, int) { return scenario; };

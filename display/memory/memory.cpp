@@ -18,7 +18,7 @@ KSQMemoryMap::KSQMemoryMap(u64 address, u64 length, u64 options) : address_(addr
     data_ = static_cast<u8*>(mapped);
     cache_assume();
   } else if (options & kDevice) {
-    const u32 attributes = is_read_only ? kMapDeviceReadOnly : kMapDevice;
+    const u32 attributes = is_read_only ? kReadOnlyDeviceMappingFlags : kDeviceMappingFlags;
     data_ = reinterpret_cast<u8*>(_ksq_vm_map_in_region(KSQ_VM_DEVICES, address, length, attributes));
     if (!data_) KSQ_abort("GXV: KSQMemoryMap: KSQ_vm_map_device failed and returned null VA\n");
   } else {

@@ -20,10 +20,10 @@ struct NativeLink : private PanelLink::Owner {
     using namespace chip;
     link.start(
         *workloop,
-        {.host = {kDsiHost, kDsiHostSize, 1},
-         .phy = {kDsiPhy, kDsiPhySize, 1},
-         .queue = {kDsiQueue, kDsiQueueSize, 1},
-         .host_address = static_cast<u32>(kDsiHost),
+        {.host = {kDsiHostAddress, kDsiHostSize, 1},
+         .phy = {kDsiPhyAddress, kDsiPhySize, 1},
+         .queue = {kDsiQueueAddress, kDsiQueueSize, 1},
+         .host_address = static_cast<u32>(kDsiHostAddress),
          .owner = this},
         {.modes = {{&kSmallPanelTiming, &kPanelLinkSettings}, {&kLargePanelTiming, &kPanelLinkSettings}},
          .phy = kPanelPhySettings,
@@ -43,8 +43,8 @@ struct NativeLink : private PanelLink::Owner {
   NativeChip chip;
   soc::MipiPanel panel{chip};
   soc::DsiLink model{chip, panel};
-  NativeWindow host{chip::kDsiHost, 0x1000, model.host}, phy{chip::kDsiPhy, 0x1000, model.clocks},
-      queue{chip::kDsiQueue, 0x1000, model.queue};
+  NativeWindow host{chip::kDsiHostAddress, 0x1000, model.host},
+      phy{chip::kDsiPhyAddress, 0x1000, model.clocks}, queue{chip::kDsiQueueAddress, 0x1000, model.queue};
   Ref<ZLKWorkloop> workloop;
   std::vector<Ref<ZLKInterruptEventSource>> sources;
   PanelLink link;

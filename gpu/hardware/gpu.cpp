@@ -54,7 +54,7 @@ u64 map(const GpuRegisterWindow& window, bool is_written) {
   u64 address = 0;
   if (window.physical)
     address = _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
-                                    is_written ? kMapDevice : kMapDeviceReadOnly);
+                                    is_written ? kDeviceMappingFlags : kReadOnlyDeviceMappingFlags);
   if (!address)
     KSQ_abort("Unable to map registers at PA_%llX size:%u", static_cast<unsigned long long>(window.physical),
               window.size);

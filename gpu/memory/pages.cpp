@@ -11,7 +11,8 @@ constexpr u32 host_page_count(u64 size) { return static_cast<u32>(size / kGpuPag
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
   KSQ_status status = KSQ_ST_BAD_STATE;  // the result if the range overlaps the image's own addresses
   if (!is_image_address(address))
-    status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
+    status =
+        KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kUncachedMappingFlags);
   if (status != KSQ_ST_OK)
     KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address,
               static_cast<unsigned long long>(physical), host_page_count(size), is_cacheable, status);

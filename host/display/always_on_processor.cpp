@@ -8,7 +8,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kLinkMemorySize = 0x8000, kLinkEndpoint = 32, kAmbientLightReport = 9;
+constexpr u32 kLinkMemorySize = 0x8000, kLinkEndpoint = 32, kAmbientLightReportId = 9;
 }
 
 AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
@@ -60,12 +60,12 @@ void AlwaysOnPeer::publish_service(std::string_view name, u32 interface) {
 void AlwaysOnPeer::send_ambient_light(u16 lux) {
   constexpr u16 kSample = 0xC1;
   if (!std::exchange(has_light_, true)) {
-    publish_service("alsxtalk", kAmbientLightReport);
+    publish_service("alsxtalk", kAmbientLightReportId);
     session_.run_for(soc::kMillisecond);
   }
   const LTQ::LightSample sample{.lux = lux};
   send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)},
-       kAmbientLightReport);
+       kAmbientLightReportId);
 }
 
 }  // namespace host

@@ -8,7 +8,7 @@ namespace host {
 extern const MachineFactory display_machine = machine_factory<DisplayMachine>("dispfw");
 
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, {.host_ram = chip::kDisplayHostRam}) {
+    : Machine(image, options, {.host_ram = chip::kDisplayHostRamAddress}) {
   session.image.patches().set('dspT', "DispTargetWx72");
   session.image.patches().set('role', 1);     // the built-in display
   session.image.patches().set('dspI', 0x2A);  // the larger panel
@@ -26,12 +26,12 @@ void DisplayMachine::boot() {
 void DisplayMachine::connect_panel() {
   chip.power_manager.connect(chip::kDisplayPipePowerRegister, [this] { pipe.power_off(); });
   chip.power_manager.connect(chip::kDsiPowerRegister, [this] { link.power_off(); });
-  chip.core.add_device(chip::kDsiHost, chip::kDsiHostSize, dsi_host_);
-  chip.core.add_device(chip::kDsiPhy, chip::kDsiPhySize, dsi_phy_);
+  chip.core.add_device(chip::kDsiHostAddress, chip::kDsiHostSize, dsi_host_);
+  chip.core.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, dsi_phy_);
   for (const chip::MemoryWindow& window : chip::kDisplayStorageWindows)
     if (window.name == std::string_view("wake timer"))
       chip.core.add_device(window.address, window.size, wake_timer);
-  chip.core.add_device(chip::kDsiQueue, chip::kDsiQueueSize, dsi_queue_);
+  chip.core.add_device(chip::kDsiQueueAddress, chip::kDsiQueueSize, dsi_queue_);
   const struct {
     u32 key;
     soc::MipiPanel::Line line;

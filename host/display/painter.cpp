@@ -76,10 +76,10 @@ float component_value(ColourChannel channel, const Colour& colour, u8 matrix) {
   const auto& [red, green, blue, alpha] = colour;
   if (channel < kLuma) return std::array{red, green, blue, alpha}[channel];
   float of_red = 0.299f, of_blue = 0.114f;
-  if (matrix == Canvas::kRec709) {
+  if (matrix == Canvas::kRec709Matrix) {
     of_red = 0.2126f;
     of_blue = 0.0722f;
-  } else if (matrix == Canvas::kRec2020) {
+  } else if (matrix == Canvas::kRec2020Matrix) {
     of_red = 0.2627f;
     of_blue = 0.0593f;
   }
@@ -91,7 +91,7 @@ float component_value(ColourChannel channel, const Colour& colour, u8 matrix) {
 // Formats with more than 8 bits can store values brighter than white, unless the colours are in the panel's colour
 // space.
 bool has_headroom(const Canvas& canvas) {
-  return canvas.colour_space != Canvas::kPanelColours &&
+  return canvas.colour_space != Canvas::kPanelColourSpace &&
          (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
 }
 

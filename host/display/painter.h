@@ -20,12 +20,12 @@ struct Canvas {
   u32 width, height;
   u8 tiling = SurfacePlane::kLinear;  // formats with several planes must be linear
   bool is_compressed = false;         // the format is compressed, but every tile is stored uncompressed
-  u8 colour_space = kPanelColours;    // 0: sRGB
-  u8 transfer_function = kSrgbTransfer;
-  u8 matrix = kRec709;  // conversion between RGB and YCbCr, for video formats
+  u8 colour_space = kPanelColourSpace;  // 0: sRGB
+  u8 transfer_function = kSrgbTransferFunction;
+  u8 matrix = kRec709Matrix;  // conversion between RGB and YCbCr, for video formats
 
-  static constexpr u8 kPanelColours = 12, kSrgbTransfer = 13, kPqTransfer = 16;
-  static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;
+  static constexpr u8 kPanelColourSpace = 12, kSrgbTransferFunction = 13, kPqTransferFunction = 16;
+  static constexpr u8 kRec709Matrix = 1, kRec601Matrix = 6, kRec2020Matrix = 9;
 };
 
 Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& painting);

@@ -10,7 +10,8 @@
 namespace host {
 namespace {
 
-constexpr u32 kRegionColumns = 3, kRegionRows = 5;  // number of regions for which the wear is reported
+constexpr u32 kRegionColumnCount = 3,
+              kRegionRowCount = 5;  // number of regions for which the wear is reported
 constexpr u32 kFailedStatus = 1;
 constexpr std::size_t kHashWords = 8;
 
@@ -30,7 +31,7 @@ PanelHistory::PanelHistory(DisplayLink& link, BufferLookup find) : find_(std::mo
     height_ = height;
     samples.resize(3 * width * height);
   });
-  link.answer(driver_calls::burn_in_regions, [] { return kRegionColumns * kRegionRows; });
+  link.answer(driver_calls::burn_in_regions, [] { return kRegionColumnCount * kRegionRowCount; });
   link.answer(driver_calls::burn_in_has_regions, [] { return 1u; });
   link.answer(driver_calls::burn_in_takes_coarse, [] { return 0u; });
   link.answer(driver_calls::burn_in_update, [this](u64 buffer, std::array<u32, 3> offsets, u32 is_wide,
@@ -118,12 +119,12 @@ BicHostRegions PanelHistory::regions() const {
   BicHostRegions regions{};
   constexpr float kCommonLife = 4.0e8f;
   for (u32 c = 0; c < 3; ++c)
-    for (u32 i = 0; i < kRegionColumns * kRegionRows; ++i) {
+    for (u32 i = 0; i < kRegionColumnCount * kRegionRowCount; ++i) {
       std::vector<u32> values;
-      for (u32 y = height_ * (i / kRegionColumns) / kRegionRows;
-           y < height_ * (i / kRegionColumns + 1) / kRegionRows; ++y)
-        for (u32 x = width_ * (i % kRegionColumns) / kRegionColumns;
-             x < width_ * (i % kRegionColumns + 1) / kRegionColumns; ++x)
+      for (u32 y = height_ * (i / kRegionColumnCount) / kRegionRowCount;
+           y < height_ * (i / kRegionColumnCount + 1) / kRegionRowCount; ++y)
+        for (u32 x = width_ * (i % kRegionColumnCount) / kRegionColumnCount;
+             x < width_ * (i % kRegionColumnCount + 1) / kRegionColumnCount; ++x)
           values.push_back(colour(c)[y * width_ + x]);
       std::ranges::sort(values);
       regions.losses[BicHostRegions::kLowest][c][i] = brightness_loss(values.front(), kCommonLife);

@@ -11,7 +11,10 @@ namespace {
 constexpr u64 kMapRequestRingOffset = 0x100, kMapRequestEntriesOffset = 0x200;
 
 soc::ChipOptions gpu_chip_options() {
-  return {.wrapper = chip::kGpuWrapper, .control_block = chip::kGpuControlBlock, .links = {}, .windows = {}};
+  return {.wrapper = chip::kGpuWrapperAddress,
+          .control_block = chip::kGpuControlBlockAddress,
+          .links = {},
+          .windows = {}};
 }
 
 std::string describe_message(bool from_host, u64 word) {
@@ -107,14 +110,15 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
 }
 
 void GpuMachine::map_hardware() {
-  configuration->windows[kGpuWindow] = {.physical = chip::kGpu, .size = chip::kGpuSize, .is_written = 1};
+  configuration->windows[kGpuWindow] = {
+      .physical = chip::kGpuAddress, .size = chip::kGpuSize, .is_written = 1};
   for (u32 d = 0; d < kDataMasterCount; ++d) configuration->instances[d] = (1 << kGpuInstanceCounts[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
-  chip.core.add_device(chip::kGpu, chip::kGpuSize, gpu);
+  chip.core.add_device(chip::kGpuAddress, chip::kGpuSize, gpu);
   for (const GpuRegisterWindowIndex index :
        {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow, kBufferManagerWindow,
         kMemoryControlWindow, kInterruptCauseWindow}) {
-    const u64 address = chip::kGpuPeripherals + index * chip::kGpuPeripheralSize;
+    const u64 address = chip::kGpuPeripheralsAddress + index * chip::kGpuPeripheralSize;
     configuration->windows[index] = {.physical = address, .size = chip::kGpuPeripheralSize, .is_written = 1};
     soc::Storage* block = &neighbours[index];
     if (index == kPowerControllerWindow) block = &power_controller;

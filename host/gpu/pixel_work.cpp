@@ -2,13 +2,13 @@
 
 namespace host {
 namespace {
-constexpr u64 kModeWithoutBuffer = 1 << 1;
+constexpr u64 kModeWithoutBufferBit = 1 << 1;
 
 template <u64 count>
 void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[count]) {
   value_for(0x10008, registers, values) = work.duration;
   value_for(0x10018, registers, values) = work.identifier;
-  value_for(0x10038, registers, values) = work.geometry ? 0 : kModeWithoutBuffer;
+  value_for(0x10038, registers, values) = work.geometry ? 0 : kModeWithoutBufferBit;
 }
 }  // namespace
 

@@ -11,9 +11,9 @@ constexpr std::string_view kCodeSegment = "__ETEXT", kDataSegment = "__EDATA";
 
 soc::ChipOptions always_on_chip_options() {
   using namespace chip;
-  return {.wrapper = kAlwaysOnWrapper,
-          .control_block = kAlwaysOnControlBlock,
-          .power_manager = kAlwaysOnPowerManager,
+  return {.wrapper = kAlwaysOnWrapperAddress,
+          .control_block = kAlwaysOnControlBlockAddress,
+          .power_manager = kAlwaysOnPowerManagerAddress,
           .power_manager_size = kAlwaysOnPowerManagerSize,
           .power_states = {{always_on_power_state(0), always_on_power_state(0xFF)}},
           .power_configurations = {{always_on_power_configuration(0), always_on_power_configuration(0xFF)}},

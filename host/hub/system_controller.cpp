@@ -23,13 +23,13 @@ const iop_ringbuffer_callbacks kRingCallbacks = {
 }  // namespace
 
 SystemController::SystemController(Session& session, HubDriver& driver) : session_(session), driver_(driver) {
-  session.chip.core.add_device(chip::kControllerDoorbells, 0x1000, doorbell_);
+  session.chip.core.add_device(chip::kControllerDoorbellsAddress, 0x1000, doorbell_);
 }
 
 IoStatus SystemController::connect() {
   const Buffer memory = session_.memory.allocate(2 * kRingSize);
   ControllerLinkDescriptor descriptor{};
-  descriptor.doorbell = chip::kControllerDoorbells + kDoorbellOffset;
+  descriptor.doorbell = chip::kControllerDoorbellsAddress + kDoorbellOffset;
   descriptor.doorbell_value = kDoorbellValue;
   descriptor.transmit = memory.address;
   descriptor.receive = memory.address + kRingSize;

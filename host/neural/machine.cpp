@@ -5,7 +5,7 @@
 
 namespace host {
 namespace {
-// The controller's memory begins at address 0 instead of chip::kRam, so the image needs another load address.
+// The controller's memory begins at address 0 instead of chip::kRamAddress, so the image needs another load address.
 MachineOptions with_load_address(MachineOptions options) {
   options.address = chip::kNeuralImageAddress;
   return options;
@@ -16,10 +16,10 @@ soc::ChipOptions neural_chip_options() {
   constexpr u64 kMemoryUnit = 2 << 20;
   constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
   return {.ram = 0,
-          .ram_size = kNeuralHostWindow + kNeuralHostWindowSize,
+          .ram_size = kNeuralHostWindowAddress + kNeuralHostWindowSize,
           .host_ram = kRamEnd,
-          .wrapper = kNeuralWrapper,
-          .control_block = kNeuralControlBlock,
+          .wrapper = kNeuralWrapperAddress,
+          .control_block = kNeuralControlBlockAddress,
           .links = {},
           .windows = {}};
 }
@@ -34,10 +34,10 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
       power_domains(chip, engine),
       timer(chip),
       host(session, platform) {
-  chip.core.add_device(chip::kNeuralPlatform, chip::kNeuralPlatformSize, platform);
-  chip.core.add_device(chip::kNeuralPowerDomains, chip::kNeuralPowerDomainsSize, power_domains);
-  chip.core.add_device(chip::kNeuralEngine, chip::kNeuralEngineSize, engine);
-  chip.core.add_device(chip::kNeuralTimer, chip::kNeuralTimerSize, timer);
+  chip.core.add_device(chip::kNeuralPlatformAddress, chip::kNeuralPlatformSize, platform);
+  chip.core.add_device(chip::kNeuralPowerDomainsAddress, chip::kNeuralPowerDomainsSize, power_domains);
+  chip.core.add_device(chip::kNeuralEngineAddress, chip::kNeuralEngineSize, engine);
+  chip.core.add_device(chip::kNeuralTimerAddress, chip::kNeuralTimerSize, timer);
   platform.on_core_reset = [this] { engine.reset_core(); };
   session.is_up = [this] { return host.is_up(); };
 }

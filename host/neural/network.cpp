@@ -63,8 +63,8 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
   head.engines = head.cores[0] = 1;
   head.count = 2 + size_of(network.more_buffers);
   append(generic, head);
-  append(generic, describe_buffer(kNeuralInputBuffer, 0, 0, kNeuralBufferSize));
-  append(generic, describe_buffer(kNeuralOutputBuffer, kOutputBuffer, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralInputBufferIndex, 0, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralOutputBufferIndex, kOutputBuffer, 0, kNeuralBufferSize));
   for (const u32 index : network.more_buffers)
     append(generic, describe_buffer(index, 0, 0, kNeuralBufferSize));
 }

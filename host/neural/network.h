@@ -17,8 +17,8 @@ namespace host {
 using NeuralBytes = std::vector<std::byte>;
 
 // Indices of the buffers that every network has.
-constexpr u32 kNeuralTextBuffer = 1, kNeuralKernelBuffer = 2, kNeuralInputBuffer = 10,
-              kNeuralOutputBuffer = 11;
+constexpr u32 kNeuralTextBufferIndex = 1, kNeuralKernelBufferIndex = 2, kNeuralInputBufferIndex = 10,
+              kNeuralOutputBufferIndex = 11;
 constexpr u64 kNeuralBufferSize = 256;
 
 struct NeuralTask {
@@ -30,7 +30,8 @@ struct NeuralTask {
 };
 struct NeuralOperation {
   std::vector<NeuralTask> tasks;
-  std::vector<Operation::Bar> bars{{0, kNeuralTextBuffer}, {1, kNeuralInputBuffer}, {2, kNeuralOutputBuffer}};
+  std::vector<Operation::Bar> bars{
+      {0, kNeuralTextBufferIndex}, {1, kNeuralInputBufferIndex}, {2, kNeuralOutputBufferIndex}};
   u32 type = 0;  // only type 0 runs on the engine
 };
 struct NeuralProcedure {

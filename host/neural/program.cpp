@@ -11,8 +11,8 @@ NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
     ProgramBuffer& descriptor;
     u32 index = 0;
   } sections[] = {{file.generic, generic, record.generic},
-                  {file.kernel, kernel, record.kernel, kNeuralKernelBuffer},
-                  {file.text, text, record.text, kNeuralTextBuffer},
+                  {file.kernel, kernel, record.kernel, kNeuralKernelBufferIndex},
+                  {file.text, text, record.text, kNeuralTextBufferIndex},
                   {file.operations, operations, record.operations},
                   {file.procedures, procedures, record.procedures},
                   {file.kernel_properties, kernel_properties, record.kernel_properties},
@@ -37,8 +37,8 @@ NeuralCall::operator ProcedureCall() const {
   call.priority = priority;
   call.uuid = uuid;
   call.buffer_count = 2;
-  call.buffers[0] = describe_buffer(kNeuralInputBuffer, 0, input, kNeuralBufferSize);
-  call.buffers[1] = describe_buffer(kNeuralOutputBuffer, kOutputBuffer, output, kNeuralBufferSize);
+  call.buffers[0] = describe_buffer(kNeuralInputBufferIndex, 0, input, kNeuralBufferSize);
+  call.buffers[1] = describe_buffer(kNeuralOutputBufferIndex, kOutputBuffer, output, kNeuralBufferSize);
   return call;
 }
 

@@ -19,7 +19,6 @@ namespace host {
 
 class NeuralProgram {
  public:
-  static constexpr u32 kText = kNeuralTextBuffer, kInput = kNeuralInputBuffer, kOutput = kNeuralOutputBuffer;
   static constexpr u64 kBufferSize = kNeuralBufferSize;
 
   NeuralProgram(SharedMemory& memory, const NeuralFile& file);

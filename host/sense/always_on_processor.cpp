@@ -26,7 +26,7 @@ enum MotionMessage : u16 {
   kSampleReport = 0xC2,
   kActivityReport = 0xC4
 };
-constexpr u32 kMotionLink = 0, kPowerLink = 1;
+constexpr u32 kMotionLinkIndex = 0, kPowerLinkIndex = 1;
 enum MotionProperty : u32 { kSampleInterval = 0, kActivityReportsEnabled = 208 };
 constexpr soc::Time kActivityPeriod = 2560 * soc::kMillisecond;
 }  // namespace
@@ -55,11 +55,11 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 
 // When a link shuts down, everything that the coprocessor has requested over it ends.
 void AlwaysOnProcessor::clear_requests(u32 link) {
-  if (link == kMotionLink) {
+  if (link == kMotionLinkIndex) {
     set_sample_period(0);
     set_activity_reports(false);
   }
-  if (link == kPowerLink) set_dma_power(false);
+  if (link == kPowerLinkIndex) set_dma_power(false);
 }
 
 void AlwaysOnProcessor::set_dma_power(bool on) {
@@ -94,7 +94,7 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
     throw std::runtime_error("a motion command has " + std::to_string(command->payload.size()) +
                              " bytes instead of " + std::to_string(sizeof words));
   std::memcpy(words, command->payload.data(), sizeof words);
-  answer(kMotionLink, kAcknowledgement);
+  answer(kMotionLinkIndex, kAcknowledgement);
   if (refusal) return;
   if (words[1] == kSampleInterval) set_sample_period(words[2]);
   if (words[1] == kActivityReportsEnabled) set_activity_reports(words[2] != 0);
@@ -128,7 +128,7 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
                                           : "the image releases power for DMA twice");
     set_dma_power(request.on);
   }
-  answer(kPowerLink, kDmaPowerAnswer);
+  answer(kPowerLinkIndex, kDmaPowerAnswer);
 }
 
 u64 AlwaysOnProcessor::now_in_microseconds() const {
@@ -162,7 +162,7 @@ void AlwaysOnProcessor::send_sample() {
   } sample;
   const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
   for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
-  send(kMotionLink, PacketCategory::report, kSampleReport, std::as_bytes(std::span(&sample, 1)));
+  send(kMotionLinkIndex, PacketCategory::report, kSampleReport, std::as_bytes(std::span(&sample, 1)));
 }
 
 void AlwaysOnProcessor::send_activity() {
@@ -179,8 +179,8 @@ void AlwaysOnProcessor::send_activity() {
     u64 time;
     u32 steps;
   } counter{.time = time, .steps = now.steps};
-  send(kMotionLink, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&state, 1)));
-  send(kMotionLink, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&counter, 1)));
+  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&state, 1)));
+  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&counter, 1)));
 }
 
 }  // namespace host

@@ -91,13 +91,13 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
-  chip.core.add_device(map.dock + chip::kDockFifo, chip::kDockFifoSize, dock);
+  chip.core.add_device(map.dock + chip::kDockFifoOffset, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
-  chip.core.add_device(chip::kSensingPins, soc::Pins::kWindowSize, pins);
+  chip.core.add_device(chip::kSensingPinsAddress, soc::Pins::kWindowSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kWindowSize, sequencer);
   chip.core.add_device(chip::watchdog_timer(map), 8, watchdog);
-  if (kelsund_stream) chip.core.add_device(chip::kSyncClock, chip::kSyncClockSize, sync_clock);
+  if (kelsund_stream) chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
                              [this] { second_coprocessor.power_off(); });
@@ -115,7 +115,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       sequencer.set_trigger(kAuxiliaryFrameChannel, level);
     };
   }
-  for (const u32 pin : kPinsDrivenAtStart) pins.set(sizeof(u32) * pin, soc::Pins::kDrivenLow);
+  for (const u32 pin : kPinsDrivenAtStart) pins.set(sizeof(u32) * pin, soc::Pins::kDrivenLowValue);
   pins.names[kOpticalPowerPin] = "optical_power";
   pins.names[kOpticalResetPin] = "optical_reset";
   pins.output(is_second_generation(image) ? kOpticalResetPin : kOpticalPowerPin) = [this](bool on) {

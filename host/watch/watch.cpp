@@ -20,8 +20,8 @@ namespace host {
 namespace {
 // Load address of the always-on image. The sensing coprocessor accesses a part of this image's memory at the same
 // physical address, so the two images must not overlap.
-constexpr u64 kAlwaysOnImageAddress = chip::kRam + (32 << 20);
-constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
+constexpr u64 kAlwaysOnImageAddress = chip::kRamAddress + (32 << 20);
+constexpr u64 kSensingMemorySize = 12'288, kDisplayMemorySize = 32'768;
 
 template <typename Kind>
 std::unique_ptr<Kind> make_machine_with_prefix(const std::vector<std::string>& images,
@@ -50,7 +50,8 @@ Watch::Watch(const std::vector<std::string>& images)
 void Watch::connect_sensing() {
   soc::ChipCoupling& wires = simulation.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
-  wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
+  wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemorySize).address,
+                     kSensingMemorySize);
   sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
@@ -77,10 +78,10 @@ void Watch::handle_report(const SensingReport& report) {
 void Watch::connect_display() {
   soc::ChipCoupling& wires = simulation.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
-  display_memory_ = display->session.memory.allocate(kDisplayMemory);
-  wires.share_memory(display_memory_.address, kDisplayMemory);
+  display_memory_ = display->session.memory.allocate(kDisplayMemorySize);
+  wires.share_memory(display_memory_.address, kDisplayMemorySize);
   display->session.image.patches().set('bevA', display_memory_.address);
-  display->session.image.patches().set('bevS', kDisplayMemory);
+  display->session.image.patches().set('bevS', kDisplayMemorySize);
   display->driver.registry.set_frame_timing();
 }
 
@@ -135,7 +136,7 @@ void Watch::start_features(Machine& machine) {
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
   // The hub refuses the memory if the link is already in use, which does no harm.
-  ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
+  ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemorySize}));
   require(control.set(kDisplayLinkEnable, u8{1}), "open its link to the display");
 }
 

@@ -243,7 +243,7 @@ void create_higher_threads() {
         }
       },
       kHigherPriority);
-  ignore(KSQ_dev_wrapper_icu.configure(kInterruptLine, InterruptController::kSoftwareRaised));
+  ignore(KSQ_dev_wrapper_icu.configure(kInterruptLine, InterruptController::kSoftwareRaisedFlag));
   KSQ_interrupt_attach(
       kInterruptLine, [](void*) { ignore(KSQ_semaphore_signal(&interrupted)); }, nullptr);
   ignore(KSQ_interrupt_enable(kInterruptLine));

@@ -56,5 +56,5 @@ class Stopwatch {
   }
 
  private:
-  const u64 window_ = _ksq_vm_map_device_memory(chip::kProbe, chip::kProbeSize);
+  const u64 window_ = _ksq_vm_map_device_memory(chip::kProbeAddress, chip::kProbeSize);
 };

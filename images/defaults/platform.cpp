@@ -2,4 +2,4 @@
 // the core's mailbox, interrupt controller and clocks.
 #include "images/devices.h"
 
-constinit Platform KSQ_dev_platform = make_platform(chip::kWrapper, chip::kControlBlock);
+constinit Platform KSQ_dev_platform = make_platform(chip::kWrapperAddress, chip::kControlBlockAddress);

@@ -27,23 +27,23 @@ consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name cau
 }
 }  // namespace
 
-constinit PowerManager KSQ_dev_pmgr({kPowerManager, kPowerManagerSize}, kPowerDevices);
+constinit PowerManager KSQ_dev_pmgr({kPowerManagerAddress, kPowerManagerSize}, kPowerDevices);
 
-constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kWrapper, kManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kWrapperAddress, kManagementLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox2 = outbox(kManagementLink);
-constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kWrapper, kAlwaysOnLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kWrapperAddress, kAlwaysOnLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox3 = outbox(kAlwaysOnLink);
 
 constinit KSQ_dev_handle power_hook_window = window("power hook");
 constinit KSQ_dev_handle power_control_window = window("power control");
 constinit KSQ_dev_handle comms_window = window("comms");
 constinit KSQ_dev_handle wake_timer_window = window("wake timer");
-constinit KSQ_dev_handle dsi_host_window({kDsiHost, kDsiHostSize}, kWindowMethods);
-constinit KSQ_dev_handle dsi_phy_window({kDsiPhy, kDsiPhySize}, kWindowMethods);
-constinit KSQ_dev_handle dsi_queue_window({kDsiQueue, kDsiQueueSize}, kWindowMethods);
+constinit KSQ_dev_handle dsi_host_window({kDsiHostAddress, kDsiHostSize}, kWindowMethods);
+constinit KSQ_dev_handle dsi_phy_window({kDsiPhyAddress, kDsiPhySize}, kWindowMethods);
+constinit KSQ_dev_handle dsi_queue_window({kDsiQueueAddress, kDsiQueueSize}, kWindowMethods);
 constinit const u32 dsi_host_line = kDsiHostLine, dsi_queue_line = kDsiQueueLine;
 constinit KSQ_dev_handle panel_control_window = window("panel control");
-constinit KSQ_dev_handle display_pipe_window({kDisplayPipe, kDisplayPipeSize}, kWindowMethods);
+constinit KSQ_dev_handle display_pipe_window({kDisplayPipeAddress, kDisplayPipeSize}, kWindowMethods);
 constinit const std::array<u32, 5> display_pipe_lines = kDisplayPipeLines;
 constinit const u32 display_controller_line = kDisplayControllerLine;
 constinit const u32 panel_processor_line = kPanelProcessorLine;

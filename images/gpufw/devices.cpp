@@ -2,4 +2,4 @@
 
 #include "chip/gpu.h"
 
-constinit Platform KSQ_dev_platform = make_platform(chip::kGpuWrapper, chip::kGpuControlBlock);
+constinit Platform KSQ_dev_platform = make_platform(chip::kGpuWrapperAddress, chip::kGpuControlBlockAddress);

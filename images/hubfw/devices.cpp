@@ -22,7 +22,7 @@ constexpr PowerDevice kPowerDevices[] = {
     power_device(0x63), power_device(0x64), {},
 };
 
-constexpr RegisterWindow kPowerGates{kAlwaysOnPeripherals + 0x1'4000, 4};
+constexpr RegisterWindow kPowerGates{kAlwaysOnPeripheralsAddress + 0x1'4000, 4};
 constexpr u64 kRegisterPageSize = 4096;
 
 // The chip does not report when a domain is powered, so the driver waits for a fixed time.
@@ -41,13 +41,15 @@ constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, Sequen
            .error_line = line + 2}};
 }
 
-constexpr RegisterWindow shim_channel(u32 number) { return {kAlwaysOnShim + 0x4000 * u64{number}, 0x4000}; }
+constexpr RegisterWindow shim_channel(u32 number) {
+  return {kAlwaysOnShimAddress + 0x4000 * u64{number}, 0x4000};
+}
 
 constexpr u32 kClockDividerFor400Kilohertz = 3;  // clock divider
 
 constexpr RegisterPatch kTunables[] = {
-    {kAlwaysOnPeripherals, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
-    {kAlwaysOnPeripherals, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
+    {kAlwaysOnPeripheralsAddress, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
+    {kAlwaysOnPeripheralsAddress, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
     {sequencer(0), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(1), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(2), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
@@ -70,8 +72,8 @@ constexpr PinSetting HMX_gpio_table[] = {
 };
 }  // namespace
 
-constinit Platform KSQ_dev_platform = make_platform(kAlwaysOnWrapper, kAlwaysOnControlBlock);
-constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManager, kAlwaysOnPowerManagerSize}, kPowerDevices);
+constinit Platform KSQ_dev_platform = make_platform(kAlwaysOnWrapperAddress, kAlwaysOnControlBlockAddress);
+constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManagerAddress, kAlwaysOnPowerManagerSize}, kPowerDevices);
 constinit PowerDomain power_domains[4] = {
     {kPowerGates, power_domain(0, "media")},
     {kPowerGates, power_domain(1, "dram")},
@@ -79,15 +81,15 @@ constinit PowerDomain power_domains[4] = {
     {kPowerGates, power_domain(3, "dev")},
 };
 
-constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapper, kSensingLink);
+constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapperAddress, kSensingLink);
 constinit Mailbox sensing_outbox = outbox(kSensingLink);
-constinit Mailbox display_inbox = inbox(kAlwaysOnWrapper, kDisplayLink);
+constinit Mailbox display_inbox = inbox(kAlwaysOnWrapperAddress, kDisplayLink);
 constinit Mailbox display_outbox = outbox(kDisplayLink);
-constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
+constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapperAddress, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
-constinit PinController pins({kPins, kRegisterPageSize}, {.first_line = kFirstPinLine});
-constinit PinController system_pins({kSystemPins, kRegisterPageSize}, {});
+constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = kFirstPinLine});
+constinit PinController system_pins({kSystemPinsAddress, kRegisterPageSize}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
     SerialInterface({serial_interface(0), kRegisterPageSize}),
@@ -105,7 +107,7 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(3, two_wire_interfaces[0], Sequencer::kNotifiesParent),
     make_sequencer(4, two_wire_interfaces[1], Sequencer::kNotifiesParent),
 };
-constinit CommandBus command_bus({kCommandBus, kCommandBusSize},
+constinit CommandBus command_bus({kCommandBusAddress, kCommandBusSize},
                                  {.line = kCommandBusLine,
                                   .time_limit = 10'000,
                                   .control_bits = kClockDividerFor400Kilohertz,
@@ -115,46 +117,46 @@ constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy
                                             .chip_id = &hub_patch_chip_id,
                                             .nonce = &hub_patch_random_nonce});
 
-constinit RegisterWindow power_gate_window{kAlwaysOnPeripherals + 0x1'4008, 12};
-constinit RegisterWindow clock_window{kAlwaysOnPeripherals + 0x100, 28};
-constinit RegisterWindow bluetooth_state_window{kBluetoothBlock + 0x1D8, 24};
-constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
-constinit RegisterWindow controller_doorbells{kControllerDoorbells, kRegisterPageSize};
+constinit RegisterWindow power_gate_window{kAlwaysOnPeripheralsAddress + 0x1'4008, 12};
+constinit RegisterWindow clock_window{kAlwaysOnPeripheralsAddress + 0x100, 28};
+constinit RegisterWindow bluetooth_state_window{kBluetoothBlockAddress + 0x1D8, 24};
+constinit RegisterWindow bluetooth_control_window{kBluetoothBlockAddress + 0x1A0, 56};
+constinit RegisterWindow controller_doorbells{kControllerDoorbellsAddress, kRegisterPageSize};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
 std::span<const PinSetting> HMX_gpio_table_get() { return HMX_gpio_table; }
 
 constinit DmaShim dma_shim(
-    {kAlwaysOnShimControl, 0x2000}, 0,
+    {kAlwaysOnShimControlAddress, 0x2000}, 0,
     {.request = kAlwaysOnShimLine, .done = kAlwaysOnShimLine + 1, .unavailable = kAlwaysOnShimLine + 2}, 1);
-constinit Uart baseband_uart({kBasebandUart, kRegisterPageSize}, {.line = kBasebandUartLine});
+constinit Uart baseband_uart({kBasebandUartAddress, kRegisterPageSize}, {.line = kBasebandUartLine});
 constinit DmaShimChannel baseband_transmitter(shim_channel(kBasebandShimChannel), dma_shim,
                                               {.number = kBasebandShimChannel,
                                                .direction = ShimDirection::transmit,
                                                .fifo_size = 256,
                                                .threshold = 256,
-                                               .peripheral = kBasebandUart});
+                                               .peripheral = kBasebandUartAddress});
 constinit DmaShimChannel baseband_receiver(
     shim_channel(kBasebandShimChannel), dma_shim,
-    {.number = kBasebandShimChannel, .fifo_size = 256, .threshold = 64, .peripheral = kBasebandUart});
+    {.number = kBasebandShimChannel, .fifo_size = 256, .threshold = 64, .peripheral = kBasebandUartAddress});
 constinit const std::array<PinSetting, 2> baseband_pins{
     {{kBasebandReceivePin, KSQ_PIN_FUNCTION_1}, {kBasebandTransmitPin, KSQ_PIN_FUNCTION_1}}};
 
 constinit RegisterWindow audio_windows[] = {
-    {kPowerBlock, kPowerBlockSize},
-    {kAlwaysOnPeripherals, kRegisterPageSize},
-    {kMicrophoneInterface, kMicrophoneInterfaceSize},
-    {kDecimator, kDecimatorSize},
-    {kSerialAudio, kSerialAudioSize},
-    {kSerialFifos, kSerialFifosSize},
-    {kKrovMemory, kKrovMemorySize},
-    {kKrovWrapper, kKrovWrapperSize},
-    {kKrovFifos, kKrovFifosSize},
-    {kKrovSerial, kKrovSerialSize},
+    {kPowerBlockAddress, kPowerBlockSize},
+    {kAlwaysOnPeripheralsAddress, kRegisterPageSize},
+    {kMicrophoneInterfaceAddress, kMicrophoneInterfaceSize},
+    {kDecimatorAddress, kDecimatorSize},
+    {kSerialAudioAddress, kSerialAudioSize},
+    {kSerialFifosAddress, kSerialFifosSize},
+    {kKrovMemoryAddress, kKrovMemorySize},
+    {kKrovWrapperAddress, kKrovWrapperSize},
+    {kKrovFifosAddress, kKrovFifosSize},
+    {kKrovSerialAddress, kKrovSerialSize},
 };
 constinit const u32 krov_line = kKrovLine;
-constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemory);
+constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemoryAddress);
 constinit DmaShimChannel microphone_channel(
     shim_channel(kMicrophoneShimChannel), dma_shim,
     {.number = kMicrophoneShimChannel, .fifo_start = 256, .fifo_size = 2048, .threshold = 2048});

@@ -2,7 +2,7 @@
 #include "kernel/memory/vm.h"
 #include "neural/framework/memory/memory_layout.h"
 
-constinit const u64 sys_shared_base = chip::kNeuralHostWindow;
+constinit const u64 sys_shared_base = chip::kNeuralHostWindowAddress;
 constinit const u64 sys_shared_size = chip::kNeuralHostWindowSize;
 constinit const u32 sys_extra_heap_size_min = 0x80'0000;
 

@@ -30,13 +30,14 @@ constinit PowerDomain power_domains[kPowerDomainCount] = {{kPowerGates, {.on_mas
                                                           {kPowerGates, power_domain(0x1, 0x1, 10)},
                                                           {kPowerGates, power_domain(0x2000, 0x2, 1000)}};
 
-constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockLine, chip::kDockInstance);
-constinit DockFifo dock_fifo({kSensingMap.dock + chip::kDockFifo, chip::kDockFifoSize}, 0);
+constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockLine,
+                                   chip::kDockInstanceIndex);
+constinit DockFifo dock_fifo({kSensingMap.dock + chip::kDockFifoOffset, chip::kDockFifoSize}, 0);
 constinit DmaController general_purpose_dma({kSensingMap.dma, kSensingMap.dma_size}, kSensingMap.dma_line,
                                             kSensingMap.dma_channels);
 constinit Mailbox32 coprocessor_inbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
 constinit Mailbox32 coprocessor_outbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
-constinit PinController always_on_pins({chip::kSensingPins, 0x1000}, kPinSettings);
+constinit PinController always_on_pins({chip::kSensingPinsAddress, 0x1000}, kPinSettings);
 constinit SerialInterface serial_interface({kSensingMap.serial_interface, 0x100});
 constinit Sequencer sequencer({kSensingMap.sequencer, 0x1000},
                               sequencer_settings(serial_interface, kSensingMap.sequencer_line, 13,

@@ -3,7 +3,7 @@
 #include "kernel/core/context.h"
 
 // Bit of the timer's control register.
-constexpr u64 kTimerEnabled = 1;
+constexpr u64 kTimerEnabledBit = 1;
 
 #ifdef __aarch64__
 // The barrier prevents the core from reading the counter too early.

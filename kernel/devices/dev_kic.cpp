@@ -32,12 +32,12 @@ KSQ_METHODS kInterruptControllerMethods[18] = {
 
 namespace {
 using Reset = WordRegister<0x808>;
-using Raise = WordRegister<0x900>;
-using ClearRaised = WordRegister<0x980>;
+using RaiseRegister = WordRegister<0x900>;
+using ClearRaisedRegister = WordRegister<0x980>;
 using MaskSet = WordRegister<0xA00>;  // a bit for each external line
 using MaskClear = WordRegister<0xA80>;
-using FirstConfiguration = WordRegister<0xC00>;
-using SecondConfiguration = WordRegister<0xC04>;
+using FirstConfigurationRegister = WordRegister<0xC00>;
+using SecondConfigurationRegister = WordRegister<0xC04>;
 using PendingFiqs = WordRegister<0xC0C>;
 using GroupMaskSet = WordRegister<0xC10>;
 using GroupMaskClear = WordRegister<0xC18>;
@@ -120,8 +120,8 @@ void InterruptController::resume(u32 state) {
     write(registers, MaskSet{saved_masks_[i]}, 4 * i);
     write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
   }
-  write(registers, FirstConfiguration{kDefaultConfiguration});
-  write(registers, SecondConfiguration{kDefaultConfiguration});
+  write(registers, FirstConfigurationRegister{kDefaultConfiguration});
+  write(registers, SecondConfigurationRegister{kDefaultConfiguration});
   if (state > 8) return;
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupMaskBit}, 4 * i);
 }
@@ -166,7 +166,7 @@ KSQ_status InterruptController::raise(u32 specifier) {
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
   if (!handler || !handler->function || !handler->clear_register) return KSQ_ST_BAD_STATE;
-  write(*this, Raise{handler->bit}, mask_word_offset(line));
+  write(*this, RaiseRegister{handler->bit}, mask_word_offset(line));
   return KSQ_ST_OK;
 }
 
@@ -185,11 +185,12 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   if (!line) return KSQ_ST_INVALID;
   if (flags & kSupportedFlags) {
     Handler* handler = find(line);
-    if (!handler && flags & kSoftwareRaised)
+    if (!handler && flags & kSoftwareRaisedFlag)
       if (const KSQ_status status = find_or_create_handler(line, &handler)) return status;
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
-    const bool is_raised = is_external && flags & kSoftwareRaised;
-    if (handler) handler->clear_register = is_raised ? ClearRaised::offset + mask_word_offset({line}) : 0;
+    const bool is_raised = is_external && flags & kSoftwareRaisedFlag;
+    if (handler)
+      handler->clear_register = is_raised ? ClearRaisedRegister::offset + mask_word_offset({line}) : 0;
   }
   return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }

@@ -113,7 +113,7 @@ void write_log(u32 type) {
               .kind = kind.word,
               .nested_pc = 0,
               .nested_type = 0,
-              .progress = CrashLogHeader::kUnfinished};
+              .progress = CrashLogHeader::kUnfinishedProgress};
   state.written = sizeof(CrashLogHeader);
   state.next = state.first;
   state.truncated = false;

@@ -33,7 +33,7 @@ bool receive(void*, u64 message) {
   switch (message & payload) {
     case KSQ_CRASH_MESSAGE_LOG_STOP:
     case KSQ_CRASH_MESSAGE_LOG: _ksq_crashlog_message_log(message & payload); return true;
-    case kClearCrashLog: _ksq_crashlog_clear(); return true;
+    case kClearCrashLogMessage: _ksq_crashlog_clear(); return true;
     default: return false;  // keeps the message in the queue, where request_host_buffer() reads the answer
   }
 }

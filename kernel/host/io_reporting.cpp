@@ -101,7 +101,7 @@ void flush() {
 // Announces a new channel to the host and waits for the answer. No lock is held here, since the host may never answer.
 void announce_channel() {
   const u32 number = ++state.announced;
-  send(kIoReportChannelAdded);
+  send(kIoReportChannelAddedMessage);
   wait_until(&state, [&] { return static_cast<s32>(state.acknowledged - number) >= 0; });
 }
 
@@ -151,7 +151,7 @@ KSQ_status append_to_buffer(Channel& channel) {
   if (has_named_elements(channel))
     for (u32 i = 0; i < channel.head.count; ++i) {
       record.element_name(i) = channel.element_names[i];
-      if (channel.element_names[i]) record.head().flags |= IoReportChannel::kNamesChanged;
+      if (channel.element_names[i]) record.head().flags |= IoReportChannel::kNamesChangedFlag;
     }
   ++header().channel_count;
   sample(channel);
@@ -201,7 +201,7 @@ void refresh() {
   for (const Channel* channel = state.channels; channel; channel = channel->next)
     if (channel->offset) sample(*channel);
   flush();
-  ignore(_ksq_mbi_endpoint_answer(state.endpoint, kIoReportRefreshed));
+  ignore(_ksq_mbi_endpoint_answer(state.endpoint, kIoReportRefreshedMessage));
 }
 
 u32 serve_requests(void*) {
@@ -242,7 +242,7 @@ void request_buffer() {
     header().magic = IoReportHeader::kMagic;
     flush();
   }
-  send(kIoReportFormatted);
+  send(kIoReportFormattedMessage);
   for (Channel** at = &state.channels; append_next_channel(at);) announce_channel();
 }
 
@@ -325,7 +325,7 @@ void name_element(Channel& channel, u32 index, const char* text) {
   if (!channel.offset) return;
   const ChannelRecord record(channel);
   record.element_name(index) = name;
-  record.head().flags |= IoReportChannel::kNamesChanged;
+  record.head().flags |= IoReportChannel::kNamesChangedFlag;
 }
 }  // namespace
 

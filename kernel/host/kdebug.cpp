@@ -257,7 +257,7 @@ void KSQ_kdebug_init() {
 }
 
 void KSQ_kdebug_set_time_type() { device.time_type = 1; }
-void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEvents; }
+void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEventsId; }
 
 void _ksq_kdebug_alloc_local_ring() {
   device.local_capacity = KSQ_kdebug_settings.local_capacity;

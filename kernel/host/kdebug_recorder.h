@@ -30,7 +30,7 @@ struct KdebugRecorder {
   bool enabled = true;
   u8* filter = nullptr;  // null: all events are recorded
   // Identifies the event that marks lost events; it is written to the last free slot. 0: lost events are not marked.
-  u32 lost_events_id = kKdebugLostEvents;
+  u32 lost_events_id = kKdebugLostEventsId;
 
   KdebugEvent* local_ring = nullptr;
   u32 local_capacity = kKdebugLocalCapacity, local_count = 0;

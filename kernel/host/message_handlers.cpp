@@ -13,8 +13,8 @@ namespace {
 void start_or_stop_endpoint(const ManagementWord& word) {
   const _ksq_endpoint_handle endpoint = endpoint_handle(ManagementRecord::kRoute, word.endpoint);
   switch (word.value) {
-    case kStartEndpoint: ignore(_ksq_mbi_endpoint_start(endpoint)); break;
-    case kStopEndpoint: ignore(_ksq_mbi_endpoint_stop(endpoint)); break;
+    case kStartEndpointAction: ignore(_ksq_mbi_endpoint_start(endpoint)); break;
+    case kStopEndpointAction: ignore(_ksq_mbi_endpoint_stop(endpoint)); break;
   }
 }
 

@@ -35,10 +35,10 @@ CrashMailbox describe_mailbox(const EndpointRoute& route, u32 index) {
   const bool no_host_side =
       read(route.outbox, KSQ_MAILBOX_HOST_MASK, &state.outbox_host_mask) == KSQ_ST_NO_DEVICE;
   if (no_host_side)
-    state.state = CrashMailbox::kNoHostSide;
+    state.state = CrashMailbox::kNoHostSideFlag;
   else if (outbox_off)
-    state.state = CrashMailbox::kOutboxOff;
-  if (inbox_off) state.state |= CrashMailbox::kInboxOff;
+    state.state = CrashMailbox::kOutboxOffFlag;
+  if (inbox_off) state.state |= CrashMailbox::kInboxOffFlag;
   state.route = index;
   return state;
 }

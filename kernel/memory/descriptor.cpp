@@ -26,7 +26,7 @@ constexpr Permission kPermissions[] = {{1, kReadOnly, true, true},        {3, kR
                                        {45, kReadOnlyAtEl0, false, false}};
 constexpr u32 kPermissionCodes[] = {3, 27, 1, 9};
 // _ksq_mmu_descriptor_to_attrs adds these bits to the permission code of executable memory.
-constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
+constexpr u32 kExecutableBit = 4, kExecutableAtEl0Bit = 32;
 
 // For each memory attribute index, the value of bits 8-15 of the attribute word.
 constexpr u32 kMemoryTypes[] = {0x01, 0x02, 0x04, 0x20, 0x08, 0x40};
@@ -78,8 +78,8 @@ u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor) {
   if (!descriptor.valid || descriptor.memory_type >= std::size(kMemoryTypes)) return 0;
   AttributeWord attributes;
   attributes.permission = kPermissionCodes[descriptor.access] |
-                          (descriptor.never_executable_at_el1 ? 0 : kExecutable) |
-                          (descriptor.never_executable_at_el0 ? 0 : kExecutableAtEl0);
+                          (descriptor.never_executable_at_el1 ? 0 : kExecutableBit) |
+                          (descriptor.never_executable_at_el0 ? 0 : kExecutableAtEl0Bit);
   attributes.shareability = shareability_code(descriptor);
   attributes.type = kMemoryTypes[descriptor.memory_type];
   attributes.software = static_cast<u32>(descriptor.software);

@@ -20,7 +20,7 @@ HeapBlock* first_block(u64 base) { return HeapBlock::at(round_up(base, 8)); }
 HeapBlock* end_marker(u64 end) { return HeapBlock::at(end / 8 * 8 - kEndMarkerSize); }
 
 u64 previous_free_flag(const HeapBlock* header) {
-  return header->isPreviousFree() ? HeapBlock::kPreviousFree : 0;
+  return header->isPreviousFree() ? HeapBlock::kPreviousFreeFlag : 0;
 }
 
 void* mark_allocated(HeapBlock* block, u64 size, u64 flags) {
@@ -38,7 +38,7 @@ void* KSQHeap::allocateBlock(u64 size) {
 
   const u64 newFreeSize = header->size() - needed;
   if (!free_.resize_in_place(header, newFreeSize)) return allocate_from(header, needed);
-  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFreeFlag);
 }
 
 // Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
@@ -49,7 +49,7 @@ void* KSQHeap::allocateBlock(u64 size) {
   free_.remove(header);
   if (newFreeSize < kMinBlockSize) return mark_allocated(header, old_size, 0);
   free_.insert(header, newFreeSize);
-  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFreeFlag);
 }
 
 // Misuse that would corrupt the heap stops the image in the debug and in the release configuration.

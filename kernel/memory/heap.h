@@ -63,10 +63,10 @@ class KSQHeap {
 // blocks. Returns false in all other cases, including errors, which are left to releaseBlock.
 inline bool KSQHeap::try_fast_release(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (!HeapBlock::is_aligned_header_without_flags(block, HeapBlock::kFree)) return false;
+  if (!HeapBlock::is_aligned_header_without_flags(block, HeapBlock::kFreeFlag)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->block_at_offset(size);
-  if (!next->is_header_without_flags(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
+  if (!next->is_header_without_flags(HeapBlock::kFreeFlag | HeapBlock::kPreviousFreeFlag)) return false;
   if (header->isPreviousFree()) {
     const u64 previous_size = header->previous_size();
     HeapBlock* const previous = header->block_at_offset(-previous_size);

@@ -5,7 +5,7 @@
 class HeapBlock {
  public:
   static constexpr u64 kHeaderSize = 8;
-  static constexpr u64 kFree = 1, kPreviousFree = 2;
+  static constexpr u64 kFreeFlag = 1, kPreviousFreeFlag = 2;
   static constexpr u64 kImplausibleSizeBits = -(u64{1} << 31);
 
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
@@ -15,8 +15,8 @@ class HeapBlock {
   void* data() { return &smaller; }
 
   u64 size() const { return word_ & ~u64{7}; }
-  bool isFree() const { return word_ & kFree; }
-  bool isPreviousFree() const { return word_ & kPreviousFree; }
+  bool isFree() const { return word_ & kFreeFlag; }
+  bool isPreviousFree() const { return word_ & kPreviousFreeFlag; }
   HeapBlock* getNext() const { return block_at_offset(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
@@ -29,14 +29,14 @@ class HeapBlock {
     const u64 refused_bits = kImplausibleSizeBits | flags;
     return !((header | misalignment) & refused_bits);
   }
-  bool is_free_block_of_size(u64 size) const { return word_ == (size | kFree); }
+  bool is_free_block_of_size(u64 size) const { return word_ == (size | kFreeFlag); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
-  void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }
+  void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFreeFlag : word_ & ~kPreviousFreeFlag; }
 
   // A free block also contains its size at the end.
   void set_free(u64 size) {
-    word_ = size | kFree;
+    word_ = size | kFreeFlag;
     block_at_offset(size - 8)->word_ = size;
   }
   u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free

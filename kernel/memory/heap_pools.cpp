@@ -12,7 +12,7 @@
 
 u64 map_heap_pool(u64 physical, u64 size) {
   KSQ_vm_allocate_virtual_space(KSQ_VM_HEAP, kPageSize);
-  return _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, size, kMapData);
+  return _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, size, kDataMappingFlags);
 }
 
 namespace {

@@ -27,9 +27,9 @@ enum KSQ_mapping : u32 {
   KSQ_MAP_TRANSIENT = 0x4000,
 };
 
-constexpr u32 kMapData = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;
-constexpr u32 kMapConstant = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ;
-constexpr u32 kMapCode = KSQ_MAP_NORMAL | KSQ_MAP_ALL_EXECUTE;
-constexpr u32 kMapUncached = KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
-constexpr u32 kMapDevice = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ_WRITE;
-constexpr u32 kMapDeviceReadOnly = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ;
+constexpr u32 kDataMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kConstantMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ;
+constexpr u32 kCodeMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_EXECUTE;
+constexpr u32 kUncachedMappingFlags = KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kDeviceMappingFlags = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kReadOnlyDeviceMappingFlags = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ;

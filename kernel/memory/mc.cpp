@@ -116,7 +116,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
     if (mapping.flags.assumed || mapping.flags.type == KSQ_MC_CACHED) ignore(KSQ_mc_release(cookie, true));
     _ksq_vm_unmap_memory(mapping.vaddr, mapping.psize);
   } else {
-    if (mapping.flags.type != KSQ_MC_CACHED) mc_grant_access(mapping, kMapData);
+    if (mapping.flags.type != KSQ_MC_CACHED) mc_grant_access(mapping, kDataMappingFlags);
     KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
   }
   const SpinlockGuard lock(mappings_lock);

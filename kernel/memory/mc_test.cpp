@@ -174,7 +174,7 @@ TEST_F(MemoryCookie, FirmwareInitiallyOwnsMemoryThatItSharesWithTheHost) {
 
   EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_OK);
   EXPECT_EQ(operations(), std::vector{whole});
-  EXPECT_EQ(native_pages[virtual_page(buffer)].attributes, kMapData);
+  EXPECT_EQ(native_pages[virtual_page(buffer)].attributes, kDataMappingFlags);
   EXPECT_EQ(_ksq_mc_find_static_mapping(buffer), KSQ_MC_INVALID_COOKIE);
   native_pages.clear();
 }

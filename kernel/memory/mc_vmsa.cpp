@@ -8,16 +8,16 @@ u32 mc_attributes(_ksq_mc_mapping::Flags flags) {
   constexpr u32 kReadOnly = KSQ_MC_READ_ONLY, kTransient = KSQ_MC_TRANSIENT;
   switch (flags.type_and_access) {
     case KSQ_MC_OWNED:
-    case KSQ_MC_CACHED: return kMapData;
+    case KSQ_MC_CACHED: return kDataMappingFlags;
     case KSQ_MC_OWNED | kReadOnly:
-    case KSQ_MC_CACHED | kReadOnly: return kMapConstant;
+    case KSQ_MC_CACHED | kReadOnly: return kConstantMappingFlags;
     case KSQ_MC_OWNED | kTransient:
     case KSQ_MC_CACHED | kTransient: return KSQ_MAP_TRANSIENT | KSQ_MAP_ALL_READ_WRITE;
     case KSQ_MC_OWNED | kTransient | kReadOnly:
     case KSQ_MC_CACHED | kTransient | kReadOnly: return KSQ_MAP_TRANSIENT | KSQ_MAP_ALL_READ;
-    case KSQ_MC_ATTRIBUTES: return kMapUncached;
+    case KSQ_MC_ATTRIBUTES: return kUncachedMappingFlags;
     case KSQ_MC_ATTRIBUTES | kReadOnly: return KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ;
-    case KSQ_MC_CODE: return kMapCode;
+    case KSQ_MC_CODE: return kCodeMappingFlags;
     default: return 0;
   }
 }

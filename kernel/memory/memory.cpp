@@ -21,8 +21,8 @@ bool _ksq_vm_is_readable(u64 address) {
 }
 
 bool _ksq_vm_is_executable(u64 address) {
-  constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
-  return _ksq_mmu_get_attributes(virtual_page(address)) & (kExecutable | kExecutableAtEl0);
+  constexpr u32 kExecutableBit = 4, kExecutableAtEl0Bit = 32;
+  return _ksq_mmu_get_attributes(virtual_page(address)) & (kExecutableBit | kExecutableAtEl0Bit);
 }
 
 namespace {
@@ -44,7 +44,8 @@ u64 _ksq_stack_guard_remap(u64 stack_base, u64 size) {
   const VirtualPage from = virtual_page(stack_base);
   const VirtualPage to = virtual_page(start + window.offset);
   for (u64 i = 0; i < size / kPageSize; ++i)
-    if (KSQ_mmu_map(physical_page(KSQ_mmu_virt_to_phys(from + i)), to + i, 1, kMapData) != KSQ_ST_OK) {
+    if (KSQ_mmu_map(physical_page(KSQ_mmu_virt_to_phys(from + i)), to + i, 1, kDataMappingFlags) !=
+        KSQ_ST_OK) {
       _ksq_vm_unmap_memory(start, window.size);
       return stack_base;
     }

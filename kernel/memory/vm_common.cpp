@@ -64,11 +64,11 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
 
 u64 _ksq_vm_map_device_memory(u64 physical, u64 size) {
   const u32 region = regions[KSQ_VM_DEVICES].pages ? KSQ_VM_DEVICES : KSQ_VM_GENERAL;
-  return _ksq_vm_map_in_region(region, physical, size, kMapDevice);
+  return _ksq_vm_map_in_region(region, physical, size, kDeviceMappingFlags);
 }
 
 u64 KSQ_vm_map_memory(u64 physical, u64 size) {
-  return _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, physical, size, kMapData);
+  return _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, physical, size, kDataMappingFlags);
 }
 
 u64 KSQ_vm_allocate_virtual_space(u32 id, u64 size) {

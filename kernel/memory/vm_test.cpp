@@ -83,7 +83,7 @@ TEST_F(VirtualMemory, SharesIdenticalMappings) {
   const u64 inside = KSQ_vm_map_memory(kHost + 2 * kPageSize, kPageSize);
   EXPECT_EQ(inside, first - 0x123 + 2 * kPageSize);
   for (const u64 size : {u64{0}, -kHost}) EXPECT_EQ(KSQ_vm_map_memory(kHost, size), 0u) << "nothing to share";
-  const u64 reading = _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, kHost, kPageSize, kMapConstant);
+  const u64 reading = _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, kHost, kPageSize, kConstantMappingFlags);
   const u64 beyond = KSQ_vm_map_memory(kHost + 3 * kPageSize, 2 * kPageSize);
   EXPECT_EQ(native_pages.size(), 7u) << "other attributes or other pages are mappings of their own";
 
@@ -151,7 +151,7 @@ TEST_F(VirtualMemory, LastUserCanUnmapPartOfASharedMapping) {
 
 TEST_F(VirtualMemory, PlacesGuardedStacksBetweenUnmappedPages) {
   for (u64 i = 0; i < 2; ++i)
-    native_pages[virtual_page(kImage) + i] = {physical_page(kHost) + 5 * i, kMapData};
+    native_pages[virtual_page(kImage) + i] = {physical_page(kHost) + 5 * i, kDataMappingFlags};
   const u64 stack = _ksq_stack_guard_remap(kImage, 2 * kPageSize);
   EXPECT_EQ(_ksq_stack_guard_remap(kImage + 16, 2 * kPageSize), kImage + 16)
       << "shares its pages with others";

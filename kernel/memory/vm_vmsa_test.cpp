@@ -101,12 +101,12 @@ constexpr u32 level(u32 shift) { return shift << 16; }
 TEST_F(TranslationTables, UseBlocksForAlignedMemory) {
   constexpr u64 kStart = kUpperBase + 2 * kBlock;
   // Creates the table that will contain the blocks. Larger pages need none.
-  if (kSmallPages) ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));
+  if (kSmallPages) ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kDataMappingFlags));
   const u64 tables = tables_used();
-  EXPECT_EQ(KSQ_mmu_map(physical_page(5 * kBlock), virtual_page(kStart), 2 * kBlockPages, kMapData),
+  EXPECT_EQ(KSQ_mmu_map(physical_page(5 * kBlock), virtual_page(kStart), 2 * kBlockPages, kDataMappingFlags),
             KSQ_ST_OK);
   EXPECT_EQ(tables_used(), tables);
-  EXPECT_EQ(attributes(kStart + kBlock), kMapData | level(kBlockLog2));
+  EXPECT_EQ(attributes(kStart + kBlock), kDataMappingFlags | level(kBlockLog2));
   EXPECT_EQ(physical(kStart + 2 * kBlock - kPageSize), 7 * kBlock - kPageSize);
   EXPECT_EQ(physical(kStart + 2 * kBlock), kNotMapped);
 }
@@ -121,17 +121,17 @@ TEST_F(TranslationTables, MapPagesWithDescriptorsSuppliedByTheCaller) {
 TEST_F(TranslationTables, SplitBlocksLevelByLevel) {
   const u32 whole = kSmallPages ? 30 : kBlockLog2;
   const u64 size = u64{1} << whole, part = kUpperBase + size + size / 2 + 5 * kPageSize;
-  EXPECT_EQ(
-      KSQ_mmu_map(physical_page(3 * size), virtual_page(kUpperBase + size), size / kPageSize, kMapDevice),
-      KSQ_ST_OK);
+  EXPECT_EQ(KSQ_mmu_map(physical_page(3 * size), virtual_page(kUpperBase + size), size / kPageSize,
+                        kDeviceMappingFlags),
+            KSQ_ST_OK);
   EXPECT_EQ(tables_used(), 0u);
-  EXPECT_EQ(attributes(part), kMapDevice | level(whole));
+  EXPECT_EQ(attributes(part), kDeviceMappingFlags | level(whole));
 
-  EXPECT_EQ(_ksq_mmu_protect(virtual_page(part), 1, kMapData), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_mmu_protect(virtual_page(part), 1, kDataMappingFlags), KSQ_ST_OK);
   EXPECT_EQ(tables_used(), kSmallPages ? 2u : 1u);
-  EXPECT_EQ(attributes(part), kMapData | level(kPageLog2));
-  EXPECT_EQ(attributes(part + kPageSize), kMapDevice | level(kPageLog2));
-  EXPECT_EQ(attributes(kUpperBase + size), kMapDevice | level(kSmallPages ? 21 : kPageLog2));
+  EXPECT_EQ(attributes(part), kDataMappingFlags | level(kPageLog2));
+  EXPECT_EQ(attributes(part + kPageSize), kDeviceMappingFlags | level(kPageLog2));
+  EXPECT_EQ(attributes(kUpperBase + size), kDeviceMappingFlags | level(kSmallPages ? 21 : kPageLog2));
   for (u64 address = kUpperBase + size; address < kUpperBase + 2 * size; address += size / 64 + kPageSize)
     EXPECT_EQ(physical(address), 3 * size + (address - kUpperBase - size));
 }
@@ -140,10 +140,11 @@ TEST_F(TranslationTables, RefuseInvalidRangesAndAttributes) {
   const auto map = [](u64 address, u64 count, u32 attributes) {
     return KSQ_mmu_map(PhysicalPage{7}, virtual_page(address), count, attributes);
   };
-  EXPECT_EQ(map(32 * kMegabyte - kPageSize, 2, kMapData), KSQ_ST_BAD_STATE) << "beyond the lower space";
-  EXPECT_EQ(map(kUpperBase - kPageSize, 2, kMapData), KSQ_ST_BAD_STATE);
-  EXPECT_EQ(map(-kPageSize, 2, kMapData), KSQ_ST_BAD_STATE) << "around the end of all addresses";
-  EXPECT_EQ(map(0, 1, kMapData | KSQ_MAP_DEVICE), KSQ_ST_INVALID) << "two memory types";
+  EXPECT_EQ(map(32 * kMegabyte - kPageSize, 2, kDataMappingFlags), KSQ_ST_BAD_STATE)
+      << "beyond the lower space";
+  EXPECT_EQ(map(kUpperBase - kPageSize, 2, kDataMappingFlags), KSQ_ST_BAD_STATE);
+  EXPECT_EQ(map(-kPageSize, 2, kDataMappingFlags), KSQ_ST_BAD_STATE) << "around the end of all addresses";
+  EXPECT_EQ(map(0, 1, kDataMappingFlags | KSQ_MAP_DEVICE), KSQ_ST_INVALID) << "two memory types";
   EXPECT_EQ(map(0, 1, KSQ_MAP_NORMAL | 2), KSQ_ST_INVALID) << "no such permission";
   EXPECT_EQ(_ksq_mmu_protect(VirtualPage{0}, 1, KSQ_MAP_NORMAL | 2), KSQ_ST_INVALID);
   EXPECT_EQ(KSQ_mmu_unmap(virtual_page(kUpperBase - kPageSize), 1), KSQ_ST_BAD_STATE);
@@ -152,7 +153,7 @@ TEST_F(TranslationTables, RefuseInvalidRangesAndAttributes) {
 TEST_F(TranslationTables, StopTheImageIfNoFreeTableIsLeft) {
   const auto map_single_pages = [] {
     for (u64 block = 0;; ++block)
-      ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + kBlock * block), 1, kMapData));
+      ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + kBlock * block), 1, kDataMappingFlags));
   };
   try {
     map_single_pages();
@@ -173,7 +174,8 @@ TEST_F(TranslationTables, ReportWhetherAMappingNeedsMoreTablesThanAreFree) {
   EXPECT_FALSE(has_tables(kPageSize, (left - 1) * kBlock));
   EXPECT_TRUE(has_tables(kBlock, 100 * kBlock + kPageSize)) << "in blocks";
   EXPECT_FALSE(has_tables(kPageSize, u64{5} << 30)) << "beyond the space";
-  ignore(KSQ_mmu_map(physical_page(kPageSize), virtual_page(kStart), (left - 8) * kBlockPages, kMapData));
+  ignore(KSQ_mmu_map(physical_page(kPageSize), virtual_page(kStart), (left - 8) * kBlockPages,
+                     kDataMappingFlags));
   EXPECT_GE(_ksq_mmu_tables.pages - _ksq_mmu_tables.next, 4u);
   ignore(KSQ_mmu_unmap(virtual_page(kStart), (left - 8) * kBlockPages));
   EXPECT_TRUE(has_tables(kPageSize, (left - 8) * kBlock)) << "it has them from before";
@@ -236,7 +238,8 @@ TEST_F(TranslationTables, SupportAllAttributes) {
 TEST_F(TranslationTables, KeepAddressesAndAttributesCorrectAfterRandomChanges) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;
-  constexpr u32 kNoAccess = 0, kWords[] = {kMapData, kMapConstant, kMapDevice, kNoAccess};
+  constexpr u32 kNoAccess = 0,
+                kWords[] = {kDataMappingFlags, kConstantMappingFlags, kDeviceMappingFlags, kNoAccess};
   struct Page {
     u64 physical = kNotMapped;
     u32 attributes = 0;

@@ -19,7 +19,7 @@ u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32) {
   ErrorStatus status{KSQ_READ_REGISTER(s3_3_c15_c8_0)};
   u32 host_options = 0;
   _ksq_mgmt_get_host_options(&host_options);
-  if (!status.bus_error || status.fatal || host_options & kHostOptionDebug) return KSQ_EXCEPTION_NOT_MINE;
+  if (!status.bus_error || status.fatal || host_options & kHostOptionDebugBit) return KSQ_EXCEPTION_NOT_MINE;
   status.bus_error = 0;
   KSQ_WRITE_REGISTER(s3_3_c15_c8_0, status.word);
   return KSQ_EXCEPTION_RETRY;

@@ -30,8 +30,8 @@ KSQ_METHODS kControlBlockMethods[14] = {
 namespace {
 constexpr u64 kWrapperSize = 0x40'0000;
 
-using FirstSetting = WordRegister<0x12'0010, u64>;
-using SecondSetting = WordRegister<0x12'0008, u64>;
+using FirstSettingRegister = WordRegister<0x12'0010, u64>;
+using SecondSettingRegister = WordRegister<0x12'0008, u64>;
 using Status = WordRegister<0x14'0008, u64>;  // three consecutive registers
 
 // Registers that the two generations of cores have at different addresses.
@@ -145,15 +145,15 @@ bool ControlBlock::may_sleep() const { return read<Control>(*this).may_sleep; }
 
 void ControlBlock::set_first_setting(u32 value) {
   first_setting_ = value;
-  write(*this, FirstSetting{value});
+  write(*this, FirstSettingRegister{value});
 }
-u32 ControlBlock::first_setting() const { return static_cast<u32>(read<FirstSetting>(*this).word); }
+u32 ControlBlock::first_setting() const { return static_cast<u32>(read<FirstSettingRegister>(*this).word); }
 
 void ControlBlock::set_second_setting(u32 value) {
   second_setting_ = value;
-  write(*this, SecondSetting{value});
+  write(*this, SecondSettingRegister{value});
 }
-u32 ControlBlock::second_setting() const { return static_cast<u32>(read<SecondSetting>(*this).word); }
+u32 ControlBlock::second_setting() const { return static_cast<u32>(read<SecondSettingRegister>(*this).word); }
 
 void ControlBlock::set_core_option(bool on) {
   const CoreRegisters core = core_registers();

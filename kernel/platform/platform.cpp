@@ -59,9 +59,9 @@ void Platform::configure_devices() {
   KSQ_dev_configure_mmio(&KSQ_dev_cjq_config, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_cjq, cpu_physical_address, kControlBlockSize);
-  KSQ_DEV_WRAPPER_INBOX.base = base + chip::kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.base = base + chip::kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + chip::kMailboxHostSide;
+  KSQ_DEV_WRAPPER_INBOX.base = base + chip::kMailboxOffset;
+  KSQ_DEV_WRAPPER_OUTBOX.base = base + chip::kMailboxOffset;
+  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + chip::kMailboxHostSideOffset;
 }
 
 KSQ_status Platform::map_windows() {

@@ -12,7 +12,7 @@ union CrashLogKind {
 
 struct CrashLogHeader {
   static constexpr u32 kMagic = 'CLHE', kVersion = 0x301;
-  static constexpr u32 kUnfinished = ~0u;
+  static constexpr u32 kUnfinishedProgress = ~0u;
 
   u32 magic;
   u32 version;
@@ -20,7 +20,7 @@ struct CrashLogHeader {
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
-  u32 progress;  // kUnfinished while the log is being written, then 0
+  u32 progress;  // kUnfinishedProgress while the log is being written, then 0
 };
 static_assert(sizeof(CrashLogHeader) == 32);
 
@@ -73,7 +73,7 @@ enum KSQ_stop_code : u32 {
 // has already read. crash_stops_image(), called with CrashLogKind::type, returns whether the image has stopped.
 //
 // The host sends KSQ_CRASH_MESSAGE_LOG or KSQ_CRASH_MESSAGE_LOG_STOP to request a log, and this word to clear the log.
-constexpr u64 kClearCrashLog = 0x10000;
+constexpr u64 kClearCrashLogMessage = 0x10000;
 
 // Sections written by the kernel, and their contents in order.
 enum CrashLogTag : u32 {
@@ -91,7 +91,7 @@ enum CrashLogTag : u32 {
 };
 
 struct CrashRegisters {
-  static constexpr u32 kNoFrame = 1 << 16;  // flag in `type`: there is no register frame
+  static constexpr u32 kNoFrameFlag = 1 << 16;  // flag in `type`: there is no register frame
 
   u32 type;
   u32 frame_length;
@@ -99,15 +99,15 @@ struct CrashRegisters {
 
 struct CrashCallStack {
   static constexpr u32 kNoThread = ~0u;
-  static constexpr u32 kOutsideHandler = 0x8000'0000, kInHandler = 0xC000'0000;
+  static constexpr u32 kOutsideHandlerFlags = 0x8000'0000, kInHandlerFlags = 0xC000'0000;
 
   u32 thread;
   u32 flags;
 };
 
 struct CrashMailbox {
-  // Flags in `state`. kOutboxOff is only set if there is a host side.
-  static constexpr u32 kInboxOff = 1, kOutboxOff = 2, kNoHostSide = 4;
+  // Flags in `state`. kOutboxOffFlag is only set if there is a host side.
+  static constexpr u32 kInboxOffFlag = 1, kOutboxOffFlag = 2, kNoHostSideFlag = 4;
 
   u32 inbox_status;
   u32 inbox_mask;

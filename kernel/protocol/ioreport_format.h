@@ -3,11 +3,11 @@
 //   coprocessor                                    host
 //     BufferWord with address 0                -->
 //                                              <-- BufferWord (buffer_word.h)
-//     kIoReportFormatted                       -->
-//     kIoReportChannelAdded, for each channel  -->
+//     kIoReportFormattedMessage                       -->
+//     kIoReportChannelAddedMessage, for each channel  -->
 //                                              <-- kIoReportAcknowledge
 //
-// To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshed.
+// To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshedMessage.
 #pragma once
 #include "common/fields.h"
 
@@ -36,7 +36,7 @@ enum IoReportUnit : u64 {
 
 // The channels follow the header directly, each with its values.
 struct IoReportChannel {
-  static constexpr u32 kNamesChanged = 1;  // a bit in `flags`: names of elements have changed
+  static constexpr u32 kNamesChangedFlag = 1;  // a bit in `flags`: names of elements have changed
 
   u64 id;  // eight characters
   u32 kind;
@@ -85,9 +85,9 @@ constexpr u64 pack_name(const char* text) {
 constexpr u64 kIoReportBufferSize = 256 << 10;  // requested with a BufferWord
 
 // Messages from the coprocessor.
-constexpr u64 kIoReportRefreshed = 0x40'0000'0000'0000;
-constexpr u64 kIoReportChannelAdded = 0x80'0000'0000'0000;  // waits for the host's acknowledgement
-constexpr u64 kIoReportFormatted = 0xC0'0000'0000'0000;
+constexpr u64 kIoReportRefreshedMessage = 0x40'0000'0000'0000;
+constexpr u64 kIoReportChannelAddedMessage = 0x80'0000'0000'0000;  // waits for the host's acknowledgement
+constexpr u64 kIoReportFormattedMessage = 0xC0'0000'0000'0000;
 
 // Messages from the host.
 enum IoReportCommand : u32 { kIoReportBuffer = 0, kIoReportRefresh = 1, kIoReportAcknowledge = 2 };

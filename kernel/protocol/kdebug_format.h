@@ -21,7 +21,7 @@ static_assert(sizeof(KdebugEvent) == 32);
 constexpr u32 kKdebugHostCapacity = 4001;
 constexpr u32 kKdebugLocalCapacity = 4000;
 constexpr u32 kKdebugFilterSize = 8192;  // a bit for each class and subclass; 1 records the events
-constexpr u32 kKdebugLostEvents = 0x31FF'0000;
+constexpr u32 kKdebugLostEventsId = 0x31FF'0000;
 
 union KdebugWord {
   u64 word = 0;

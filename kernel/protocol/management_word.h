@@ -45,7 +45,7 @@ enum ManagementType : u32 {
 };
 
 constexpr u32 kManagementVersion = 12;
-constexpr u32 kStopEndpoint = 1, kStartEndpoint = 2;
+constexpr u32 kStopEndpointAction = 1, kStartEndpointAction = 2;
 
 union ManagementWord {
   u64 word = 0;
@@ -56,7 +56,7 @@ union ManagementWord {
   Field64<16, 31> highest_version;
   Field64<32, 51> host_options;
 
-  // kEchoRequest and kEchoReply: any value. kEndpointRun: kStartEndpoint or kStopEndpoint.
+  // kEchoRequest and kEchoReply: any value. kEndpointRun: kStartEndpointAction or kStopEndpointAction.
   Field64<0, 31> value;
   Field64<0, 31> power;  // a power state in its message format
   // kPowerHold: 0 takes a power hold, which prevents the coprocessor from idling; other values release one.
@@ -70,14 +70,14 @@ union ManagementWord {
 };
 
 // Bit 0 of the host options: the host may debug the coprocessor's start-up.
-constexpr u32 kHostOptionDebug = 1;
+constexpr u32 kHostOptionDebugBit = 1;
 
 // The message format of power states: one of these values and, for the sleep states, kWireReachable if crash logs can
 // still be exchanged.
 enum WirePowerState : u32 {
   kWireOff = 0x00,
   kWireSleep = 0x01,
-  kWireSleep2 = 0x02,  // means the same; only hosts send it
+  kWireHostSleep = 0x02,  // means the same; only hosts send it
   kWireDeepSleep = 0x03,
   kWireQuiesced = 0x10,
   kWireOn = 0x20,
@@ -104,7 +104,7 @@ constexpr u32 power_state_from_wire(u32 value) {
   switch (value & 0xFF) {
     case kWireOff: return KSQ_POWER_OFF;
     case kWireSleep:
-    case kWireSleep2: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
+    case kWireHostSleep: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
     case kWireDeepSleep: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
     case kWireQuiesced: return KSQ_POWER_QUIESCED;
     case kWireOn: return KSQ_POWER_ON;

@@ -3,9 +3,9 @@
 #include "common/fields.h"
 
 union SyslogLevel {
-  static constexpr u32 kUnused = ~0u;  // level of an unused slot
+  static constexpr u32 kUnusedSlot = ~0u;  // level of an unused slot
 
-  u32 word = kUnused;
+  u32 word = kUnusedSlot;
   Field32<0, 2> severity;  // 0 is fatal and never stored in the ring
   Field32<3, 29> facility;
   Bit32<30> do_not_wait;

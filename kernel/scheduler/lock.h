@@ -9,8 +9,8 @@
 struct _ksq_thread;
 
 struct _ksq_lock {
-  static constexpr u64 kContended = 1;   // threads are waiting
-  static constexpr u64 kNoHandOver = 2;  // an unlock frees the lock instead of handing it to a waiter
+  static constexpr u64 kContendedFlag = 1;   // threads are waiting
+  static constexpr u64 kNoHandOverFlag = 2;  // an unlock frees the lock instead of handing it to a waiter
   static constexpr u64 kFlagMask = 3;
 
   u64 word = 0;  // address of the owning thread, or 0 if free; plus the flags

@@ -5,7 +5,7 @@
 
 struct _ksq_spinlock {
   static constexpr u32 kUnlocked = 0xB0BED0FF;
-  static constexpr u32 kLockedMasked = 0xDEADC0DE;  // IRQs were already masked when it was taken
+  static constexpr u32 kLockedWithMaskedIrqs = 0xDEADC0DE;  // IRQs were already masked when it was taken
   u32 word = kUnlocked;
 };
 
@@ -16,7 +16,7 @@ inline KSQ_status _ksq_spinlock_lock(_ksq_spinlock* lock) {
     lock->word = 1;
     return KSQ_ST_OK;
   }
-  if (lock->word == _ksq_spinlock::kUnlocked) lock->word = _ksq_spinlock::kLockedMasked;
+  if (lock->word == _ksq_spinlock::kUnlocked) lock->word = _ksq_spinlock::kLockedWithMaskedIrqs;
   return KSQ_ST_ALREADY_OWNED;
 }
 
@@ -25,7 +25,7 @@ inline void _ksq_spinlock_unlock(_ksq_spinlock* lock) {
   if (held == _ksq_spinlock::kUnlocked) [[unlikely]]
     _ksq_spinlock_not_held();
   lock->word = _ksq_spinlock::kUnlocked;
-  if (held != _ksq_spinlock::kLockedMasked) KSQ_restore_interrupts(held);
+  if (held != _ksq_spinlock::kLockedWithMaskedIrqs) KSQ_restore_interrupts(held);
 }
 
 inline void _ksq_spinlock_unlock_token(_ksq_spinlock* lock, KSQ_status token) {

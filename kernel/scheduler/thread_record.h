@@ -37,7 +37,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
 
 inline _ksq_thread* const KSQ_THREAD_INIT_THREAD = reinterpret_cast<_ksq_thread*>(4);  // the start-up context
 inline _ksq_thread* const KSQ_THREAD_NONE = nullptr;
-constexpr u32 kKernelAllocatedStack = 2;  // a bit in `flags`: the kernel has allocated the stack
+constexpr u32 kKernelAllocatedStackFlag = 2;  // a bit in `flags`: the kernel has allocated the stack
 
 extern _ksq_thread* _ksq_current_threads[1];
 inline _ksq_thread* _ksq_thread_get_current_thread_pointer() { return _ksq_current_threads[0]; }

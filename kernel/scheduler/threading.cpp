@@ -39,7 +39,7 @@ struct TopWaiter {
   const BriefInterruptGuard guard;
   while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
     if (owner == self) return KSQ_ST_OK;  // the previous owner handed it over
-    lock->word |= _ksq_lock::kContended;
+    lock->word |= _ksq_lock::kContendedFlag;
     block_current_thread(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
     _ksq_scheduler.lock_waiters.append(self);
     update_priority(owner);
@@ -59,11 +59,11 @@ struct TopWaiter {
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
   const BriefInterruptGuard guard;
   if (KSQ_lock_owner(lock) != self) return KSQ_ST_BUSY;
-  lock->word &= _ksq_lock::kNoHandOver;
+  lock->word &= _ksq_lock::kNoHandOverFlag;
   const TopWaiter next(lock);
   if (!next.thread) return KSQ_ST_OK;
-  if (next.has_others) lock->word |= _ksq_lock::kContended;
-  if (!(lock->word & _ksq_lock::kNoHandOver)) lock->word |= address_of(next.thread);
+  if (next.has_others) lock->word |= _ksq_lock::kContendedFlag;
+  if (!(lock->word & _ksq_lock::kNoHandOverFlag)) lock->word |= address_of(next.thread);
   List<_ksq_thread, RunList>::remove(next.thread);
   _ksq_thread_unblock(next.thread);
   update_priority(self);
@@ -136,7 +136,7 @@ void _ksq_lock_unlock_token(_ksq_lock* lock, KSQ_status token) {
 }
 
 void _ksq_lock_destroy(_ksq_lock* lock) {
-  KSQ_ASSERT(lock->word == 0 || lock->word == _ksq_lock::kNoHandOver,
+  KSQ_ASSERT(lock->word == 0 || lock->word == _ksq_lock::kNoHandOverFlag,
              "*lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)");
   lock->word = ~u64{0};
 }

@@ -16,7 +16,7 @@ constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creatio
 constexpr u64 kStackAlignment = 16, kMinStackSize = 128;
 constexpr u8 kDefaultThreadMode = 1;
 constexpr u64 kInitialProcessorState = 4;       // EL1, thread stack pointer, interrupts enabled
-constexpr u64 kFloatingPointEnabled = 3 << 20;  // floating-point instructions do not trap
+constexpr u64 kFloatingPointEnabledBits = 3 << 20;  // floating-point instructions do not trap
 
 struct Stack {
   u64 base, size;
@@ -83,7 +83,7 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
   registers.sp = stack.base + stack.size;
   registers.pc = reinterpret_cast<u64>(&run_thread);
   registers.status = kInitialProcessorState;
-  registers.access = kFloatingPointEnabled;
+  registers.access = kFloatingPointEnabledBits;
 }
 
 void start(_ksq_thread* thread) {
@@ -139,7 +139,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   thread->stack_base = stack.base;
   thread->stack_size = stack.size;
   thread->stack = stack;
-  if (stack.memory) thread->flags = kKernelAllocatedStack;
+  if (stack.memory) thread->flags = kKernelAllocatedStackFlag;
   prepare_registers(thread->registers, stack, entry, argument);
 
   bool is_complete = stack.base;

@@ -31,7 +31,7 @@ void Decrementer::start() {
     KSQ_interrupt_attach(
         line, [](void* self) { static_cast<Decrementer*>(self)->forward_interrupt(); }, this);
     KSQ_interrupt_attach(second_line, on_expiry, this);
-    ignore(KSQ_dev_wrapper_icu.configure(second_line, InterruptController::kSoftwareRaised));
+    ignore(KSQ_dev_wrapper_icu.configure(second_line, InterruptController::kSoftwareRaisedFlag));
     ignore(KSQ_interrupt_enable(second_line));
   }
   ignore(KSQ_interrupt_enable(line));
@@ -94,7 +94,7 @@ void Decrementer::arm_next_step() {
   const u64 step = std::min(progress_ - kLastStep, kMaxStep);
   progress_ -= step;
   postpone_timer(step);
-  write_timer_control(kTimerEnabled);
+  write_timer_control(kTimerEnabledBit);
 }
 
 // The callback usually arms the timer again, so the timer is only switched off if it does not.

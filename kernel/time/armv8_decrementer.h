@@ -55,7 +55,7 @@ constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
 // The value is written first, since an enabled timer with an old value would cause an interrupt immediately.
 inline void Decrementer::arm_step(u64 ticks) {
   write_timer_value(static_cast<u32>(ticks));
-  write_timer_control(kTimerEnabled);
+  write_timer_control(kTimerEnabledBit);
   progress_ = kLastStep;
 }
 

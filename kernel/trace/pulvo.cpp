@@ -19,7 +19,7 @@ u8 _ksq_pulvo_times_interrupts = 0;
 constinit CpuTimeAccounts _ksq_accounts;
 
 namespace {
-constexpr u32 kTraceInterruptMasking = 0;  // index of a filter flag
+constexpr u32 kInterruptMaskingFlagIndex = 0;  // index of a filter flag
 constexpr CpuTimeAccounts& accounts = _ksq_accounts;
 }  // namespace
 
@@ -36,7 +36,7 @@ namespace {
 constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
 u64 to_timebase(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
-bool traces_masking() { return state.flags >> kTraceInterruptMasking & 1; }
+bool traces_masking() { return state.flags >> kInterruptMaskingFlagIndex & 1; }
 
 ContextTimes* times_of_transition(u32 kind) {
   switch (kind) {

@@ -15,7 +15,7 @@
 //
 // Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
 // it handles a command, so the host must answer such requests while it waits for a reply. All memory of the host must
-// be in the window chip::kNeuralHostWindow (chip/neural.h).
+// be in the window chip::kNeuralHostWindowAddress (chip/neural.h).
 #pragma once
 #include "common/types.h"
 

@@ -50,7 +50,7 @@ void Core::prepare_code(std::span<std::byte> code) {
     } else if ((word & ~target) == identification) {
       word = monitor_call | (word & target) << 5;
     } else if (word == wait) {
-      word = monitor_call | kWaitCall << 5;
+      word = monitor_call | kWaitCallNumber << 5;
     }
 }
 

@@ -22,12 +22,13 @@ using Values = std::vector<u64>;
 // A core with 2 MB of memory and a probe. The probe is a simulated device that records all words that the core stores
 // there; each program finds its address in x9.
 struct Machine {
-  explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRam)
+  explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRamAddress)
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
-    std::ranges::copy(assemble("movz x9, #" + std::to_string(chip::kProbe >> 32) + ", lsl #32\n" + source),
-                      ram.begin());
+    std::ranges::copy(
+        assemble("movz x9, #" + std::to_string(chip::kProbeAddress >> 32) + ", lsl #32\n" + source),
+        ram.begin());
     core.prepare_code(ram);
-    core.add_device(chip::kProbe, chip::kProbeSize, probe);
+    core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
     core.start(entry);
   }
 

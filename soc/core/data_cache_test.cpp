@@ -20,19 +20,19 @@ constexpr u64 kTable = 0x1000, kData = 0x4000, kGigabyte = u64{1} << 30;
 // x10 and the probe in x9.
 struct Machine {
   explicit Machine(const std::string& source)
-      : core({.data_cache = 1}), probe(core), ram(core.add_memory(chip::kRam, 2 << 20)) {
+      : core({.data_cache = 1}), probe(core), ram(core.add_memory(chip::kRamAddress, 2 << 20)) {
     constexpr u64 kBlock = 1 << 10 | 3 << 8 | 1, kDevice = 1 << 2, kUncached = 2 << 2;
     const auto map_block = [this](u64 address, u64 to, u64 type) {
       const u64 entry = to / kGigabyte * kGigabyte | kBlock | type;
       std::memcpy(&ram[kTable + address / kGigabyte * 8], &entry, sizeof entry);
     };
-    map_block(chip::kRam, chip::kRam, 0);
-    map_block(chip::kRam + kGigabyte, chip::kRam, kUncached);
-    map_block(chip::kProbe, chip::kProbe, kDevice);
+    map_block(chip::kRamAddress, chip::kRamAddress, 0);
+    map_block(chip::kRamAddress + kGigabyte, chip::kRamAddress, kUncached);
+    map_block(chip::kProbeAddress, chip::kProbeAddress, kDevice);
     std::ranges::copy(assemble(R"(
-      movz x9, #)" + std::to_string(chip::kProbe >> 32) +
+      movz x9, #)" + std::to_string(chip::kProbeAddress >> 32) +
                                R"(, lsl #32
-      movz x10, #)" + std::to_string(chip::kRam >> 32) +
+      movz x10, #)" + std::to_string(chip::kRamAddress >> 32) +
                                R"(, lsl #32
       add x1, x10, #0x1000
       add x10, x10, #0x4000
@@ -53,8 +53,8 @@ struct Machine {
       )" + source + "\nwfi"),
                       ram.begin());
     core.prepare_code(ram.first(kTable));
-    core.add_device(chip::kProbe, chip::kProbeSize, probe);
-    core.start(chip::kRam);
+    core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
+    core.start(chip::kRamAddress);
   }
   u32& data(u64 offset = 0) { return reinterpret_cast<u32&>(ram[kData + offset]); }
 

@@ -21,7 +21,7 @@ enum class ExitKind : u64 {
 constexpr std::size_t kMaxStalePages = 256;
 // Argument of the secure-monitor call that replaces a `wfi` instruction in the firmware's code. The calls that replace
 // reads of a system register have the number of the destination register as their argument.
-constexpr u32 kWaitCall = 0x20;
+constexpr u32 kWaitCallNumber = 0x20;
 
 // Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for
 // instructions.

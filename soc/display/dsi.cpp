@@ -35,7 +35,7 @@ enum QueueRegister : u64 {
   kQueueMask = 0x48
 };
 
-constexpr u32 kPhyPowered = 0xF, kAnswerTimeoutStatus = 1 << 1;
+constexpr u32 kPhyPoweredBits = 0xF, kAnswerTimeoutStatus = 1 << 1;
 constexpr Time kLockTime = 20 * kMicrosecond,
                kAnswerTimeLimit = 10 * kMillisecond;  // time limit for the panel's answer
 
@@ -47,7 +47,7 @@ constexpr bool is_read_packet(u8 type) {
 }  // namespace
 
 bool DsiLink::is_clock_locked() const {
-  return locks && host.get(kPhyPower) == kPhyPowered && chip_.now() - clock_started_ >= kLockTime;
+  return locks && host.get(kPhyPower) == kPhyPoweredBits && chip_.now() - clock_started_ >= kLockTime;
 }
 bool DsiLink::is_up() const { return host.get(kPower) & 1 && is_clock_locked(); }
 bool DsiLink::has_continuous_clock() const { return is_up() && host.get(kClockLane) & 1; }
@@ -113,7 +113,7 @@ void DsiLink::HostRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kTestControl || offset == kTestData)
     return link.drive_test_pins(static_cast<u32>(offset), word);
   if (offset == kStatus1) value = get(kStatus1) & ~value;
-  if (offset == kPhyPower && value == kPhyPowered && get(kPhyPower) != kPhyPowered)
+  if (offset == kPhyPower && value == kPhyPoweredBits && get(kPhyPower) != kPhyPoweredBits)
     link.clock_started_ = link.chip_.now();
   if (offset == kPacketPayload) {
     for (u32 shift = 0; shift < 32; shift += 8) link.payload_.push_back(static_cast<u8>(word >> shift));
@@ -219,7 +219,7 @@ void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
 
 void DsiLink::replay() {
   for (; queued_.size() >= 2; queued_.erase(queued_.begin(), queued_.begin() + 2))
-    host.write(queued_[0] - static_cast<u32>(chip::kDsiHost), 4, queued_[1]);
+    host.write(queued_[0] - static_cast<u32>(chip::kDsiHostAddress), 4, queued_[1]);
   raise_queue_events(1);
 }
 

@@ -42,8 +42,8 @@ enum Register : u64 {
   kPipeInterrupts = 0x4'5828,
   kPanelSignal = 0x4'882C,
 };
-constexpr u32 kRunBit = 1, kPanelSignalOn = 0xF;
-constexpr u32 kInboxHasSpace = 1, kOutboxNotEmpty = 1 << 3, kMailboxEmpty = 1 << 17;
+constexpr u32 kRunBit = 1, kPanelSignalOnValue = 0xF;
+constexpr u32 kInboxHasSpaceBit = 1, kOutboxNotEmptyBit = 1 << 3, kMailboxEmptyBit = 1 << 17;
 constexpr u32 kStoppedStatus = 1 << 3, kSlotDoneFlag = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
               kFrameInfoMessage = 2, kLogLineMessage = 3, kFatalMessage = 4;
 constexpr u32 kBurnInEvent = 3,
@@ -58,8 +58,8 @@ FrameController::FrameController(Chip& chip, Storage& registers, std::function<v
 void FrameController::reset_registers() {
   registers_.set(kVersion, 0x307);
   registers_.set(kEngineVersion, 0x4'0000);
-  registers_.set(kInbox, kInboxHasSpace | kMailboxEmpty);
-  registers_.set(kOutbox, kMailboxEmpty);
+  registers_.set(kInbox, kInboxHasSpaceBit | kMailboxEmptyBit);
+  registers_.set(kOutbox, kMailboxEmptyBit);
 }
 
 void FrameController::power_off() {
@@ -94,12 +94,12 @@ bool FrameController::has_register(u64 offset) const {
 }
 
 u64 FrameController::read(u64 offset) {
-  if (offset == kClockHigh) return now() >> 32;
-  if (offset == kClockLow) return now() & 0xFFFF'FFFF;
+  if (offset == kClockHighRegister) return now() >> 32;
+  if (offset == kClockLowRegister) return now() & 0xFFFF'FFFF;
   if (outbox_.empty()) return 0;
   const u32 message = outbox_.front();
   outbox_.pop_front();
-  if (outbox_.empty()) registers_.set(kOutbox, kMailboxEmpty);
+  if (outbox_.empty()) registers_.set(kOutbox, kMailboxEmptyBit);
   update_interrupt_lines();
   return message;
 }
@@ -122,7 +122,7 @@ void FrameController::write(u64 offset, u32 value) {
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
-      if (is_stuck || !(word(kPanelSignal) & kPanelSignalOn)) return;
+      if (is_stuck || !(word(kPanelSignal) & kPanelSignalOnValue)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
@@ -216,7 +216,7 @@ void FrameController::send_command(u32 command) {
 }
 
 void FrameController::update_interrupt_lines() {
-  const u32 raised = kInboxHasSpace | (outbox_.empty() ? 0 : kOutboxNotEmpty);
+  const u32 raised = kInboxHasSpaceBit | (outbox_.empty() ? 0 : kOutboxNotEmptyBit);
   registers_.set(kInterrupts, raised);
   chip_.interrupts.set_line(chip::kDisplayControllerLine, raised & word(kInterruptEnable));
 }

@@ -20,7 +20,7 @@ class FrameController {
   void write(u64 offset, u32 value);
   u64 read(u64 offset);  // reads a register; must be called for all offsets that `counts` accepts
   bool counts(u64 offset) const {
-    return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
+    return offset == kClockLowRegister || offset == kClockHighRegister || offset == kMailboxReadRegister;
   }
 
   void power_off();  // clear the pipe's registers first, because this call sets some of them
@@ -40,7 +40,8 @@ class FrameController {
   bool reports_frame_info = false;  // if true, the time of each displayed frame is reported
 
  private:
-  static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
+  static constexpr u64 kClockLowRegister = 0x4'4020, kClockHighRegister = 0x4'4024,
+                       kMailboxReadRegister = 0x1'0044;
 
   void reset_registers();
   void schedule_frame(u32 entry);

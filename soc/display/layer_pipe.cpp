@@ -6,7 +6,8 @@
 
 namespace soc {
 namespace {
-constexpr u32 kPositionFractionBits = 20, kFilterPhases = 32, kFilterTaps = 9, kMiddleTap = kFilterTaps / 2;
+constexpr u32 kPositionFractionBits = 20, kFilterPhaseCount = 32, kFilterTapCount = 9,
+              kMiddleTapIndex = kFilterTapCount / 2;
 constexpr float kAlphaOffset = 0.375f;
 constexpr u32 kLongHeadersBit = 2;  // mask in a plane's header control register: 8-byte tile headers
 
@@ -145,8 +146,8 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
 
 bool LayerPipe::Axis::is_identity() const {
   if (step != 1 << kPositionFractionBits || start || expands_alpha) return false;
-  for (u32 tap = 0; tap < kFilterTaps; ++tap)
-    if (weights[tap * kFilterPhases + kFilterPhases / 2] != (tap == kMiddleTap)) return false;
+  for (u32 tap = 0; tap < kFilterTapCount; ++tap)
+    if (weights[tap * kFilterPhaseCount + kFilterPhaseCount / 2] != (tap == kMiddleTapIndex)) return false;
   return true;
 }
 
@@ -161,15 +162,15 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
     for (u32 i = 0; i < length; ++i) {
       constexpr u32 kRounding = (1 << (kPositionFractionBits - 1)) + (1 << (kPositionFractionBits - 6));
       const s64 position = s64{axis.step} * i + axis.start + kRounding;
-      const u32 phase = static_cast<u32>(position >> (kPositionFractionBits - 5)) & (kFilterPhases - 1);
+      const u32 phase = static_cast<u32>(position >> (kPositionFractionBits - 5)) & (kFilterPhaseCount - 1);
       for (u32 j = 0; j < (is_down ? to.width : to.height); ++j) {
         Pixel sum{};
-        for (u32 tap = 0; tap < kFilterTaps; ++tap) {
-          const float weight = axis.weights[tap * kFilterPhases + phase],
-                      of_alpha = axis.alpha[tap * kFilterPhases + phase];
+        for (u32 tap = 0; tap < kFilterTapCount; ++tap) {
+          const float weight = axis.weights[tap * kFilterPhaseCount + phase],
+                      of_alpha = axis.alpha[tap * kFilterPhaseCount + phase];
           if (weight == 0 && of_alpha == 0) continue;
           const u32 k = static_cast<u32>(
-              std::clamp<s64>((position >> kPositionFractionBits) + tap - kMiddleTap, 0, last));
+              std::clamp<s64>((position >> kPositionFractionBits) + tap - kMiddleTapIndex, 0, last));
           const Pixel& pixel = is_down ? from.at(j, k) : from.at(k, j);
           for (u32 c = 0; c < 3; ++c) sum.colour[c] += weight * pixel.colour[c];
           sum.alpha += of_alpha * (axis.expands_alpha && tap == 0 ? kAlphaOffset : pixel.alpha);

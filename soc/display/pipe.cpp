@@ -31,7 +31,7 @@ constexpr u32 low_half(u32 pair) { return pair & 0xFFFF; }
 }  // namespace
 
 DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
-  chip.core.add_device(chip::kDisplayPipe, chip::kDisplayPipeSize, *this);
+  chip.core.add_device(chip::kDisplayPipeAddress, chip::kDisplayPipeSize, *this);
 }
 
 // Throws if the pipe has no power. The interrupt registers are accessible without power, because they wake the core.

@@ -17,7 +17,7 @@ enum Register : u64 {
   kCurve = 0xB0400
 };
 constexpr float kGainUnit = 0x1p12f, kCurveUnit = 0x1p18f;
-constexpr u32 kCurveEntries = 225;
+constexpr u32 kCurveEntryCount = 225;
 constexpr CurveKnot kCurveKnots[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 32}, {96, 1.0f / 16},
                                      {128, 1.0f / 8}, {160, 1.0f / 4}, {192, 1.0f / 2}, {224, 1}};
 
@@ -32,7 +32,7 @@ void PixelCompensation::apply(Image<Light>& picture, bool is_partial) {
   constexpr u32 kHasCurve = 1 << 3;
   if (!is_on()) return;
   dim_backlight(picture, is_partial);
-  if (registers_.get(kControl) & kHasCurve) apply_curve(picture);
+  if (registers_.get(kControlRegister) & kHasCurve) apply_curve(picture);
 }
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
@@ -53,8 +53,8 @@ void PixelCompensation::dim_backlight(Image<Light>& picture, bool is_partial) {
 
 void PixelCompensation::apply_curve(Image<Light>& picture) const {
   std::vector<float> entries;
-  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all three colours use the same curve
-    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveUnit);
+  for (u32 i = 0; i < 3 * kCurveEntryCount; ++i)  // all three colours use the same curve
+    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntryCount))) / kCurveUnit);
   const CurveTables curve(std::move(entries), kCurveKnots);
   Light before{};
   float gain = 1;

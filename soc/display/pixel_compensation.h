@@ -16,11 +16,11 @@ class PixelCompensation {
   bool is_stuck = false;  // if true, resets never finish
 
  private:
-  bool is_on() const { return registers_.get(kControl) & 1; }
+  bool is_on() const { return registers_.get(kControlRegister) & 1; }
   void dim_backlight(Image<Light>& picture, bool is_partial);
   void apply_curve(Image<Light>& picture) const;
 
-  static constexpr u64 kControl = 0xB0004;
+  static constexpr u64 kControlRegister = 0xB0004;
   Storage& registers_;
   float saved_ = 1;  // factor by which the backlight is dimmed
 };

@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 constexpr float kMaxLevel = 0x3FFF, kMaxGrey = 255;
-constexpr u32 kBrightnessLevels = 11;
+constexpr u32 kBrightnessLevelCount = 11;
 constexpr PanelMap::RegisterOffsets kMapRegisters{.format = 0x98068,
                                                   .geometry = 0x98074,
                                                   .entries = 0x980B0,
@@ -54,7 +54,7 @@ SubpixelCorrection::SubpixelCorrection(const PanelMap::Source& source) {
   const auto code = [&](u32 i) { return static_cast<float>(source.registers.get(0x98014 + 4 * i)); };
   const float brightness = static_cast<float>(source.registers.get(0x98010));
   u32 dark = 0;
-  while (dark + 2 < kBrightnessLevels && code(dark + 1) <= brightness) ++dark;
+  while (dark + 2 < kBrightnessLevelCount && code(dark + 1) <= brightness) ++dark;
   if (const float width = code(dark + 1) - code(dark); width > 0)
     place_ = std::clamp((brightness - code(dark)) / width, 0.0f, 1.0f);
   for (u32 i = 0; i < 3; ++i) {

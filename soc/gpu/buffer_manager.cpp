@@ -5,7 +5,7 @@
 
 namespace soc {
 namespace {
-constexpr u32 kStateSize = 16, kPageIndexMask = 0x3F'FFFF, kAllPagesAllocated = 0x8000'0000;
+constexpr u32 kStateSize = 16, kPageIndexMask = 0x3F'FFFF, kAllPagesAllocatedBit = 0x8000'0000;
 constexpr u32 kPageCountOffset = 4, kNextAllocatedOffset = 8, kNextFreedOffset = 12;
 }  // namespace
 
@@ -21,7 +21,7 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
 u32 GpuBufferManager::pages_in_use(u32 slot) const {
   const u64 state = u64{slot} * kStateSize;
   const u64 pages = get(state + kPageCountOffset) & kPageIndexMask, returned = get(state + kNextFreedOffset);
-  if (returned & kAllPagesAllocated) return static_cast<u32>(pages);
+  if (returned & kAllPagesAllocatedBit) return static_cast<u32>(pages);
   if (!pages) return 0;
   const u64 next_to_take = get(state + kNextAllocatedOffset) & kPageIndexMask,
             next_to_return = returned & kPageIndexMask;
@@ -47,7 +47,7 @@ bool GpuBufferManager::allocate_page(u32 slot) {
   const u64 next = ((get(state + kNextAllocatedOffset) & kPageIndexMask) + 1) % pages,
             returned = get(state + kNextFreedOffset);
   set(state + kNextAllocatedOffset, next);
-  if (next == (returned & kPageIndexMask)) set(state + kNextFreedOffset, returned | kAllPagesAllocated);
+  if (next == (returned & kPageIndexMask)) set(state + kNextFreedOffset, returned | kAllPagesAllocatedBit);
   return true;
 }
 

@@ -9,19 +9,21 @@ namespace {
 constexpr u64 kKickRegister = 0x10180, kResumeRegister = 0x10188, kStopRegister = 0x14038,
               kStatusRegister = 0x14040;
 constexpr u64 kTimeSliceRegister = 0x11F00,
-              kTimeSliceExpired =
-                  1 << 5;  // writing kTimeSliceExpired to kTimeSliceRegister ends work that ignores a stop
+              kTimeSliceExpiredBit =
+                  1 << 5;  // writing kTimeSliceExpiredBit to kTimeSliceRegister ends work that ignores a stop
 constexpr u64 kDurationRegister = 0x14020, kIdentifierRegister = 0x14000;
 constexpr u32 kStoppedStatus = 2;  // bit in the status register
 constexpr u32 kDoneInterrupt = 1;  // interrupt for completed work
-constexpr u32 kDataMaster = 2;
+constexpr u32 kDataMasterIndex = 2;
 }  // namespace
 
 GpuCompute::GpuCompute(Gpu& gpu)
-    : gpu_(gpu), job_(gpu, kDataMaster, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
+    : gpu_(gpu),
+      job_(gpu, kDataMasterIndex, 0, [this] { end(false); }),
+      stop_(gpu.chip, [this] { end(true); }) {}
 
 void GpuCompute::on_register_written(u64 offset, u64 value) {
-  if (offset == kTimeSliceRegister && value & kTimeSliceExpired && job_.hangs() && can_be_ended) {
+  if (offset == kTimeSliceRegister && value & kTimeSliceExpiredBit && job_.hangs() && can_be_ended) {
     job_.halt();
     end(false);
     return;
@@ -45,7 +47,7 @@ void GpuCompute::start(bool is_resumed) {
     if (!remaining) throw std::runtime_error("compute work is resumed that was never stopped");
     duration = remaining.mapped();
   } else if (gpu_.on_start) {
-    gpu_.on_start({kDataMaster, duration, identifier});
+    gpu_.on_start({kDataMasterIndex, duration, identifier});
   }
   job_.run(identifier, duration);
 }

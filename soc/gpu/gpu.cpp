@@ -12,7 +12,7 @@ constexpr u32 kFaultInterrupt = 1 << 30;
 constexpr u64 kInterruptEnableRegister = 0x10A00, kInterruptStatusRegister = 0x10A08,
               kInterruptClearRegister = 0x10A10;
 constexpr u64 kHoldBufferRegister = 0x14448, kComputeBusyRegister = 0x10928;
-constexpr u32 kComputeDataMaster = 2;
+constexpr u32 kComputeDataMasterIndex = 2;
 }  // namespace
 
 Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
@@ -41,7 +41,7 @@ void Gpu::check_power(u64 offset) const {
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
   if (offset == kReadPortValueRegister) return read_selected_register();
-  if (offset == kComputeBusyRegister) return jobs.at({kComputeDataMaster, 0})->consume_busy_time();
+  if (offset == kComputeBusyRegister) return jobs.at({kComputeDataMasterIndex, 0})->consume_busy_time();
   return offset == kInterruptStatusRegister ? status_ : GpuRequestRegisters::read(offset, width);
 }
 

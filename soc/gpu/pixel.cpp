@@ -6,7 +6,7 @@ namespace soc {
 namespace {
 constexpr u64 kInstanceSelectRegister = 0x100E0, kKickRegister = 0x10040, kStopRegister = 0x16020,
               kStatusRegister = 0x16058, kBufferRegister = 0x14440;
-constexpr u64 kModeRegister = 0x10038, kModeWithoutBuffer = 1 << 1, kModeResume = 1 << 4;
+constexpr u64 kModeRegister = 0x10038, kModeWithoutBufferBit = 1 << 1, kModeResumeBit = 1 << 4;
 // The work's remaining time and identifier: the model stores them in kStoredStateRegisters when the work ends, and
 // reads them from kRestoredStateRegisters when the work continues.
 constexpr u64 kStoredStateRegisters[] = {0x16300, 0x16308}, kRestoredStateRegisters[] = {0x16100, 0x16108};
@@ -18,7 +18,7 @@ constexpr u64 kDurationRegister = 0x10008, kIdentifierRegister = 0x10018;
 
 constexpr u32 kFinishedStatus = 1;
 constexpr u32 kDoneInterrupt = 1 << 4;  // interrupt of instance 0; those of the others follow
-constexpr u32 kDataMaster = 1;
+constexpr u32 kDataMasterIndex = 1;
 }  // namespace
 
 GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
@@ -28,7 +28,7 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
               it.job.run(it.identifier, it.duration);
             }),
       retry(pixel.gpu_.chip, [&pixel, number] { pixel.return_pages(number); }),
-      job(pixel.gpu_, kDataMaster, number, [&pixel, number] { pixel.return_pages(number); }) {}
+      job(pixel.gpu_, kDataMasterIndex, number, [&pixel, number] { pixel.return_pages(number); }) {}
 
 GpuPixel::GpuPixel(Gpu& gpu)
     : gpu_(gpu),
@@ -59,12 +59,12 @@ void GpuPixel::reset() {
 
 void GpuPixel::kick(Instance& it) {
   const u64 mode = gpu_.get(kModeRegister);
-  const bool is_resumed = mode & kModeResume;
+  const bool is_resumed = mode & kModeResumeBit;
   it.duration = gpu_.get(is_resumed ? kRestoredStateRegisters[0] : kDurationRegister, 8);
   it.identifier = gpu_.get(is_resumed ? kRestoredStateRegisters[1] : kIdentifierRegister, 8);
   it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
-  it.pages = mode & kModeWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
-  if (!is_resumed && gpu_.on_start) gpu_.on_start({kDataMaster, it.duration, it.identifier});
+  it.pages = mode & kModeWithoutBufferBit ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
+  if (!is_resumed && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
 }
 

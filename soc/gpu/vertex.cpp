@@ -21,14 +21,14 @@ constexpr u32 kStoppedStatus = 2;
 // Interrupt bits of instance 0. The next higher bit of each one belongs to instance 1.
 constexpr u32 kDoneInterrupt = 1 << 12, kPausedInterrupt = 1 << 16, kOutOfMemoryInterrupt = 1 << 20;
 constexpr Time kPauseTime = 200;
-constexpr u32 kDataMaster = 0;
+constexpr u32 kDataMasterIndex = 0;
 }  // namespace
 
 GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
     : begin(vertex.gpu_.chip, vertex.gpu_, kKickRegister, kBufferRegister,
             [&vertex, number] { vertex.begin(number); }),
       page(vertex.gpu_.chip, [&vertex, number] { vertex.allocate_next_page(number); }),
-      job(vertex.gpu_, kDataMaster, number, [&vertex, number] { vertex.end(number, false); }) {}
+      job(vertex.gpu_, kDataMasterIndex, number, [&vertex, number] { vertex.end(number, false); }) {}
 
 GpuVertex::GpuVertex(Gpu& gpu)
     : gpu_(gpu),
@@ -77,7 +77,7 @@ void GpuVertex::kick(Instance& it) {
   it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStoredStateRegisters[1] : kPagesRegister, 8));
   it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kPreviousPageCountRegister)) : 0;
   it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
-  if (!is_restored && gpu_.on_start) gpu_.on_start({kDataMaster, it.remaining, it.identifier});
+  if (!is_restored && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.remaining, it.identifier});
   it.state = Instance::kIdle;
   it.begin.set(gpu_.start_up);
 }

@@ -39,10 +39,10 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
       fifos_(*this, fifo_reset_bits),
       serial_(*this, unit_reset_bits) {
   serial_ports.changed = [this] { update_output(); };
-  chip.core.add_device(chip::kKrovMemory, chip::kKrovMemorySize, memory_);
-  chip.core.add_device(chip::kKrovWrapper, chip::kKrovWrapperSize, wrapper_);
-  chip.core.add_device(chip::kKrovFifos, chip::kKrovFifosSize, fifos_);
-  chip.core.add_device(chip::kKrovSerial, chip::kKrovSerialSize, serial_);
+  chip.core.add_device(chip::kKrovMemoryAddress, chip::kKrovMemorySize, memory_);
+  chip.core.add_device(chip::kKrovWrapperAddress, chip::kKrovWrapperSize, wrapper_);
+  chip.core.add_device(chip::kKrovFifosAddress, chip::kKrovFifosSize, fifos_);
+  chip.core.add_device(chip::kKrovSerialAddress, chip::kKrovSerialSize, serial_);
 }
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }

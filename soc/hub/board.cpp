@@ -26,11 +26,11 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi262(chip, wrist),
       environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
-  chip.core.add_device(chip::kPins, Pins::kWindowSize, pins);
+  chip.core.add_device(chip::kPinsAddress, Pins::kWindowSize, pins);
   for (u32 number = 0; number < chip::kSequencerCount; ++number) add_sequencer(number);
-  chip.core.add_device(chip::kCommandBus, chip::kCommandBusSize, command_bus);
-  chip.core.add_device(chip::kAlwaysOnShim, Shim::kWindowSize, shim);
-  chip.core.add_device(chip::kBasebandUart, 0x1000, baseband_uart);
+  chip.core.add_device(chip::kCommandBusAddress, chip::kCommandBusSize, command_bus);
+  chip.core.add_device(chip::kAlwaysOnShimAddress, Shim::kWindowSize, shim);
+  chip.core.add_device(chip::kBasebandUartAddress, 0x1000, baseband_uart);
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };

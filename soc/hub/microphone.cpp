@@ -34,9 +34,9 @@ enum InterfaceRegister : u64 {
   kReceive = 0x80
 };
 constexpr u32 kFlushBit = 1 << 1, kResetBit = 1 << 0, kStartBit = 1 << 0, kRunningBit = 1 << 28;
-constexpr u32 kFirstChannel = 1 << 4, kForwardToShimBit = 1 << 5;
+constexpr u32 kFirstChannelBit = 1 << 4, kForwardToShimBit = 1 << 5;
 constexpr u32 kMicrophonePins[] = {41, 42};  // clock and data
-constexpr u64 kTwoByteWidth = 1;
+constexpr u64 kTwoByteWidthCode = 1;
 
 }  // namespace
 
@@ -50,8 +50,8 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
       pins_(pins),
       output_{
           .unit = 2, .rate = 16'000, .next_unit = [this](std::span<u8> unit) { return write_sample(unit); }} {
-  chip.core.add_device(chip::kMicrophoneInterface, chip::kMicrophoneInterfaceSize, interface_);
-  chip.core.add_device(chip::kDecimator, chip::kDecimatorSize, decimator_);
+  chip.core.add_device(chip::kMicrophoneInterfaceAddress, chip::kMicrophoneInterfaceSize, interface_);
+  chip.core.add_device(chip::kDecimatorAddress, chip::kDecimatorSize, decimator_);
   shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
 }
 
@@ -82,8 +82,8 @@ bool Microphone::uses_crystal() const { return !(power(kSource) >> 24 & 1); }
 
 bool Microphone::is_connected() const {
   return std::ranges::all_of(kMicrophonePins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
-         interface_.get(kControl) & kFirstChannel && interface_.get(kReceive) & kForwardToShimBit &&
-         shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoByteWidth;
+         interface_.get(kControl) & kFirstChannelBit && interface_.get(kReceive) & kForwardToShimBit &&
+         shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoByteWidthCode;
 }
 
 // Returns the next sample of the interface. The decimator's samples have 32 bits; the interface shifts them and uses

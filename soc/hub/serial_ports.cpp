@@ -42,8 +42,8 @@ constexpr UnitFormat unit_format(u32 configuration) {
 }  // namespace
 
 SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
-  chip.core.add_device(chip::kSerialAudio, chip::kSerialAudioSize, ports_);
-  chip.core.add_device(chip::kSerialFifos, chip::kSerialFifosSize, fifos_);
+  chip.core.add_device(chip::kSerialAudioAddress, chip::kSerialAudioSize, ports_);
+  chip.core.add_device(chip::kSerialFifosAddress, chip::kSerialFifosSize, fifos_);
 }
 
 u64 SerialPorts::frame_rate(u32 port) const {

@@ -16,7 +16,7 @@ class Sn1902036 : public FifoChip {
   }
 
   // Voltages at the inputs in millivolts, indexed by the code that selects the input.
-  static constexpr u32 kBatteryInput = 0, kDisplayInput = 3;
+  static constexpr u32 kBatteryInputIndex = 0, kDisplayInputIndex = 3;
   std::array<double, 8> inputs{};
 
  private:

@@ -14,8 +14,8 @@ enum Register : u32 {
 };
 constexpr Time kResetTime = 2 * kMillisecond;
 constexpr double kDegreesPerStep = 0.0078125;
-constexpr u32 kAveragedConversions[] = {1, 8, 32,
-                                        64};  // number of conversions that are averaged for a result
+constexpr u32 kAveragedConversionCounts[] = {1, 8, 32,
+                                             64};  // number of conversions that are averaged for a result
 constexpr Time kCyclePeriods[] = {
     15'500 * kMicrosecond, 125 * kMillisecond, 250 * kMillisecond, 500 * kMillisecond, kSecond,
     4 * kSecond,           8 * kSecond,        16 * kSecond};
@@ -31,7 +31,7 @@ void Tmp117::reset() {
 
 void Tmp117::start_conversion() {
   if (configuration_.mode == kShutdown) return conversion_.cancel();
-  const Time time = kConversionTime * kAveragedConversions[configuration_.averaging];
+  const Time time = kConversionTime * kAveragedConversionCounts[configuration_.averaging];
   conversion_.set(configuration_.mode == kOneShot ? time
                                                   : std::max(time, kCyclePeriods[configuration_.cycle]));
 }

@@ -22,8 +22,8 @@ enum Register : u32 {
 };
 constexpr struct {
   u32 settings, levels;  // register numbers
-} kResources[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
-constexpr u32 kSlotCountMasks[] = {15, 7}, kMeasureBothHalves = 2;
+} kResourceRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
+constexpr u32 kSlotCountMasks[] = {15, 7}, kMeasureBothHalvesBit = 2;
 
 constexpr u16 kStartStepsBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
@@ -65,13 +65,13 @@ bool Bexite::is_run_requested() const { return get(0, kRun) & kRunBit; }
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
 // first resource's period is the shorter one. So the second period only applies if the first resource is off.
 Time Bexite::period() const {
-  const bool is_first_idle = !(get(0, kResources[0].settings) & kSlotCountMasks[0]);
+  const bool is_first_idle = !(get(0, kResourceRegisters[0].settings) & kSlotCountMasks[0]);
   const u32 period = get(0, kPeriod + is_first_idle) & kPeriodMask;
   return kSecond * std::max(period, kMinPeriod) / kPeriodUnitsPerSecond;
 }
 bool Bexite::is_measured_now(u32 resource) const {
   const u32 first = get(0, kPeriod) & kPeriodMask, second = get(0, kPeriod + 1) & kPeriodMask;
-  const bool is_alone = !(get(0, kResources[0].settings) & kSlotCountMasks[0]) || !first;
+  const bool is_alone = !(get(0, kResourceRegisters[0].settings) & kSlotCountMasks[0]) || !first;
   return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
 }
 
@@ -80,10 +80,10 @@ void Bexite::on_frame_measured() { ++frames_; }
 // Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
 // second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
-  const u32 settings = get(0, kResources[resource].settings);
-  const u32 halves = (settings >> 12 & 3) == kMeasureBothHalves ? 2 : 1;
+  const u32 settings = get(0, kResourceRegisters[resource].settings);
+  const u32 halves = (settings >> 12 & 3) == kMeasureBothHalvesBit ? 2 : 1;
   const bool is_modulated = resource && !(settings >> 8 & 1);
-  const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
+  const u32 level = get(0, kResourceRegisters[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kExternalSelectors) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
@@ -113,7 +113,7 @@ std::vector<u16> Bexite::measure(bool is_configured) {
   std::vector<u64> samples;
   u32 channel = 0;
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
-    const u32 slots = get(0, kResources[resource].settings) & kSlotCountMasks[resource];
+    const u32 slots = get(0, kResourceRegisters[resource].settings) & kSlotCountMasks[resource];
     for (u32 slot = 0; slot < slots; ++slot, ++channel)
       if (is_measured_now(resource)) measure_slot(resource, slot, channel, samples);
   }

@@ -15,9 +15,9 @@ Crown::Crown(Chip& chip, Pins& pins)
                 {chip::kCrownSequencerLine, chip::kCrownSequencerLine + 2, chip::kCrownSequencerLine + 4},
                 &serial_interface_),
       pins_(pins) {
-  chip.core.add_device(chip::kCrownSerialInterface, 0x100, serial_interface_);
-  chip.core.add_device(chip::kCrownSequencer, Sequencer::kWindowSize, sequencer);
-  chip.core.add_device(chip::kDisplaySync, chip::kDisplaySyncSize, display_sync);
+  chip.core.add_device(chip::kCrownSerialInterfaceAddress, 0x100, serial_interface_);
+  chip.core.add_device(chip::kCrownSequencerAddress, Sequencer::kWindowSize, sequencer);
+  chip.core.add_device(chip::kDisplaySyncAddress, chip::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sequencer.timer_rate = 32768;
   sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameTriggerLine, level); };
@@ -25,7 +25,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   pins.names[kCrownReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";
   // The reset pin is already an output when the firmware starts, so the firmware only sets its level.
-  pins.set(sizeof(u32) * kResetPin, Pins::kDrivenLow);
+  pins.set(sizeof(u32) * kResetPin, Pins::kDrivenLowValue);
   pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
   set_power(true);
   hold(false);

@@ -16,7 +16,7 @@ enum Register : u64 {
   kAvailableBytes = 0x402C,
   kResetReceiver = 0x8010,
 };
-constexpr u32 kNotificationsEnabled = 1 << 8;
+constexpr u32 kNotificationsEnabledBit = 1 << 8;
 // All except kGeometry belong to the third of the dock's instances, which the coprocessor uses.
 enum BlockRegister : u64 {
   kGeometry = 0x04,
@@ -25,7 +25,7 @@ enum BlockRegister : u64 {
   kNotificationMask = 0x1'0008,
   kPendingNotifications = 0x1'000C,
 };
-constexpr u32 kThreeInstancesWithOneChannel = 0x13;
+constexpr u32 kThreeInstanceGeometry = 0x13;
 constexpr u32 kSpaceEvent = 1, kDataEvent = 2, kNotifiedEvent = 1;
 
 u64 transfer_size(u64 offset, u64 first) {
@@ -81,7 +81,7 @@ std::size_t Dock::send(std::span<const u8> bytes) {
 }
 
 void Dock::notify() {
-  is_notified_ = get(kNotifications) & kNotificationsEnabled;
+  is_notified_ = get(kNotifications) & kNotificationsEnabledBit;
   update_interrupt_line();
 }
 
@@ -98,7 +98,7 @@ void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_no
 
 u64 Dock::EventRegisters::read(u64 offset, int width) {
   switch (offset) {
-    case kGeometry: return kThreeInstancesWithOneChannel;
+    case kGeometry: return kThreeInstanceGeometry;
     case kEvents: return dock_.events();
     case kPendingNotifications: return dock_.pending_notifications();
     default: return Storage::read(offset, width);

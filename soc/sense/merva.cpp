@@ -11,7 +11,7 @@ namespace soc {
 namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
 constexpr u16 kMaxFramePeriod = 0x7FFF;   // kRate contains a period; a larger value switches the chip off
-constexpr u16 kHasLostSettings = 1 << 5;  // status bit that a reset sets
+constexpr u16 kLostSettingsBit = 1 << 5;  // status bit that a reset sets
 constexpr u16 kDarkValue = 40, kMaxValue = 4095;
 constexpr double kBrightnessPerExposure = 0.7;  // measured brightness for each unit of exposure
 
@@ -31,7 +31,7 @@ void Merva::set_reset(bool level) {
   frame_.cancel();
   frame_is_ready(false);
   registers_ = {};
-  registers_[kStatus] = kHasLostSettings;
+  registers_[kStatus] = kLostSettingsBit;
   registers_[kRate] = 0xFFFF;
 }
 

@@ -12,18 +12,18 @@ class WatchdogTimer : public Storage {
 
   void write(u64 offset, int width, u64 value) override {
     Storage::write(offset, width, value);
-    if (offset == kAcknowledge) chip_.set_line(line_, false);
-    if (offset == kControl && value & kEnabledBit && !tick_.is_set()) tick_.set(kPeriod);
+    if (offset == kAcknowledgeRegister) chip_.set_line(line_, false);
+    if (offset == kControlRegister && value & kEnabledBit && !tick_.is_set()) tick_.set(kPeriod);
   }
 
  private:
-  static constexpr u64 kControl = 0, kAcknowledge = 4, kEnabledBit = 1 << 16;
+  static constexpr u64 kControlRegister = 0, kAcknowledgeRegister = 4, kEnabledBit = 1 << 16;
   static constexpr Time kPeriod = 100 * kMillisecond;
 
   ChipInterface& chip_;
   const u32 line_;
   Alarm tick_{chip_, [this] {
-                if (!(get(kControl) & kEnabledBit)) return;
+                if (!(get(kControlRegister) & kEnabledBit)) return;
                 chip_.set_line(line_, true);
                 tick_.set(kPeriod);
               }};

@@ -10,7 +10,7 @@ using Values = std::vector<u64>;
 const std::string kLoad = "load";
 
 struct Faulty : Machine {
-  explicit Faulty(Exception what) : Machine("exceptions", chip::kRam, static_cast<u64>(what)) {
+  explicit Faulty(Exception what) : Machine("exceptions", chip::kRamAddress, static_cast<u64>(what)) {
     load();
     run();
   }

@@ -9,7 +9,7 @@ namespace {
 class Interrupter : public soc::Device {
  public:
   explicit Interrupter(soc::Chip& chip) : chip_(chip) {
-    chip.core.add_device(chip::kProbe + kHandler, 8, *this);
+    chip.core.add_device(chip::kProbeAddress + kHandler, 8, *this);
   }
 
   void raise() { chip_.interrupts.set_line(kLine, true); }

@@ -12,7 +12,7 @@ constexpr u64 kUntouchedStack = 0x4B43'4154'5351'534B;  // "KSQSTACK"
 constexpr u64 kGuardValue = 0x1122'3344'5566'7788;
 
 struct Machine : ProbedMachine {
-  explicit Machine(const std::string& name, u64 address = chip::kRam, u64 scenario = 0,
+  explicit Machine(const std::string& name, u64 address = chip::kRamAddress, u64 scenario = 0,
                    u32 core_type = chip::kCoreType)
       : ProbedMachine("tests/boot/" + name, scenario, address,
                       {.ram = address & -2 * kMegabyte, .core_type = core_type}) {

@@ -7,7 +7,7 @@ namespace {
 
 struct Sleeper : Machine {
   explicit Sleeper(Sleep how, u32 core_type = chip::kCoreType)
-      : Machine("sleep", chip::kRam, static_cast<u64>(how), core_type) {
+      : Machine("sleep", chip::kRamAddress, static_cast<u64>(how), core_type) {
     load();
     run();
   }

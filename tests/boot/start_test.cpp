@@ -28,8 +28,8 @@ struct Starter : Machine {
     EXPECT_EQ(reported(kCleared), std::vector<u64>{0});
     EXPECT_EQ(reported(kConstructed), (std::vector<u64>{1, 2, 3}));
     EXPECT_EQ(reported(kNullPage), std::vector<u64>{0});
-    EXPECT_EQ(reported(kCodeAttributes), std::vector<u64>{kMapCode});
-    EXPECT_EQ(reported(kDataAttributes), std::vector<u64>{kMapData});
+    EXPECT_EQ(reported(kCodeAttributes), std::vector<u64>{kCodeMappingFlags});
+    EXPECT_EQ(reported(kDataAttributes), std::vector<u64>{kDataMappingFlags});
     EXPECT_EQ(reported(kStackGuard), std::vector{kGuardValue});
   }
 };
@@ -37,7 +37,7 @@ struct Starter : Machine {
 TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   // Physical addresses below, inside and above the image's virtual address range
   for (const u64 address : {u64{0}, u64{0x1000}, u64{0x2000}, u64{0x7000}, u64{0x40000}, kMegabyte,
-                            0x4000'0000 + u64{0x3000}, chip::kRam}) {
+                            0x4000'0000 + u64{0x3000}, chip::kRamAddress}) {
     Starter machine("start", address);
     ASSERT_TRUE(machine.start()) << std::hex << address;
     machine.expect_initialised_memory();
@@ -54,7 +54,7 @@ TEST(Start, ContinuesWithTheRightCodeAfterEnablingTheMmu) {
 
 TEST(Start, SupportsAllConfigurationsOfAddressTranslation) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
-    for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRam}) {
+    for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRamAddress}) {
       Starter machine(name, address);
       ASSERT_TRUE(machine.start()) << name << std::hex << address;
       machine.expect_initialised_memory();
@@ -125,7 +125,7 @@ TEST(Start, ConfiguresTheCoreByItsType) {
   };
   for (u32 type = 2; type <= 14; ++type)
     for (const u32 flags : {0, 1, 2}) {
-      Starter machine("start", chip::kRam, 0, type);
+      Starter machine("start", chip::kRamAddress, 0, type);
       machine.image.patches().set('IGNT', flags & 1);
       machine.image.patches().set('SNeo', flags >> 1);
       ASSERT_TRUE(machine.start()) << type;
@@ -140,7 +140,7 @@ TEST(Start, AbortsOnUnknownCoresAndInvalidSettings) {
     EXPECT_FALSE(machine.start());
     EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_ABORT});
   };
-  Starter unknown_core("start", chip::kRam, 0, 15);
+  Starter unknown_core("start", chip::kRamAddress, 0, 15);
   expect_abort(unknown_core);
   Starter patched_private_space("upper_space");
   patched_private_space.image.patches().set('PTVB', 0xFFFF'FFFF'0000'0000);

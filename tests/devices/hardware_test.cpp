@@ -14,7 +14,7 @@ using soc::Time;
 // A device that requests an interrupt until its handler has served it.
 class Interrupter : public soc::Device {
  public:
-  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(chip::kProbe + kServe, 8, *this); }
+  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(chip::kProbeAddress + kServe, 8, *this); }
 
   void raise(u32 line) { chip_.interrupts.set_line(line, true); }
 

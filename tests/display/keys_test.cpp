@@ -46,7 +46,7 @@ class Keys : public testing::Test {
     EXPECT_FALSE(display.chip.core.is_off());
     display.controller.set_silent(false);
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
-    display.chip.start(chip::kRam);
+    display.chip.start(chip::kRamAddress);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
   }
 

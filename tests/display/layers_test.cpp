@@ -78,12 +78,12 @@ TEST_F(Layers, AreShownCorrectlyInEveryFormat) {
       {{.format = 'RGhA'}, 1},
       {{.format = 'yuvs'}, 3},
       {{.format = '420v'}, 4},
-      {{.format = '420v', .matrix = Canvas::kRec601}, 4},
-      {{.format = '420v', .matrix = Canvas::kRec2020}, 4},
+      {{.format = '420v', .matrix = Canvas::kRec601Matrix}, 4},
+      {{.format = '420v', .matrix = Canvas::kRec2020Matrix}, 4},
       {{.format = '420f'}, 4},
       {{.format = '422v'}, 3},
       {{.format = '444v'}, 2},
-      {{.format = '444f', .matrix = Canvas::kRec601}, 3},
+      {{.format = '444f', .matrix = Canvas::kRec601Matrix}, 3},
       {{.format = 'x420'}, 3},
       {{.format = 'xf44'}, 2},
       {{.format = 'tv22'}, 3},
@@ -204,7 +204,7 @@ TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
     u32 format;
     Colour shown;
     u32 expected;
-    u8 transfer_function = Canvas::kSrgbTransfer;
+    u8 transfer_function = Canvas::kSrgbTransferFunction;
     // The expected colours are reference values of common colour converters.
   } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},
                {'BGRA', {0, 1, 0}, 0x75FB4C},
@@ -254,7 +254,7 @@ TEST_F(Layers, HdrSurfacesAreShownWithTheRightBrightness) {
                     {.format = static_cast<u32>(format),
                      .width = kSize,
                      .height = kSize,
-                     .transfer_function = Canvas::kPqTransfer},
+                     .transfer_function = Canvas::kPqTransferFunction},
                     slope);
     expect_shown(tolerance);
   }
@@ -347,10 +347,10 @@ TEST_F(Layers, LookTheSameAfterAnyPreviousPicture) {
                                {.format = 'BGRA', .tiling = SurfacePlane::kTwiddled},
                                {.format = 'k62c', .colour_space = 0},
                                {.format = 'RGhA', .transfer_function = 0},
-                               {.format = 'w30r', .transfer_function = Canvas::kPqTransfer},
+                               {.format = 'w30r', .transfer_function = Canvas::kPqTransferFunction},
                                {.format = 'L565'},
                                {.format = '420v'},
-                               {.format = 'xf44', .matrix = Canvas::kRec2020}}) {
+                               {.format = 'xf44', .matrix = Canvas::kRec2020Matrix}}) {
     Canvas sized = canvas;
     sized.width = sized.height = kSide;
     surfaces.push_back(paint(driver, sized, slope));

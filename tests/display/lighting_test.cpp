@@ -118,7 +118,7 @@ TEST(Lighting, CoprocessorSleepDoesNotDisturbThePanelsPowerSequence) {
       display.session.management.request_power(KSQ_POWER_SLEEP);
       ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
       display.session.run_for(soc::kSecond / 10);
-      display.chip.start(chip::kRam);
+      display.chip.start(chip::kRamAddress);
       ASSERT_TRUE(display.session.run_until(display.session.is_up));
       EXPECT_TRUE(display.session.run_until([&] { return display.panel.is_powered() == on; }));
       display.pipe.picture = {};

@@ -328,7 +328,7 @@ TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
     display.session.run_for(soc::kSecond);
     EXPECT_EQ(display.panel.is_on(), is_on);
-    display.chip.start(chip::kRam);
+    display.chip.start(chip::kRamAddress);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
   }
   EXPECT_EQ(panel.ramp_brightness(500, 0), IoStatus::ok);

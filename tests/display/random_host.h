@@ -274,7 +274,7 @@ class RandomHost : public DisplayMachine {
     if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
       throw std::runtime_error("the coprocessor does not sleep");
     session.run_for(pick(1000) * soc::kMillisecond);
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     if (!session.run_until(session.is_up)) throw std::runtime_error("the coprocessor does not come back");
   }
   void sleep() {

@@ -99,7 +99,7 @@ TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
-    machine.chip.start(chip::kRam);
+    machine.chip.start(chip::kRamAddress);
     ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
     EXPECT_EQ(set_normal(normal), HostStatus());
     EXPECT_TRUE(driver.wait(driver.show({}, 1 + normal)).is_shown);

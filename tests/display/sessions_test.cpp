@@ -122,7 +122,7 @@ TEST(Sessions, IgnoreAnEmptyRecord) {
       display.system.send(system.interface, {.category = PacketCategory::command,
                                              .type = kGetNamedProperty,
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
-  const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
+  const auto memory = display.session.memory.at(chip::kDisplayHostRamAddress, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
   // Position of the record's payload. In the payload, the marker follows the message's header (16 bytes), the packet's
   // header (24 bytes) and an unused word.
@@ -292,7 +292,7 @@ TEST(Sessions, ContinueAfterTheImageHasSlept) {
     display.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
     display.session.run_for(soc::kSecond);
-    display.chip.start(chip::kRam);
+    display.chip.start(chip::kRamAddress);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
     EXPECT_EQ(system.property("name").text, "system");
   }

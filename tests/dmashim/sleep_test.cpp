@@ -11,7 +11,7 @@ struct Sleep : testing::Test {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
     machine.session.run_for(soc::kSecond);
-    machine.chip.start(chip::kRam);
+    machine.chip.start(chip::kRamAddress);
     ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   }
 
@@ -107,7 +107,7 @@ TEST_F(Sleep, ShimsAreRestoredBeforeTheHostCanSendRequests) {
   management.starts = [](u32 endpoint) { return endpoint != KSQ_EP_REPORT; };
   management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
-  machine.chip.start(chip::kRam);
+  machine.chip.start(chip::kRamAddress);
   stream.configure(kFifo);
   const Memory memory = machine.allocate({{0, 1000}});
   const u32 tag = stream.enqueue(memory.buffer);

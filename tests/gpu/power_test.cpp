@@ -213,7 +213,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     EXPECT_EQ(machine.chip.core.is_off(), host_sleeps);
     EXPECT_FALSE(stamp.is_reached());
     if (host_sleeps) {
-      machine.chip.start(chip::kRam);
+      machine.chip.start(chip::kRamAddress);
       management.set_host_power_state(KSQ_POWER_ON);
     } else {
       management.request_power(KSQ_POWER_ON);

@@ -26,7 +26,7 @@ struct Session : testing::Test {
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until(
         [&] { return session.management.power() == KSQ_POWER_SLEEP_UNREACHABLE && chip.core.is_off(); }));
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     ASSERT_TRUE(session.run_until(session.is_up));
   }
 };

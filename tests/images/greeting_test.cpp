@@ -69,7 +69,7 @@ class ImagesWithPowerManagement : public testing::TestWithParam<Greeting> {};
 INSTANTIATE_TEST_SUITE_P(All, ImagesWithPowerManagement, testing::ValuesIn(kManaged), kName);
 
 TEST_P(Images, SendTheExpectedStartMessagesAtAnyLoadAddress) {
-  const host::MachineOptions places[] = {{}, {.address = chip::kRam + 0x123'5000, .retention = false}};
+  const host::MachineOptions places[] = {{}, {.address = chip::kRamAddress + 0x123'5000, .retention = false}};
   for (const host::MachineOptions& place : places) {
     SCOPED_TRACE(place.address);
     const auto machine = host::make_machine(GetParam().image, place);
@@ -88,7 +88,7 @@ TEST_P(ImagesWithPowerManagement, AnswerTheHostAfterEachSleepOfTheCore) {
     management.set_host_power_state(KSQ_POWER_SLEEP);
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine->session.run_until([&] { return machine->chip.core.is_off(); })) << round;
-    machine->chip.start(chip::kRam);
+    machine->chip.start(chip::kRamAddress);
     management.set_host_power_state(KSQ_POWER_ON);
     ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
     management.echo(round);

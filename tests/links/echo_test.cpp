@@ -81,7 +81,7 @@ TEST_F(Links, SurviveASleepOfTheImage) {
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     send(2);
     session.run_for(soc::kMillisecond);
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     ASSERT_TRUE(session.run_until(session.is_up));
     expect_all_back();
   }

@@ -7,7 +7,7 @@
 #include "host/co_simulation.h"
 
 namespace {
-constexpr u64 kSecondRam = chip::kRam + (256 << 20);
+constexpr u64 kSecondRam = chip::kRamAddress + (256 << 20);
 
 struct Coprocessor {
   Coprocessor(u64 address, bool is_owner, u32 pause, bool retention = true)
@@ -31,7 +31,7 @@ struct Coprocessor {
 
 struct Exchange {
   explicit Exchange(u32 pause = 0, bool retention = true)
-      : owner(chip::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
+      : owner(chip::kRamAddress, true, pause, retention), client(kSecondRam, false, pause, retention) {
     simulation.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
     simulation.to(client.session)
         .share_memory(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);

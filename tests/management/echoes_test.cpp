@@ -13,7 +13,7 @@
 
 namespace {
 struct Machine {
-  explicit Machine(std::string_view image = "tests/management/echoes", u64 address = chip::kRam)
+  explicit Machine(std::string_view image = "tests/management/echoes", u64 address = chip::kRamAddress)
       : chip({.ram = address & -(u64{2} << 20)}), session(image, chip, address) {}
 
   soc::Chip chip;
@@ -81,7 +81,7 @@ std::vector<SentWord> boot_conversation() {
 TEST(Management, ExchangesTheExpectedMessagesWithTheHostAtBoot) {
   const std::vector<SentWord> expected = boot_conversation();
   for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
-    for (const u64 address : {chip::kRam, chip::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
+    for (const u64 address : {chip::kRamAddress, chip::kRamAddress + 0x123'5000, u64{0x4000}, u64{0}}) {
       SCOPED_TRACE(testing::Message() << image << " at " << std::hex << address);
       Machine machine(image, address);
       machine.session.boot();
@@ -170,7 +170,7 @@ TEST(Management, StopsTheImageOnlyForInvalidMessages) {
           machine.reset();
           continue;
         }
-        machine->chip.start(chip::kRam);
+        machine->chip.start(chip::kRamAddress);
         machine->session.run_for(soc::kMillisecond);
       }
       machine->management.start(KSQ_EP_MANAGEMENT);  // the endpoint may have been stopped

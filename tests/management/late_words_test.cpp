@@ -58,7 +58,7 @@ TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
   management.request_power(KSQ_POWER_SLEEP);
   ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
   management.set_host_power_state(KSQ_POWER_SLEEP);
-  chip.start(chip::kRam);
+  chip.start(chip::kRamAddress);
   EXPECT_TRUE(session.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; }));
   EXPECT_EQ(management.power(), KSQ_POWER_ON);
 }

@@ -47,7 +47,7 @@ TEST(Senders, WaitForTheBootHandshakeAfterDeepSleep) {
       session.run_for(soc::kMillisecond);
       auto& transcript = session.mailbox.transcript;
       transcript.clear();
-      chip.start(chip::kRam);
+      chip.start(chip::kRamAddress);
       ASSERT_TRUE(session.run_until(session.is_up));
       const auto is_map = [](const host::MailboxTransfer& word) {
         return word.from_host && word.word >> 52 == 8;

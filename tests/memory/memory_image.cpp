@@ -8,7 +8,7 @@
 #include "tests/memory/checks.h"
 
 namespace {
-constexpr u64 kRam = chip::kRam + kSpareRam;
+constexpr u64 kRam = chip::kRamAddress + kSpareRam;
 
 void use_allocations() {
   void* const kept = malloc(0);

@@ -147,7 +147,7 @@ TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
       const bool is_allocated = std::ranges::any_of(host.allocations, [=](const auto& allocation) {
         return bar - allocation.first < allocation.second.bytes.size();
       });
-      EXPECT_FALSE(is_allocated || (bar && bar < chip::kNeuralHostWindow)) << bar;
+      EXPECT_FALSE(is_allocated || (bar && bar < chip::kNeuralHostWindowAddress)) << bar;
     }
     ++ran;
   };

@@ -13,7 +13,7 @@ struct NeuralEngine : NeuralPrograms {
   static constexpr u64 kSaved = 0x9358;
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void send_power_manager() {
-    const PowerManagerAddress address{chip::kNeuralPowerDomains};
+    const PowerManagerAddress address{chip::kNeuralPowerDomainsAddress};
     EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
 };
@@ -68,7 +68,7 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
 // The first address is too low: it belongs to the host's memory, and the chip's devices are above that. The second one
 // is not aligned, and the third one is at the end of the address space.
 TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {
-  for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
+  for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomainsAddress + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
     EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement,
               kDone);

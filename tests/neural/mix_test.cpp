@@ -160,7 +160,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
     has_hung |= hangs;
     return std::exchange(hangs, false);
   };
-  send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
+  send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomainsAddress});
   wake_if_asleep();
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 

@@ -46,7 +46,7 @@ class RandomPowerHost {
   }
   void run_for(soc::Time duration) {
     session_.run_for(duration);
-    if (machine_->chip.core.is_off()) machine_->chip.start(chip::kRam);
+    if (machine_->chip.core.is_off()) machine_->chip.start(chip::kRamAddress);
   }
   void read_in_bursts(bool reads) {
     session_.mailbox.enable_reading(reads);

@@ -125,7 +125,7 @@ class Sequences : public testing::TestWithParam<Image> {
       }
       session().run_for(soc::kMillisecond);
       if (work->machine().chip.core.is_off())
-        work->machine().chip.start(chip::kRam);
+        work->machine().chip.start(chip::kRamAddress);
       else
         management().request_power(power);
       ASSERT_TRUE(reaches(power)) << "it does not come back";

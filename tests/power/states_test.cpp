@@ -39,7 +39,7 @@ struct Machine {
     session.boot();
     count_to(3);
   }
-  void wake() { chip.start(chip::kRam); }
+  void wake() { chip.start(chip::kRamAddress); }
 
   soc::Chip chip;
   host::Session session{"tests/power/states", chip};

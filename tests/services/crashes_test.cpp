@@ -155,9 +155,9 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
     std::optional<u64> first_answer;
     bool is_refused;
   } cases[] = {{{}, false},
-               {encode_buffer({chip::kHostRam + 8, 4096}), true},
+               {encode_buffer({chip::kHostRamAddress + 8, 4096}), true},
                {encode_buffer({(u64{1} << 44) - 4096, 4096}), true},
-               {chip::kHostRam, true}};  // an answer without a size
+               {chip::kHostRamAddress, true}};  // an answer without a size
   for (const auto& [first_answer, is_refused] : cases) {
     SCOPED_TRACE(first_answer.value_or(0));
     Machine machine(0, true);
@@ -178,7 +178,7 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
     session.crash_logs.logs.clear();
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     ASSERT_TRUE(session.run_until(session.is_up));
     machine.crash();
     ASSERT_EQ(session.crash_logs.logs.size(), 1u);

@@ -65,7 +65,7 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
       EXPECT_TRUE(std::ranges::includes(recorded, std::span(read).first(read.size() - 1)));
       missing += recorded.size() + 1 - read.size();
     }
-    const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
+    const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEventsId, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
     // Each mark for lost events replaces one recorded event. `missing` contains the replaced events, except those after
     // the last event that the host has read: at most one for each writer.
@@ -115,7 +115,7 @@ TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
       session.run_for(random() % (3 * soc::kMillisecond));
       session.management.request_power(round % 2 ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE);
       ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-      chip.start(chip::kRam);
+      chip.start(chip::kRamAddress);
       ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_ON; }));
       session.run_for(2 * soc::kMillisecond);
       session.kdebug.events.clear();

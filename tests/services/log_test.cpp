@@ -38,7 +38,7 @@ struct Machine {
   void sleep(u32 state) {
     session.management.request_power(state);
     run_until([&] { return chip.core.is_off(); });
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     run_until([&] { return session.management.power() == KSQ_POWER_ON; });
   }
 
@@ -165,7 +165,7 @@ TEST(Log, IgnoresInvalidAnswersFromTheHost) {
   machine.session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
     const bool asks = !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG && traffic.word >> 52 == 1;
     if (!asks) return;
-    for (const u64 address : {u64{0}, chip::kHostRam + 8, (u64{1} << 44) - 4096}) syslog.send(address);
+    for (const u64 address : {u64{0}, chip::kHostRamAddress + 8, (u64{1} << 44) - 4096}) syslog.send(address);
   };
   machine.session.management.switches_on = true;
   machine.session.boot();

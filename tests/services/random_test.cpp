@@ -43,7 +43,7 @@ struct Machine {
   // Returns whether the image still answers its host, possibly after a restart from sleep.
   bool answers(u32 question) {
     for (int attempt = 0; attempt < 3; ++attempt) {
-      if (chip.core.is_off()) chip.start(chip::kRam);
+      if (chip.core.is_off()) chip.start(chip::kRamAddress);
       for (u32 endpoint = 0; endpoint <= KSQ_EP_REPORT; ++endpoint) session.management.start(endpoint);
       session.management.echo(question);
       session.run_until([&] { return session.management.last_echo() == question || chip.core.is_off(); });
@@ -79,14 +79,15 @@ class RandomWords {
 
  private:
   u64 harmless(u32 endpoint, u64 word) {
-    if (endpoint == KSQ_EP_CRASHLOG) return random_() % 2 ? u64{KSQ_CRASH_MESSAGE_LOG} : kClearCrashLog;
+    if (endpoint == KSQ_EP_CRASHLOG)
+      return random_() % 2 ? u64{KSQ_CRASH_MESSAGE_LOG} : kClearCrashLogMessage;
     if (endpoint != KSQ_EP_MANAGEMENT) return word;
     ManagementWord management{word};
     management.type = one_of({0, 1, kEchoRequest, kEndpointRun, kEndpointRun, kLocalPower, kLocalPower,
                               kLocalPowerAck, kEndpointMap, kPowerHold, kHostPower, 15});
     if (management.type == kEndpointRun) {
       management.endpoint = random_() % 6;
-      management.value = one_of({kStartEndpoint, kStartEndpoint, kStopEndpoint});
+      management.value = one_of({kStartEndpointAction, kStartEndpointAction, kStopEndpointAction});
     }
     if (management.type == kLocalPower) management.power = power_state_to_wire(one_of({3, 4, 5, 8, 32, 33}));
     if (management.type == kHostPower) {
@@ -104,7 +105,7 @@ class RandomWords {
     result.type = random_() % 12;
     if (result.type != kKdebugSetRing && result.type != kKdebugSetFilter) return result.word;
     const u64 offset_in_page = random_() % 50 ? 0 : word % 4096;
-    result.value = chip::kHostRam + random_() % 16 * 0x10'0000 + offset_in_page;
+    result.value = chip::kHostRamAddress + random_() % 16 * 0x10'0000 + offset_in_page;
     return result.word;
   }
 

@@ -125,7 +125,7 @@ TEST(Reports, DoNotOverflowTheirBufferIfTheHostCorruptsIt) {
   auto& endpoint = session.mailbox[KSQ_EP_REPORT];
   endpoint.on_message([&](u64 word) {
     if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer({report.address, 4096}));
-    if (word != kIoReportChannelAdded) return;
+    if (word != kIoReportChannelAddedMessage) return;
     for (u64 at = sizeof(IoReportHeader); at + sizeof(IoReportChannel) < 4096; at += 8)
       if (report.at<u32>(at + offsetof(IoReportChannel, kind)) == kIoReportArray)
         report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
@@ -141,7 +141,7 @@ TEST(Reports, DoNotOverflowTheirBufferIfTheHostCorruptsIt) {
 // The image must start even if the host's buffer for reports is too small or misaligned, also after a deep sleep. After
 // another one, the host offers a buffer with enough space for all channels.
 TEST(Reports, FitIntoTheHostsBuffer) {
-  constexpr u64 kAddress = chip::kHostRam, kEnough = 16 << 10;
+  constexpr u64 kAddress = chip::kHostRamAddress, kEnough = 16 << 10;
   const struct {
     SharedBuffer offer;
     u32 threads;
@@ -158,7 +158,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     SharedBuffer offer = first_offer;
     auto& endpoint = session.mailbox[KSQ_EP_REPORT];
     endpoint.on_message([&](u64 word) {
-      if (word == kIoReportChannelAdded) endpoint.send(word);
+      if (word == kIoReportChannelAddedMessage) endpoint.send(word);
       if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer(offer));
     });
     session.image.patches().set('TRep', threads);
@@ -172,7 +172,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
       session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
       EXPECT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
       std::ranges::fill(report, std::byte{0});
-      chip.start(chip::kRam);
+      chip.start(chip::kRamAddress);
       EXPECT_TRUE(session.run_until(session.is_up));
     };
     session.boot();
@@ -198,9 +198,9 @@ TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
     auto& endpoint = session.mailbox[KSQ_EP_REPORT];
     u32 answers = 0;
     endpoint.on_message([&](u64 word) {
-      if (word == kIoReportChannelAdded && answers) endpoint.send(word), --answers;
+      if (word == kIoReportChannelAddedMessage && answers) endpoint.send(word), --answers;
       if (BufferWord{word}.type == kBufferInPages)
-        endpoint.send(encode_buffer({chip::kHostRam + 0x100'0000, 256 << 10}));
+        endpoint.send(encode_buffer({chip::kHostRamAddress + 0x100'0000, 256 << 10}));
     });
     session.mailbox[32].send(kAddChannel);
     session.run_for(soc::kMillisecond);
@@ -211,7 +211,7 @@ TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
     answers = 12;  // from now on, the host answers when the image adds its channels again after the sleep
     session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     ASSERT_TRUE(session.run_until(session.is_up));
     EXPECT_EQ(session.next(32), kAddChannel);
   }

@@ -115,13 +115,13 @@ constexpr Mistake kMistakes[] = {
        for (;;) _ksq_mmu_alloc_table();
      },
      "MMU out of tables: 72,72,0", "MMU out of tables: 72,72,0"},
-    {[] { _ksq_vm_map_in_region(KSQ_VM_STATIC_6, chip::kRam, 4096, kMapData); },
+    {[] { _ksq_vm_map_in_region(KSQ_VM_STATIC_6, chip::kRamAddress, 4096, kDataMappingFlags); },
      "vm_common: region->size != 0", ""},
     {[] { _ksq_mc_get_vaddr(KSQ_MC_INVALID_COOKIE); }, "mc: KSQ_MC_INVALID_COOKIE != cookie", ""},
     {[] {
        void* address;
        KSQ_mc_cookie cookie;
-       ignore(KSQ_mc_register_remote(chip::kRam, 4096, &address, &cookie, 0));
+       ignore(KSQ_mc_register_remote(chip::kRamAddress, 4096, &address, &cookie, 0));
      },
      "mc: KSQ_arch_in_thread_context()", "", in_handler},
     {[] { ignore(KSQ_mc_assume_subrange(local_memory(), 8192, 0)); },
@@ -134,7 +134,7 @@ constexpr Mistake kMistakes[] = {
      "Unbalanced transients", "Unbalanced transients"},
 
     // Mistakes with the heap
-    {[] { ignore(_ksq_heap_add_physical_pool(chip::kRam, 64 << 20)); }, "malloc: heap != NULL", ""},
+    {[] { ignore(_ksq_heap_add_physical_pool(chip::kRamAddress, 64 << 20)); }, "malloc: heap != NULL", ""},
     {[] { free(unknown(malloc(8))); }, "threading: KSQ_arch_in_thread_context()", "ThLock:0x", in_handler},
     {[] {
        const InterruptGuard off;

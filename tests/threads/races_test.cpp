@@ -22,7 +22,7 @@ struct Window {
 class ThreadOperations : public testing::TestWithParam<Window>, private soc::Device {
  protected:
   ThreadOperations() {
-    chip_.core.add_device(chip::kProbe + kBegin, 24, *this);
+    chip_.core.add_device(chip::kProbeAddress + kBegin, 24, *this);
     machine_.load();
     machine_.run();
   }

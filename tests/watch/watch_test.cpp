@@ -41,7 +41,7 @@ constexpr Pause kPauses[] = {
      [](Watch& watch) { watch.wake_host(*watch.display); }},
     {"the display sleeps", [](Watch& watch) { request_sleep(*watch.display); },
      [](Watch& watch) {
-       if (watch.display->chip.core.is_off()) watch.display->chip.start(chip::kRam);
+       if (watch.display->chip.core.is_off()) watch.display->chip.start(chip::kRamAddress);
      }},
 };
 

@@ -124,7 +124,8 @@ void count_instructions(Network& network) {
       "  %5u for a command without work\n",
       static_cast<u32>(core.busy() - before));
   count_call("");
-  machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
+  machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2,
+                            PowerManagerAddress{chip::kNeuralPowerDomainsAddress});
   count_call(", with its power switched");
   machine.host.on_event = {};
 }

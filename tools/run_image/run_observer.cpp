@@ -12,7 +12,7 @@ bool is_routine(const host::MailboxTransfer& traffic, const host::ProtocolDescri
   const auto protocol = protocols.find(traffic.endpoint);
   if (protocol != protocols.end() && protocol->second.announces_records) return true;
   if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotification{traffic.word}.type == kSyslogEntryReady;
-  return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
+  return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAddedMessage;
 }
 }  // namespace
 

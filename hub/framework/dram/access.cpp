@@ -50,8 +50,8 @@ void DRAMAccess::release() {
 // the cache is invalidated first and cleaned at the end.
 void DRAMAccess::setMapped(bool on) {
   if (on) {
-    kCodeRange.map(hub_patch_dram_code.read(), kMapCode);
-    kDataRange.map(hub_patch_dram_data.read(), kMapData);
+    kCodeRange.map(hub_patch_dram_code.read(), kCodeMappingFlags);
+    kDataRange.map(hub_patch_dram_data.read(), kDataMappingFlags);
     KSQ_dcache_invalidate(kDataRange.start, kDataRange.size());
   } else {
     KSQ_cache_clean(kDataRange.start, kDataRange.size());

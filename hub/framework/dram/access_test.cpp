@@ -46,10 +46,10 @@ struct Dram : testing::Test {
   static void expect_mapped() {
     ASSERT_EQ(native_pages.size(), 3u);
     for (u64 i = 0; i < 2; ++i) {
-      EXPECT_EQ(native_pages[kCodeRange + i].attributes, kMapCode);
+      EXPECT_EQ(native_pages[kCodeRange + i].attributes, kCodeMappingFlags);
       EXPECT_EQ(native_pages[kCodeRange + i].physical, physical_page(0x9'0000'0000) + i);
     }
-    EXPECT_EQ(native_pages[kDataRange].attributes, kMapData);
+    EXPECT_EQ(native_pages[kDataRange].attributes, kDataMappingFlags);
     EXPECT_EQ(native_pages[kDataRange].physical, physical_page(0x9'0001'0000));
   }
 };

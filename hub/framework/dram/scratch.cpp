@@ -15,7 +15,7 @@ DRAMScratch::DRAMScratch() {
   const u64 physical =
       hub_patch_dram_data.read() + static_cast<u64>(__hmx_dram_scratch_start - __hmx_dram_data_start);
   KSQ_require(KSQ_mmu_map(physical_page(physical), virtual_page(__hmx_dram_scratch_start),
-                          KSQ_mmu_pages_for_size(size()), kMapData));
+                          KSQ_mmu_pages_for_size(size()), kDataMappingFlags));
 }
 
 // Writes cached data to the DRAM, because the cache must not contain data of the DRAM when the DRAM is switched off.

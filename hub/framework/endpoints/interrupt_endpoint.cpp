@@ -15,7 +15,7 @@ IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit
 }
 
 IoStatus InterruptSharedMemoryEndpoint::set_interrupt_handler(u32 line, Doorbell doorbell, void* context) {
-  if (KSQ_dev_wrapper_icu.configure(line, InterruptController::kSoftwareRaised) != KSQ_ST_OK)
+  if (KSQ_dev_wrapper_icu.configure(line, InterruptController::kSoftwareRaisedFlag) != KSQ_ST_OK)
     return IoStatus::bad_argument;
   line_ = line;
   doorbell_ = doorbell;

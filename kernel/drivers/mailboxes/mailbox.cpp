@@ -92,7 +92,7 @@ void Mailbox::attach_interrupts() {
     if (enabled) interrupt_controller->set_enabled(line, true);
   }
   if (doorbell_line)
-    ignore(interrupt_controller->configure(doorbell_line, InterruptController::kSoftwareRaised));
+    ignore(interrupt_controller->configure(doorbell_line, InterruptController::kSoftwareRaisedFlag));
 }
 
 KSQ_status Mailbox::stop() {

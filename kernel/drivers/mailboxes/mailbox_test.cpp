@@ -55,8 +55,9 @@ KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void*
 }
 
 namespace {
-constexpr u64 kWrapper = 0x3000'0000, kBlock = kWrapper + chip::kMailbox;
-constexpr u64 kHostSide = kWrapper + chip::kMailboxHostSide, kPeer = 0x4000'0000, kDoorbell = 0x5000'0000;
+constexpr u64 kWrapper = 0x3000'0000, kBlock = kWrapper + chip::kMailboxOffset;
+constexpr u64 kHostSide = kWrapper + chip::kMailboxHostSideOffset, kPeer = 0x4000'0000,
+              kDoorbell = 0x5000'0000;
 constexpr std::size_t kDepth = 4;
 constexpr u32 kLink = 2;
 

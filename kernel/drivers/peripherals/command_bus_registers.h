@@ -6,8 +6,9 @@
 namespace command_bus {
 
 // Fields of a command. The remaining bits are a byte to send, or the number of bytes to read.
-constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(TwoWireWord::stop)::in_place,
-              kRead = decltype(TwoWireWord::read)::in_place;
+constexpr u32 kStartBit = decltype(TwoWireWord::start)::in_place,
+              kStopBit = decltype(TwoWireWord::stop)::in_place,
+              kReadBit = decltype(TwoWireWord::read)::in_place;
 constexpr u32 address_byte(u32 address, bool reads) { return address << 1 | reads; }
 
 using Commands = WordRegister<0x00>;

@@ -14,13 +14,13 @@ class CommandBus::Program {
  public:
   explicit Program(const CommandBus& bus) : registers_(bus) {}
 
-  void address(u32 address, bool reads) { push(kStart, address_byte(address, reads)); }
+  void address(u32 address, bool reads) { push(kStartBit, address_byte(address, reads)); }
   void send(std::span<const u8> bytes) {
     for (const u8 byte : bytes) push(0, byte);
   }
-  void receive(u32 count) { hold(kRead | count); }
+  void receive(u32 count) { hold(kReadBit | count); }
   void stop() {
-    held_ |= kStop;
+    held_ |= kStopBit;
     flush();
   }
   void flush() {
@@ -71,12 +71,12 @@ KSQ_status CommandBus::processCall(u32 address, u8 command, u16 value, u8* reply
 }
 
 KSQ_status CommandBus::quickCommand(u32 address, u32 read) {
-  const u32 command = kStart | kStop | address_byte(address, read);
+  const u32 command = kStartBit | kStopBit | address_byte(address, read);
   return transfer({&command, 1}, nullptr, 0);
 }
 
 KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 size) {
-  const bool ends = !commands.empty() && commands.back() & kStop;
+  const bool ends = !commands.empty() && commands.back() & kStopBit;
   if (!ends || commands.size() > max_write_size || size > max_read_size) return KSQ_ST_INVALID;
   const Reservation reservation(*this);
   if (reservation.status) return reservation.status;

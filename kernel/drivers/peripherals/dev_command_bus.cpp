@@ -182,7 +182,7 @@ void CommandBus::request_block_data() {
   block_size_ = receive();
   block_ = BlockReadState::reading_data;
   set_enabled_events(kDone);
-  write(*this, Commands{kRead | kStop | remaining_block_bytes()});
+  write(*this, Commands{kReadBit | kStopBit | remaining_block_bytes()});
 }
 
 // Handles the pending events and returns whether the transfer has ended.

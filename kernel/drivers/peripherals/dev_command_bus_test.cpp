@@ -78,7 +78,7 @@ using Bytes = std::vector<u8>;
 TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   CommandBus bus({kBase, 0x1000}, settings());
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
-  constexpr u8 kWrite = kAddress << 1, kRead = kWrite | 1;
+  constexpr u8 kWrite = kAddress << 1, kReadBit = kWrite | 1;
   const u8 sent[]{1, 2, 3};
   u8 received[4]{};
   u32 size = 4;
@@ -90,42 +90,42 @@ TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   };
   transfer([&] { return bus.writeBytes(kAddress, 5, sent, 3); }, {kWrite, 5, 1, 2, 3});
   transfer([&] { return bus.writeBytes(kAddress, 5, nullptr, 0); }, {kWrite, 5});
-  transfer([&] { return bus.receiveBytes(kAddress, received, 2); }, {kRead});
+  transfer([&] { return bus.receiveBytes(kAddress, received, 2); }, {kReadBit});
   EXPECT_EQ(received[1], 7);
-  transfer([&] { return bus.readWithCommand(kAddress, 5, received, 4); }, {kWrite, 5, kRead});
+  transfer([&] { return bus.readWithCommand(kAddress, 5, received, 4); }, {kWrite, 5, kReadBit});
   EXPECT_EQ(received[3], 9);
-  transfer([&] { return bus.writeThenRead(kAddress, sent, 3, received, 1); }, {kWrite, 1, 2, 3, kRead});
-  transfer([&] { return bus.processCall(kAddress, 5, 0x1234, received); }, {kWrite, 5, 0x34, 0x12, kRead});
-  transfer([&] { return bus.quickCommand(kAddress, 1); }, {kRead});
+  transfer([&] { return bus.writeThenRead(kAddress, sent, 3, received, 1); }, {kWrite, 1, 2, 3, kReadBit});
+  transfer([&] { return bus.processCall(kAddress, 5, 0x1234, received); }, {kWrite, 5, 0x34, 0x12, kReadBit});
+  transfer([&] { return bus.quickCommand(kAddress, 1); }, {kReadBit});
   transfer([&] { return bus.blockWrite(kAddress, 5, sent, 3); }, {kWrite, 5, 3, 1, 2, 3});
-  transfer([&] { return bus.blockRead(kAddress, 5, received, &size); }, {kWrite, 5, kRead});
+  transfer([&] { return bus.blockRead(kAddress, 5, received, &size); }, {kWrite, 5, kReadBit});
   EXPECT_EQ(size, 2u);
   EXPECT_EQ(received[0], 7);
   size = 4;
   transfer([&] { return bus.blockProcessCall(kAddress, 5, sent, 3, received, &size); },
-           {kWrite, 5, 3, 1, 2, 3, kRead});
+           {kWrite, 5, 3, 1, 2, 3, kReadBit});
   EXPECT_EQ(size, 2u);
 }
 
 TEST_P(CommandBusTest, VerifiesTheCheckCodeOfTransfers) {
   CommandBus bus({kBase, 0x1000}, settings(true));
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
-  constexpr u8 kWrite = kAddress << 1, kRead = kWrite | 1;
+  constexpr u8 kWrite = kAddress << 1, kReadBit = kWrite | 1;
   EXPECT_EQ(bus.writeBytes(kAddress, 5, nullptr, 0), KSQ_ST_OK);
   EXPECT_EQ(chip.wire, (Bytes{kWrite, 5, check_code({kWrite, 5})}));
 
   u8 received[4];
-  const u8 code = check_code({kWrite, 5, kRead, 10, 20});
+  const u8 code = check_code({kWrite, 5, kReadBit, 10, 20});
   for (const u8 error : {0, 1}) {
     chip.answer = {10, 20, static_cast<u8>(code ^ error)};
     EXPECT_EQ(bus.readWithCommand(kAddress, 5, received, 2), error ? KSQ_ST_CORRUPT : KSQ_ST_OK);
   }
   u32 size = 4;
-  chip.answer = {1, 30, check_code({kWrite, 5, kRead, 1, 30})};
+  chip.answer = {1, 30, check_code({kWrite, 5, kReadBit, 1, 30})};
   EXPECT_EQ(bus.blockRead(kAddress, 5, received, &size), KSQ_ST_OK);
   EXPECT_EQ(received[0], 30);
   size = 4;
-  chip.answer = {0, check_code({kWrite, 5, kRead, 0})};
+  chip.answer = {0, check_code({kWrite, 5, kReadBit, 0})};
   EXPECT_EQ(bus.blockRead(kAddress, 5, received, &size), KSQ_ST_OK);
   EXPECT_EQ(size, 0u);
 }

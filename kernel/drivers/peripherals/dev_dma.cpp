@@ -31,20 +31,20 @@ union Status {
   u32 word = 0;
   Bit32<20> is_running;
 };
-using Options = WordRegister<0x8C>;
+using OptionsRegister = WordRegister<0x8C>;
 using Start = WordRegister<0x94>;  // address of the descriptor list to start, in units of 16 bytes
-using FirstResult = WordRegister<0x98>;
-using SecondResult = WordRegister<0x9C>;
+using FirstResultRegister = WordRegister<0x98>;
+using SecondResultRegister = WordRegister<0x9C>;
 union Events {
   static constexpr u64 offset = 0xA8;
   u32 word = 0;
   Bit32<7> done;
 };
-using Priorities = WordRegister<0xAC>;
-using Abort = WordRegister<0xB4>;
+using PrioritiesRegister = WordRegister<0xAC>;
+using AbortRegister = WordRegister<0xB4>;
 
 constexpr ChannelControl kDefaultChannelControl{31};
-constexpr Priorities kDefaultPriorities{0x8080'8080};
+constexpr PrioritiesRegister kDefaultPriorities{0x8080'8080};
 }  // namespace
 
 // 40-bit addresses are packed, so only the first one is aligned.
@@ -139,7 +139,7 @@ KSQ_status DmaController::load(u32 number, const DmaSegment* segments, u64 count
 
   const Registers registers(*this);
   write(registers, kDefaultChannelControl, channel_offset(number));
-  write(registers, Options{0}, channel_offset(number));
+  write(registers, OptionsRegister{0}, channel_offset(number));
   write(registers, kDefaultPriorities, channel_offset(number));
   return KSQ_ST_OK;
 }
@@ -160,7 +160,7 @@ KSQ_status DmaController::finish(u32 number, u32 aborts) {
   if (number >= channel_count_) return KSQ_ST_INVALID;
   if (!channels_[number].is_busy) return KSQ_ST_NOT_READY;
   const Registers registers(*this);
-  if (aborts) write(registers, Abort{1}, channel_offset(number));
+  if (aborts) write(registers, AbortRegister{1}, channel_offset(number));
   while (read<Status>(registers, channel_offset(number)).is_running) continue;
   channels_[number].is_busy = false;
   return KSQ_ST_OK;
@@ -172,8 +172,8 @@ void DmaController::handle_interrupt() {
     const auto events = read<Events>(registers, channel_offset(number));
     if (!events.done) continue;
     Channel& channel = channels_[number];
-    channel.result[0] = read<FirstResult>(registers, channel_offset(number)).word;
-    channel.result[1] = read<SecondResult>(registers, channel_offset(number)).word;
+    channel.result[0] = read<FirstResultRegister>(registers, channel_offset(number)).word;
+    channel.result[1] = read<SecondResultRegister>(registers, channel_offset(number)).word;
     write(registers, events, channel_offset(number));
     if (!channel.is_busy) continue;  // the transfer was aborted just before
     const u32 run = channel.runs;

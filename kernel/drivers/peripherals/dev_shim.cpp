@@ -16,7 +16,7 @@ KSQ_METHODS kShimChannelMethods[2] = {method<&DmaShimChannel::control>, method<&
 
 namespace {
 constexpr u32 kAllChannels = (1u << DmaShim::kMaxChannels) - 1;
-constexpr u32 kReceive = 0, kTransmit = 1;
+constexpr u32 kReceiveDirection = 0, kTransmitDirection = 1;
 
 DmaShim* at(void* shim) { return static_cast<DmaShim*>(shim); }
 }  // namespace
@@ -73,7 +73,7 @@ void DmaShim::stop() {
 
 template <typename Status>
 void DmaShim::serve_pending_channels(void (Channel::*service)()) {
-  for (const u32 direction : {kReceive, kTransmit})
+  for (const u32 direction : {kReceiveDirection, kTransmitDirection})
     for (u32 left = read<Status>(*this, group_ + kInterruptWordOffset[direction]).word; left;
          left &= left - 1)
       if (Channel* const channel = channels_[direction][std::countr_zero(left)]) (channel->*service)();
@@ -81,7 +81,7 @@ void DmaShim::serve_pending_channels(void (Channel::*service)()) {
 
 void DmaShim::stop_image() const {
   constexpr const char* kNames[]{"rx", "tx"};
-  for (const u32 direction : {kTransmit, kReceive})
+  for (const u32 direction : {kTransmitDirection, kReceiveDirection})
     if (const u32 channels = read<MaskedStatus>(*this, group_ + kInterruptWordOffset[direction]).word)
       KSQ_abort("ShimUnavl:%d,%s,%d", id_, kNames[direction], std::countr_zero(channels));
   KSQ_abort("ShimUnavl:%d,%s,%d", id_, "unknown", -1);

@@ -13,8 +13,8 @@ static_assert(sizeof(scm_trigger) == 24);
 
 enum scm_frame_mode : u32 {
   SCM_FRAME_PLAIN = 0,
-  SCM_FRAME_SUB_MODE = 1,  // selected by `sub_mode`
-  SCM_FRAME_PLAIN_2 = 2,   // plain, but sets the bit `mode_2`
+  SCM_FRAME_SUB_MODE = 1,           // selected by `sub_mode`
+  SCM_FRAME_PLAIN_WITH_MODE_2 = 2,  // plain, but sets the bit `mode_2`
 };
 struct scm_serial_request {
   u32 frame_mode;    // scm_frame_mode
@@ -49,7 +49,7 @@ static_assert(sizeof(scm_channel_config) == 120);
 
 constexpr void scm_trigger_defaults(scm_trigger* trigger) { *trigger = {.line = 1, .first_time = 50}; }
 constexpr void scm_serial_defaults(scm_serial_request* request) {
-  *request = {.frame_mode = SCM_FRAME_PLAIN_2,
+  *request = {.frame_mode = SCM_FRAME_PLAIN_WITH_MODE_2,
               .sub_mode = 1,
               .frequency = 8'000'000,
               .word_width = 32,

@@ -32,7 +32,7 @@ bool set_frame_mode(Control& control, const scm_serial_request& request) {
       control.frame = request.sub_mode;
       control.mode_1 = kMode1;
       return true;
-    case SCM_FRAME_PLAIN_2:
+    case SCM_FRAME_PLAIN_WITH_MODE_2:
       control.frame = kPlain;
       control.mode_2 = 1;
       return true;

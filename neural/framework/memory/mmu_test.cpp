@@ -32,7 +32,7 @@ struct Mmu : testing::Test {
 TEST_F(Mmu, MapsPagesWhileTheyAreInUse) {
   auto around = std::make_unique<HostMemory>(at(1), 3 * kPageSize);
   EXPECT_EQ(mapped(), ".xxx..");
-  EXPECT_EQ(native_pages[VirtualPage{kPage + 1}].attributes, kMapUncached);
+  EXPECT_EQ(native_pages[VirtualPage{kPage + 1}].attributes, kUncachedMappingFlags);
   auto inside = std::make_unique<HostMemory>(at(2, 5), 7), same = std::make_unique<HostMemory>(at(2, 5), 7);
   auto across = std::make_unique<HostMemory>(at(3, kPageSize - 1), 2);
   EXPECT_EQ(mapped(), ".xxxx.");

@@ -29,10 +29,10 @@ Descriptor to_descriptor(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor
 constexpr u32 kHeapDescriptorFlag = 1 << 24;
 
 // Descriptors by type and cache mode. They are precomputed, since nearly every message of the host causes a mapping.
-const Descriptor leaves[][2] = {
-    {},
-    {to_descriptor(kMapUncached), to_descriptor(kMapData)},
-    {to_descriptor(kMapUncached | kHeapDescriptorFlag), to_descriptor(kMapData | kHeapDescriptorFlag)}};
+const Descriptor leaves[][2] = {{},
+                                {to_descriptor(kUncachedMappingFlags), to_descriptor(kDataMappingFlags)},
+                                {to_descriptor(kUncachedMappingFlags | kHeapDescriptorFlag),
+                                 to_descriptor(kDataMappingFlags | kHeapDescriptorFlag)}};
 }  // namespace
 
 void _zqmMMUInit(bool) {

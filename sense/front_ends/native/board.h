@@ -32,7 +32,7 @@ class FrontEndBoard : public NativeChip {
     native_start_threads();
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
-    pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDrivenLow);
+    pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDrivenLowValue);
     pins_model_.output(power_pin) = [this](bool on) { power_chip(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);

@@ -4,20 +4,21 @@
 
 namespace {
 
-constexpr u64 kDistributor = 0x0800'0000,
-              kCpuInterface = 0x0801'0000;  // the emulator's interrupt controller (GICv2)
+constexpr u64 kDistributorAddress = 0x0800'0000,
+              kCpuInterfaceAddress = 0x0801'0000;  // the emulator's interrupt controller (GICv2)
 constexpr u32 kOverflowLine = 23, kDoorbellLine = 33;
 
-constexpr u64 kSerialPort = 0x0900'0000;
-constexpr u64 kSerialData = kSerialPort, kSerialFlags = kSerialPort + 0x18,
-              kSerialControl = kSerialPort + 0x30, kSerialInterruptMask = kSerialPort + 0x38,
-              kSerialInterruptClear = kSerialPort + 0x44;
-constexpr u32 kReceivedInterrupt = 0x10, kReceiveFifoEmpty = 0x10;
+constexpr u64 kSerialPortAddress = 0x0900'0000;
+constexpr u64 kSerialDataRegister = kSerialPortAddress, kSerialFlagsRegister = kSerialPortAddress + 0x18,
+              kSerialControlRegister = kSerialPortAddress + 0x30,
+              kSerialInterruptMaskRegister = kSerialPortAddress + 0x38,
+              kSerialInterruptClearRegister = kSerialPortAddress + 0x44;
+constexpr u32 kReceivedInterruptBit = 0x10, kReceiveFifoEmptyBit = 0x10;
 
 constexpr int kPollsBeforeWakingPc = 500, kMaxPolls = 25'000;  // about 4 and 200 us
 
 void wake_pc() {
-  if (shared.pc_sleeps) device_register(kSerialData) = 0;
+  if (shared.pc_sleeps) device_register(kSerialDataRegister) = 0;
 }
 
 // Waits until the simulator, which runs on the PC, has answered. The monitor and the simulator notify each other
@@ -25,10 +26,10 @@ void wake_pc() {
 // instructions would not: the emulator ignores them, because it emulates a single processor.
 void sleep_until_resumed() {
   // Pending interrupts and aborts of the firmware would also end the monitor's own waits.
-  constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;
+  constexpr u64 kPending = kFiqPendingBit | kIrqPendingBit | kAbortPendingBit;
   const u64 pending = READ(hcr_el2) & kPending;
   WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
-  WRITE(pmintenclr_el1, kCycleCounter);
+  WRITE(pmintenclr_el1, kCycleCounterBit);
   wake_pc();
   shared.monitor_sleeps = 1;
   for (;;) {
@@ -37,32 +38,34 @@ void sleep_until_resumed() {
     asm volatile("wfi");
   }
   shared.monitor_sleeps = 0;
-  WRITE(pmintenset_el1, kCycleCounter);
+  WRITE(pmintenset_el1, kCycleCounterBit);
   WRITE(hcr_el2, READ(hcr_el2) | pending);
 }
 
 }  // namespace
 
 void enable_interrupts() {
-  device_register(kDistributor) = 1;
-  device_register(kCpuInterface) = 1;
-  device_register(kCpuInterface + 4) = 0xFF;  // accept all priorities
-  device_register(kDistributor + 0x100) = 1u << kOverflowLine;
-  device_register(kDistributor + 0x104) = 1u << (kDoorbellLine - 32);
-  device_register(kDistributor + 0x820) =
+  device_register(kDistributorAddress) = 1;
+  device_register(kCpuInterfaceAddress) = 1;
+  device_register(kCpuInterfaceAddress + 4) = 0xFF;  // accept all priorities
+  device_register(kDistributorAddress + 0x100) = 1u << kOverflowLine;
+  device_register(kDistributorAddress + 0x104) = 1u << (kDoorbellLine - 32);
+  device_register(kDistributorAddress + 0x820) =
       0x0101'0101;  // route the group of lines that contains the bell to this core
-  device_register(kSerialControl) = 0x301;
-  device_register(kSerialInterruptMask) = kReceivedInterrupt;
+  device_register(kSerialControlRegister) = 0x301;
+  device_register(kSerialInterruptMaskRegister) = kReceivedInterruptBit;
 }
 
-bool is_doorbell_pending() { return !(device_register(kSerialFlags) & kReceiveFifoEmpty); }
+bool is_doorbell_pending() { return !(device_register(kSerialFlagsRegister) & kReceiveFifoEmptyBit); }
 
 void clear_doorbell() {
-  device_register(kSerialInterruptClear) = 0x7FF;
-  while (is_doorbell_pending()) static_cast<void>(u32(device_register(kSerialData)));
+  device_register(kSerialInterruptClearRegister) = 0x7FF;
+  while (is_doorbell_pending()) static_cast<void>(u32(device_register(kSerialDataRegister)));
 }
 
-void acknowledge_interrupt() { device_register(kCpuInterface + 0x10) = device_register(kCpuInterface + 0xC); }
+void acknowledge_interrupt() {
+  device_register(kCpuInterfaceAddress + 0x10) = device_register(kCpuInterfaceAddress + 0xC);
+}
 
 void wait_for_resume() {
   asm volatile("" ::: "memory");

@@ -46,10 +46,10 @@ static void discard_translations() {
 
 static void update_virtual_interrupts() {
   const u64 before = READ(hcr_el2);
-  u64 after = before & ~(kIrqPending | kFiqPending);
-  if (shared.irq) after |= kIrqPending;
-  if (shared.fiq) after |= kFiqPending;
-  if (shared.serror) after |= kAbortPending;
+  u64 after = before & ~(kIrqPendingBit | kFiqPendingBit);
+  if (shared.irq) after |= kIrqPendingBit;
+  if (shared.fiq) after |= kFiqPendingBit;
+  if (shared.serror) after |= kAbortPendingBit;
   if (after != before) WRITE(hcr_el2, after);
   shared.serror = 0;
 }
@@ -142,7 +142,7 @@ static void handle_device_access(u64 syndrome) {
   set(access.number, access.has_wide_register ? value : u32(value));
 }
 
-constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
+constexpr u64 kSetAndWayTrapBit = 1 << 22;  // traps cache maintenance by set and way
 
 // Executes cache and translation maintenance. Also handles writes to the registers that control translation, and to
 // those that the core can only trap together with them.
@@ -174,7 +174,7 @@ static bool handle_cache_instruction(u64 value) {
   report_cache_exit(ExitKind::cache_maintenance);
   // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
   // first instruction, so the others need not be trapped.
-  if ((shared.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
+  if ((shared.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWayTrapBit);
   return true;
 }
 
@@ -206,7 +206,7 @@ static u64 syndrome_of_call(u64 call) {
 static void wait() {
   skip_instruction();
   ++now;
-  shared.serror = (READ(hcr_el2) & kAbortPending) != 0;
+  shared.serror = (READ(hcr_el2) & kAbortPendingBit) != 0;
   report_exit(ExitKind::wait);
 }
 
@@ -215,7 +215,7 @@ static void wait() {
 // emulator counts too much time for them.
 static void handle_monitor_call(u64 syndrome) {
   constexpr u64 kIdentification = system_operation(3, 1, 0, 0, 7) | 1;  // a read
-  if (syndrome & kWaitCall) {
+  if (syndrome & kWaitCallNumber) {
     wait();
     return;
   }
@@ -273,9 +273,9 @@ static void handle_doorbell() {
 
 extern "C" void monitor_exit(u64 interrupted) {
   now = shared.deadline + READ(pmccntr_el0);
-  if (now >= shared.deadline) WRITE(pmovsclr_el0, kCycleCounter);
+  if (now >= shared.deadline) WRITE(pmovsclr_el0, kCycleCounterBit);
   const u64 syndrome = READ(esr_el2);
-  if (shared.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
+  if (shared.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWayTrapBit);
   if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
     --now;  // the emulator has already counted the trapped instruction, which it does not do for aborts
   if (interrupted && now < shared.deadline && is_doorbell_pending())

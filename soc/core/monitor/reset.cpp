@@ -54,8 +54,8 @@ void configure_core() {
   WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
   WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // only the monitor may use the performance counters
   WRITE(pmccfiltr_el0, 0);               // the cycle counter does not count the monitor's instructions
-  WRITE(pmcntenset_el0, kCycleCounter);
-  WRITE(pmintenset_el1, kCycleCounter);
+  WRITE(pmcntenset_el0, kCycleCounterBit);
+  WRITE(pmintenset_el1, kCycleCounterBit);
   WRITE(pmcr_el0, 1 | 1 << 6);
 }
 

@@ -15,8 +15,8 @@ inline soc::MonitorPage& shared =
 
 inline volatile u32& device_register(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 
-constexpr u64 kCycleCounter = 1u << 31;  // the cycle counter's bit in the performance monitor's masks
+constexpr u64 kCycleCounterBit = 1u << 31;  // the cycle counter's bit in the performance monitor's masks
 
-// Bits of HCR_EL2 that raise the firmware's interrupts. The core itself clears `kAbortPending` when the firmware takes
-// the abort.
-constexpr u64 kFiqPending = 1 << 6, kIrqPending = 1 << 7, kAbortPending = 1 << 8;
+// Bits of HCR_EL2 that raise the firmware's interrupts. The core itself clears `kAbortPendingBit` when the firmware
+// takes the abort.
+constexpr u64 kFiqPendingBit = 1 << 6, kIrqPendingBit = 1 << 7, kAbortPendingBit = 1 << 8;

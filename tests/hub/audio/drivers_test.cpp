@@ -87,7 +87,7 @@ TEST_F(AudioDrivers, AreFoundByName) {
 }
 
 TEST_F(AudioDrivers, TheCrashLogShowsTheLastClockChanges) {
-  constexpr u64 kClock = chip::kPowerBlock + 0x3500C;
+  constexpr u64 kClock = chip::kPowerBlockAddress + 0x3500C;
   constexpr u32 kOn = 1u << 31, kPending = 1 << 30;
   ASSERT_EQ(use('mck1', 'clk ', enable), IoStatus::ok);
   machine.session.crash_logs.request();

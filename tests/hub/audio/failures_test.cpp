@@ -65,23 +65,23 @@ struct AudioFailures : testing::Test {
   AudioFailures() {
     using namespace chip;
     const auto watch_power = [this](u64 offset, u64 size, u32 pending) {
-      registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager, kAlwaysOnPowerManager,
-                             power_manager_offset(offset), size, pending);
+      registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager,
+                             kAlwaysOnPowerManagerAddress, power_manager_offset(offset), size, pending);
     };
     watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
     watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // clocks of the microphones
     watch_power(0x8'8010, 0xA4, 0);                   // power domains
     registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"),
-                           kAlwaysOnPeripherals, kGate, 4, 1 << 1);
+                           kAlwaysOnPeripheralsAddress, kGate, 4, 1 << 1);
     const auto watch_interface = [this](u64 offset, u32 pending, u32 confirmed) {
       registers.emplace_back(machine.chip.core, steps, machine.board.microphone.interface(),
-                             kMicrophoneInterface, offset, 4, pending, confirmed);
+                             kMicrophoneInterfaceAddress, offset, 4, pending, confirmed);
     };
     watch_interface(0x0C, 1 << 1, ~0u);  // flush
     watch_interface(0x10, 0, 1 << 0);    // start
     watch_interface(0x24, 1 << 0, ~0u);  // reset
   }
-  static constexpr u64 kPower = chip::kPowerBlock, kGate = 0x500;
+  static constexpr u64 kPower = chip::kPowerBlockAddress, kGate = 0x500;
 
   u64 power(u64 offset) { return machine.chip.power_manager.get(chip::power_manager_offset(offset)); }
 
@@ -98,9 +98,9 @@ struct AudioFailures : testing::Test {
     check_registers({0x3'980C}, 1 << 19);
     for (const u32 shim : {0x3F, 0x4D})  // power states of the DMA shim, and of the fabric behind it
       if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
-        on.insert(chip::kAlwaysOnPowerManager + state);
+        on.insert(chip::kAlwaysOnPowerManagerAddress + state);
     if (machine.chip.window("always-on control").get(kGate) & 1)
-      on.insert(chip::kAlwaysOnPeripherals + kGate);
+      on.insert(chip::kAlwaysOnPeripheralsAddress + kGate);
     return on;
   }
 

@@ -145,7 +145,7 @@ TEST_F(HubStart, SleepDoesNotCountAsABlockedMainLoop) {
     session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     session.run_for(soc::kSecond);
-    chip.start(chip::kRam);
+    chip.start(chip::kRamAddress);
     ASSERT_TRUE(session.run_until(session.is_up));
   }
 }

@@ -12,8 +12,8 @@ namespace {
 struct Booted : host::HubMachine {
   Booted()
       : HubMachine("hubfw", {}, {.environment = {.compass = soc::Environment::Options::Compass::tld3170}}) {
-    board.environment.converter.inputs[soc::Sn1902036::kBatteryInput] = 100;
-    board.environment.converter.inputs[soc::Sn1902036::kDisplayInput] = -500;
+    board.environment.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 100;
+    board.environment.converter.inputs[soc::Sn1902036::kDisplayInputIndex] = -500;
     session.boot();
   }
 };
@@ -98,7 +98,7 @@ TEST_F(AnalogConverter, AveragesTheDisplayCurrentOverEachFrame) {
   for (u32 frame = 0; frame <= kFrames; ++frame) {
     for (const bool level : {true, false}) machine.board.pins.drive(kFramePin, level);
     session.run_for(soc::kMillisecond);
-    machine.board.environment.converter.inputs[soc::Sn1902036::kDisplayInput] = 10 * frame;
+    machine.board.environment.converter.inputs[soc::Sn1902036::kDisplayInputIndex] = 10 * frame;
     session.run_for(15 * soc::kMillisecond);
   }
   const auto answer = display.command(kAdcStopSampling, {}, 4096);
@@ -130,7 +130,7 @@ TEST_F(AnalogConverter, MeasuredBatteryCurrentCorrectsTheCompassField) {
 
   command(battery, kAdcStart, 31'250);
   command(battery, kAdcStop);
-  machine.board.environment.converter.inputs[soc::Sn1902036::kBatteryInput] = 200;
+  machine.board.environment.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 200;
   EXPECT_NEAR(measure_field(), before - 0.1 * 300, 0.3) << "also when the host does not look any more";
   command(battery, kAdcStart, 31'250);
   EXPECT_EQ(compass.set(kSuspended, u32{1}), IoStatus::ok);

@@ -68,7 +68,7 @@ const Sensor kSensors[] = {
      {},
      [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.converter; },
      [](host::HubService& battery, soc::HubBoard& board) {
-       board.environment.converter.inputs[soc::Sn1902036::kBatteryInput] = 100;
+       board.environment.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 100;
        EXPECT_EQ(battery.command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
      }},
 };

@@ -219,8 +219,8 @@ struct Part {
       section = host::describe_buffer(index, 0, reinterpret_cast<u64>(bytes.data()), bytes.size());
     };
     place(record.generic, 0, file.generic);
-    place(record.kernel, host::kNeuralKernelBuffer, file.kernel);
-    place(record.text, host::kNeuralTextBuffer, file.text);
+    place(record.kernel, host::kNeuralKernelBufferIndex, file.kernel);
+    place(record.text, host::kNeuralTextBufferIndex, file.text);
     place(record.operations, 0, file.operations);
     place(record.procedures, 0, file.procedures);
     place(record.descriptors, 0, file.descriptors);

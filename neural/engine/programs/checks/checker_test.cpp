@@ -53,8 +53,8 @@ struct Program {
       *section = host::describe_buffer(index++, 0, address, bytes->size());
       address += 0x1'0000;
     }
-    record.text.index = host::kNeuralTextBuffer;
-    record.kernel.index = host::kNeuralKernelBuffer;
+    record.text.index = host::kNeuralTextBufferIndex;
+    record.kernel.index = host::kNeuralKernelBufferIndex;
   }
   ProgramSections sections() const {
     const auto view = [](const host::NeuralBytes& bytes) { return MemoryView(bytes.data(), bytes.size()); };
@@ -251,8 +251,9 @@ TEST_F(Checker, RefusesCallsWithoutTheRequiredBuffers) {
   for (const auto& [refusal, change] : cases) {
     ProcedureCall call{};
     call.buffer_count = 2;
-    call.buffers[0] = host::describe_buffer(host::kNeuralInputBuffer, 0, sys_shared_base, 256);
-    call.buffers[1] = host::describe_buffer(host::kNeuralOutputBuffer, kOutputBuffer, sys_shared_base, 256);
+    call.buffers[0] = host::describe_buffer(host::kNeuralInputBufferIndex, 0, sys_shared_base, 256);
+    call.buffers[1] =
+        host::describe_buffer(host::kNeuralOutputBufferIndex, kOutputBuffer, sys_shared_base, 256);
     change(call);
     told.clear();
     EXPECT_EQ(verifyProcedure(program.sections(), call), !refusal) << told;
