@@ -13,8 +13,8 @@ constexpr u32 kCapturedRegisterOffsets[UPBlock_Config::kCapturedRegisterCount] =
     0x46098, 0x4609C, 0x460A0, 0x460A4, 0x460A8, 0x460AC, 0x460B0, 0x461D0, 0x46074, 0x46078,
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
-constexpr u32 kDeferredRegisterCount =
-    2;  // the first registers are written by the next frame instead of at power-on
+// The first registers are written by the next frame instead of at power-on.
+constexpr u32 kDeferredRegisterCount = 2;
 constexpr u32 kRegister46040Index = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
 
 using Start = WordRegister<0>;

@@ -47,8 +47,8 @@ class M3Hal_v1 {
   void clear_mems();
   GXVStatus program_mems(bool checks_version);
 
-  MailboxHal inbox0() const { return {stream_, settings_.registers + kInbox}; }
-  MailboxHal outbox0() const { return {stream_, settings_.registers + kOutbox}; }
+  MailboxHal inbox0() const { return {stream_, settings_.registers + kInboxOffset}; }
+  MailboxHal outbox0() const { return {stream_, settings_.registers + kOutboxOffset}; }
   void set_int_enable(u32 flags);  // `flags` are bits of MailboxHal::Flag
   u32 read_and_clear_interrupts();
 
@@ -57,7 +57,7 @@ class M3Hal_v1 {
   void write_data(u32 offset, u32 value) { stream_.writeWordDirect(offset, value); }
 
  private:
-  static constexpr u32 kInbox = 0x30, kOutbox = 0x3C;
+  static constexpr u32 kInboxOffset = 0x30, kOutboxOffset = 0x3C;
 
   u32 read_word(u32 offset) const { return read_data(settings_.registers + offset); }
   void write_word(u32 offset, u32 value) { write_data(settings_.registers + offset, value); }

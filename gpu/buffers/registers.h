@@ -15,7 +15,7 @@ using BufferHoldStatus = WordRegister<0x14450>;   // bit 0: the slot is held
 using BufferStoreRequest = WordRegister<0x14458>;
 using BufferLoadRequest = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
 
-// The buffer slot for the data master's instance that VertexSelect or PixelSelect has selected.
+// The buffer slot for the data master's instance that VertexInstanceSelect or PixelInstanceSelect has selected.
 using VertexBuffer = WordRegister<0x14438>;
 using PixelBuffer = WordRegister<0x14440>;
 

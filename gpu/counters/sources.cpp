@@ -23,8 +23,8 @@ GpuCounterBuffer* counter_buffer(u32 buffer) {
 namespace {
 void reset_samplers() {
   constexpr u32 kTriggers = 0x108A0, kTriggersEnd = 0x108C8;
-  write(kpqGpu, PixelSelect{kAllInstancesSelector});
-  write(kpqGpu, VertexSelect{kAllInstancesSelector});
+  write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
+  write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
   for (u32 offset = kTriggers; offset < kTriggersEnd; offset += sizeof(u64))
     write_register64(kpqGpu.base + offset, 0);
   disconnect_counters();

@@ -54,8 +54,8 @@ void trigger_collection(const CounterCommand& call) {
   prepare_counters();
   if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
-    const auto selected = read<VertexSelect>(kpqGpu);
-    write(kpqGpu, VertexSelect{0});
+    const auto selected = read<VertexInstanceSelect>(kpqGpu);
+    write(kpqGpu, VertexInstanceSelect{0});
     write_register64(kpqGpu.base + kTriggers[0], call.value());
     write(kpqGpu, selected);
   } else if (call.kind < std::size(kTriggers)) {

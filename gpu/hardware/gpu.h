@@ -19,8 +19,8 @@ using InterruptStatus = WordRegister<0x10A08>;
 using InterruptClear = WordRegister<0x10A10>;
 
 // Selects the instance whose registers are accessible. kAllInstancesSelector writes to all instances at once.
-using VertexSelect = WordRegister<0x100E8>;
-using PixelSelect = WordRegister<0x100E0>;
+using VertexInstanceSelect = WordRegister<0x100E8>;
+using PixelInstanceSelect = WordRegister<0x100E0>;
 constexpr u32 kAllInstancesSelector = 0x100;
 
 // Identifies the page tables that work uses. The identifier is split into two fields.

@@ -31,9 +31,9 @@ void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;
   const u64 clocks = variant == 2 ? bit(33) | bit(32) : bit(33);
-  write(kpqGpu, VertexSelect{kAllInstancesSelector});
+  write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
   modify_bits64(0x11100, clocks, clocks);
-  write(kpqGpu, PixelSelect{kAllInstancesSelector});
+  write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   modify_bits64(0x11120, clocks, clocks);
   modify_bits64(0x11140, clocks, clocks);
 }
@@ -51,7 +51,7 @@ void configure_arbitration() {
 }
 
 void set_up_vertex(bool collects) {
-  write(kpqGpu, VertexSelect{kAllInstancesSelector});
+  write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
   write_gpu32(0x14D28, collects ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_100f8) write_gpu32(0x100F8, value);
   write_gpu64(0x11870, 0x17'0000'0000);
@@ -94,7 +94,7 @@ void set_up_memory_control() {
 }
 
 void set_up_pixel(bool collects) {
-  write(kpqGpu, PixelSelect{kAllInstancesSelector});
+  write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   write_gpu32(0x10010, 0x88);
   write_gpu32(0x14640, 0);
   write_gpu32(0x16070, collects ? 0x2860 : 0x2879);
@@ -119,7 +119,7 @@ void set_up_compute(bool collects) {
 void assign_memory_stream_numbers() {
   constexpr struct {
     u32 select, numbers, instances;
-  } kMasters[] = {{VertexSelect::offset, 0x10218, 2}, {PixelSelect::offset, 0x10220, 3}};
+  } kMasters[] = {{VertexInstanceSelect::offset, 0x10218, 2}, {PixelInstanceSelect::offset, 0x10220, 3}};
   u64 next = 1;
   for (const auto& [select, numbers, instances] : kMasters)
     for (u32 i = 0; i < instances; ++i, next += 3) {
@@ -146,8 +146,8 @@ void set_up_cache() {
 }
 
 void reset_counters() {
-  write(kpqGpu, VertexSelect{kAllInstancesSelector});
-  write(kpqGpu, PixelSelect{kAllInstancesSelector});
+  write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
+  write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   disconnect_counters();
   modify_bits64(0x11300, bit(3) | bit(4), bit(3));
   if (!kpqConfiguration.keeps_11020) modify_bits64(0x11020, bit(25), 0);

@@ -23,7 +23,7 @@ bool is_host_memory(u64 address, u64 size) { return pages.has(address, size); }
 
 void kpqMapMemory(const GpuMemory& memory) {
   const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;
-  map_pages(start_of(memory), physical, size_of(memory), memory.flags & GpuMemory::kCacheable);
+  map_pages(start_of(memory), physical, size_of(memory), memory.flags & GpuMemory::kCacheableFlag);
   pages.add(start_of(memory), size_of(memory));
 }
 
@@ -35,7 +35,7 @@ namespace {
   while (ring.read != ring.write % kGpuMemoryMapRingEntryCount) {
     const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
     if (!is_image_address(start_of(memory))) {
-      if (memory.flags & GpuMemory::kMap)
+      if (memory.flags & GpuMemory::kMappedFlag)
         kpqMapMemory(memory);
       else
         unmap(memory);

@@ -70,7 +70,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
     before = kpqPerformanceState;
     if (state == 0) set_current_state(0);
     if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
-    write(power_controller(), PerformanceControl{state | PerformanceControl::kRequest});
+    write(power_controller(), PerformanceControl{state | PerformanceControl::kRequestBit});
     kpqSharedTable->scheduler.budgets_changed = 1;
     request = requests + 1;
     requests = request;

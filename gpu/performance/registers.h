@@ -5,7 +5,7 @@
 inline RegisterWindow power_controller() { return gpu_register_window(kPowerControllerWindow); }
 
 union PerformanceControl {
-  static constexpr u32 offset = 0x1000, kRequest = 1 << 4;
+  static constexpr u32 offset = 0x1000, kRequestBit = 1 << 4;
   u32 word = 0;
   Field32<0, 3> state;
   Bit32<4> is_changing;

@@ -40,8 +40,8 @@ union GpuDoorbell {
 
 // A range of the host's memory, and its address in the firmware.
 struct [[gnu::packed]] GpuMemory {
-  // Flags. Memory that the firmware receives at start-up is always mapped, even without kMap.
-  static constexpr u16 kMap = 1, kCacheable = 2;
+  // Flags. Memory that the firmware receives at start-up is always mapped, even without kMappedFlag.
+  static constexpr u16 kMappedFlag = 1, kCacheableFlag = 2;
 
   u64 address;        // firmware address
   u32 physical_page;  // in units of 4 KB

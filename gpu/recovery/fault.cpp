@@ -43,7 +43,7 @@ static_assert(kRequestorCount == 143);
 constexpr struct {
   u32 select, context;
 } kInstanceRegisters[kDataMasterCount] = {
-    {VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
+    {VertexInstanceSelect::offset, 0x10208}, {PixelInstanceSelect::offset, 0x10210}, {0, 0x10200}};
 
 class SavedRegisterSelections {
  public:

@@ -88,10 +88,11 @@ GpuMachine::~GpuMachine() = default;
 GpuMachine::SharedBuffer GpuMachine::allocate_shared_buffer(u64 size, bool cacheable) {
   const SharedBuffer memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
-  send_memory({.address = next_address,
-               .physical_page = static_cast<u32>(memory.address >> 12),
-               .pages = static_cast<u16>(pages),
-               .flags = static_cast<u16>(GpuMemory::kMap | (cacheable ? GpuMemory::kCacheable : 0))});
+  send_memory(
+      {.address = next_address,
+       .physical_page = static_cast<u32>(memory.address >> 12),
+       .pages = static_cast<u16>(pages),
+       .flags = static_cast<u16>(GpuMemory::kMappedFlag | (cacheable ? GpuMemory::kCacheableFlag : 0))});
   next_address += pages * kGpuPageSize;
   return memory;
 }

@@ -10,8 +10,8 @@
 
 namespace host {
 namespace {
-constexpr u64 kFirmwareEntrySize =
-    72;  // size of the record that the firmware keeps for each entry of a queue
+// Size of the record that the firmware keeps for each entry of a queue.
+constexpr u64 kFirmwareEntrySize = 72;
 
 // Returns a mask for the counters of all less urgent levels, which have higher numbers. The firmware keeps a 16-bit
 // counter for each of the four levels.

@@ -47,8 +47,8 @@ class DisplayPipe : public Storage {
   void raise(u32 interrupts);
 
  private:
-  static constexpr u64 kRegistersSize =
-      chip::kDisplayPipeSize / 2;  // the window contains all registers twice
+  // The window contains all registers twice.
+  static constexpr u64 kRegistersSize = chip::kDisplayPipeSize / 2;
 
   struct Frame {
     bool is_partial;

@@ -120,7 +120,7 @@ TEST(GpuHost, CannotRemapTheFirmwaresOwnMemory) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  for (const u16 flags : {u16{0}, GpuMemory::kMap})
+  for (const u16 flags : {u16{0}, GpuMemory::kMappedFlag})
     machine.send_memory({.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
   const host::GpuStamp stamp = queue.submit({.duration = kMicrosecond});
   EXPECT_TRUE(machine.wait_for(stamp));

@@ -74,8 +74,8 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 preferredPriority() const { return priority_; }  // a larger value is preferred
   bool isPromoted() const { return is_promoted_; }
   u32 validPixelEncodings() const { return isReal() ? encodings_ : ~0u; }
-  bool supports420() const { return validPixelEncodings() & kYcbcr420; }
-  bool is420Only() const { return validPixelEncodings() == kYcbcr420; }
+  bool supports420() const { return validPixelEncodings() & kYcbcr420EncodingBit; }
+  bool is420Only() const { return validPixelEncodings() == kYcbcr420EncodingBit; }
 
   const ZLKArray& colorModes() const { return *colours_; }
   void setColorModes(const ZLKArray& colours);  // also discards the data about the previous colour modes
@@ -98,14 +98,14 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   Ref<ZLKDictionary> copyDictionary() const override;
 
  private:
-  static constexpr u32 kYcbcr420 = 1 << 1, kDefaultEncodings = 0x1FFD;
+  static constexpr u32 kYcbcr420EncodingBit = 1 << 1, kDefaultEncodingsMask = 0x1FFD;
 
   TimingRecord record_;
   const TimingOrigin origin_;
   u32 score_flags_ = 0;
   Ref<ZLKArray> colours_ = ZLKArray::create(), unsafe_colours_ = ZLKArray::create(),
                 compressed_colours_ = ZLKArray::create();
-  u32 encodings_ = kDefaultEncodings;
+  u32 encodings_ = kDefaultEncodingsMask;
   bool is_preferred_ = false, is_promoted_ = false;
   u32 priority_ = 0;
   Ref<PYXAVVideoTimingElement> downstream_;

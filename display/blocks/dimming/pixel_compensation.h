@@ -35,7 +35,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   // Programming of frames.
   GXVStatus program_swap(const SwapRequest& request, const SurfaceKinds& shown, bool is_passthrough);
   bool is_ready(ActiveRegion&) override;
-  u32 int_mask() const override { return is_supported() ? kDimmingInterrupt : 0; }
+  u32 int_mask() const override { return is_supported() ? kDimmingInterruptMask : 0; }
   void int_handler(u32, u32) override { update(true); }
   u32 read_status() override;
 
@@ -58,7 +58,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   GXVStatus set_config(const PCCConfigRecord& record);
 
  private:
-  static constexpr u32 kDimmingInterrupt = 1 << 17, kFixedOne = 0x1'0000;
+  static constexpr u32 kDimmingInterruptMask = 1 << 17, kFixedOne = 0x1'0000;
 
   union PendingChanges {  // changes that the hardware has not received yet
     u32 word = 0;

@@ -69,11 +69,11 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   switch (surface.matrix_code) {
     case kBt2020:
       if (!is_limited) return kYcc2020FullToRgb;
-      return format->size == 12 ? kYcc2020ToRgb2 : kYcc2020ToRgb;
+      return format->size == 12 ? kYcc2020ToRgb12Bit : kYcc2020ToRgb;
     case kBt709:
     case kSmpte240:
       if (!is_limited) return kYcc709FullToRgb;
-      return format->size == 10 ? kYcc709ToRgb2 : kYcc709ToRgb;
+      return format->size == 10 ? kYcc709ToRgb10Bit : kYcc709ToRgb;
     default: return is_limited ? kYcc601ToRgb : kYcc601FullToRgb;
   }
 }

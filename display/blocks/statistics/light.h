@@ -18,7 +18,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   bool did_power_on() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
-  u32 int_mask() const override { return kFrameComplete; }
+  u32 int_mask() const override { return kFrameCompleteInterruptMask; }
   void int_handler(u32 status, u32 frame) override;
 
   // Handles a request of the light sensor's service.
@@ -31,7 +31,8 @@ class UPBlock_ALSS_v1 final : public UPBlock {
  private:
   static constexpr u32 kMaxRecords = 8;  // number of records that can wait for the worker
   static constexpr u32 kNoFrame = ~0u;
-  static constexpr u32 kFrameComplete = 1 << 10;  // interrupt: the frame is complete, and so are its sums
+  // Interrupt: the frame is complete, and so are its sums.
+  static constexpr u32 kFrameCompleteInterruptMask = 1 << 10;
 
   union Control {
     static constexpr u32 offset = 0x94004;

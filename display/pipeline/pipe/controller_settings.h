@@ -25,8 +25,8 @@ class ControllerSettings final : PropertyOwner {
   void write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth);
 
   // Events of the controller that this core always needs.
-  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;
-  static constexpr u32 kRequiredEventMask = 1 << kBurnInEvent | 1 << kPipeEvent;
+  static constexpr u32 kBurnInEventKind = 3, kPipeEventKind = 20;
+  static constexpr u32 kRequiredEventMask = 1 << kBurnInEventKind | 1 << kPipeEventKind;
 
  private:
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;

@@ -253,15 +253,15 @@ void RunModeManager::m3_info_callback_gated(const FrameInfo& info) {
 
 void RunModeManager::m3_event_callback_gated(const ControllerEvent& event) {
   constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
-  if (event.kind == ControllerSettings::kPipeEvent) {
+  if (event.kind == ControllerSettings::kPipeEventKind) {
     if (event.code == kNeedsReset)
       framebuffer_.workloop.runAction([this] { request_pipe_reset(); });
     else
       log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
-  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kFailedStatistics) {
+  } else if (event.kind == ControllerSettings::kBurnInEventKind && event.code == kFailedStatistics) {
     log_error("GXV %s: BIS WB FAIL %llu\n", "m3_event_callback_gated",
               static_cast<unsigned long long>(event.value));
-  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kStatistics) {
+  } else if (event.kind == ControllerSettings::kBurnInEventKind && event.code == kStatistics) {
     framebuffer_.workloop.runAction([&] { framebuffer_.pipe().account_aot_time(); });
   }
 }

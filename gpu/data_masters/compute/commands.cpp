@@ -20,8 +20,8 @@ Stream::Action start_compute(Stream& stream) {
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kTimeout = 12;
-    write_release(kpqGpu, ComputeResume{1});
-    wait_for_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kTimeout);
+    write_release(kpqGpu, ComputeResumeRequest{1});
+    wait_for_handshake([] { return !(read<ComputeResumeRequest>(kpqGpu).word & 1); }, kTimeout);
   } else {
     write_release(kpqGpu, ComputeKick{1});
   }

@@ -26,7 +26,7 @@ bool ComputeMaster::stop(u32, u32 reason) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   if (instance.stop_reason) return false;
   report(GpuEvent::kComputeStopping, 0, reason, 0, instance.context);
-  write(kpqGpu, ComputeStop{1});
+  write(kpqGpu, ComputeStopRequest{1});
   instance.stop_reason = reason;
   return true;
 }

@@ -92,7 +92,7 @@ void PixelMaster::end_completion_pass() {
     partial_renders_ = 0;
 }
 
-void PixelMaster::select_registers(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
+void PixelMaster::select_registers(u32 instance) { write(kpqGpu, PixelInstanceSelect{instance}); }
 
 bool PixelMaster::is_running(u32 instance) const {
   return kpqShared.pixel->instances[instance].kind != GpuPixelInstance::kIdle;
@@ -119,7 +119,7 @@ bool PixelMaster::stop(u32 number, u32 reason) {
     return false;
   }
   report(GpuEvent::kPixelStopping, number, reason, 0, instance.context);
-  write(kpqGpu, PixelStop{1});
+  write(kpqGpu, PixelStopRequest{1});
   instance.stop_reason = reason;
   return true;
 }

@@ -18,7 +18,7 @@ union PixelBufferInUse {  // slot of the parameter buffer that the instance's wo
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using PixelStop = WordRegister<0x16020>;  // writing 1 stops the work
+using PixelStopRequest = WordRegister<0x16020>;  // writing 1 stops the work
 union PixelStatus {
   static constexpr u32 offset = 0x16058;
   u64 word = 0;

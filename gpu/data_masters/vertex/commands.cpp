@@ -16,8 +16,8 @@ void begin_geometry(GpuGeometryState& geometry) {
 void restore_stopped_work(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored) {
   load_geometry(geometry, kVertex);
   write(kpqGpu, VertexRestoreAddress{geometry.value_145f8 & ~kIgnoredAddressBits});
-  write_release(kpqGpu, VertexRestore{1});
-  poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
+  write_release(kpqGpu, VertexRestoreRequest{1});
+  poll([] { return !(read<VertexRestoreRequest>(kpqGpu).word & 1); });
   write(kpqGpu, WordRegister<0x173E0, u64>{stored.value_173e0});
   write(kpqGpu, WordRegister<0x17360, u64>{stored.value_17360});
   write(kpqGpu, WordRegister<0x172E0, u64>{stored.value_172e0});
@@ -28,8 +28,8 @@ void restore_stopped_work(const GpuGeometryState& geometry, const GpuStoredVerte
 }
 
 void save_stopped_work(GpuStoredVertexWork& stored) {
-  write(kpqGpu, VertexSave{1});
-  poll([] { return !(read<VertexSave>(kpqGpu).word & 1); });
+  write(kpqGpu, VertexSaveRequest{1});
+  poll([] { return !(read<VertexSaveRequest>(kpqGpu).word & 1); });
   stored.value_173e0 = read<WordRegister<0x173E0, u64>>(kpqGpu).word;
   stored.value_17360 = read<WordRegister<0x17360, u64>>(kpqGpu).word;
   stored.value_172e0 = read<WordRegister<0x172E0, u64>>(kpqGpu).word;

@@ -55,8 +55,8 @@ struct VertexMaster::WaitingWork {
   }
   void resume() const {
     report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
-    write_release(kpqGpu, MemoryAvailable{1});
-    write(kpqGpu, VertexResume{1});
+    write_release(kpqGpu, MemoryAvailableFlag{1});
+    write(kpqGpu, VertexResumeRequest{1});
     count(&GpuBufferStatistics::grown);
     instance.sub_state = GpuVertexInstance::kNormal;
   }
@@ -70,10 +70,10 @@ struct VertexMaster::WaitingWork {
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
     load_geometry(geometry, kVertex);
     write(kpqGpu, WordRegister<0x14500>{3});
-    write(kpqGpu, GeometryRendered{1});
-    poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
-    write_release(kpqGpu, MemoryAvailable{1});
-    write(kpqGpu, VertexResumeWithoutMemory{1});
+    write(kpqGpu, GeometryRenderedFlag{1});
+    poll([] { return !(read<GeometryRenderedFlag>(kpqGpu).word & 1); });
+    write_release(kpqGpu, MemoryAvailableFlag{1});
+    write(kpqGpu, VertexResumeWithoutMemoryRequest{1});
     count(&GpuBufferStatistics::resumed);
     sample(kWorkBegin, number, work);
     instance.sub_state = GpuVertexInstance::kNormal;

@@ -1,7 +1,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// The following registers belong to the data master's instance that `VertexSelect` has selected.
+// The following registers belong to the data master's instance that `VertexInstanceSelect` has selected.
 struct VertexContext : WordRegister<0x10208> {};
 
 union VertexKick {
@@ -17,7 +17,7 @@ union VertexBufferInUse {  // slot of the parameter buffer that the instance's w
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using VertexStop = WordRegister<0x14C50>;  // writing 1 stops the work
+using VertexStopRequest = WordRegister<0x14C50>;  // writing 1 stops the work
 union VertexStatus {
   static constexpr u32 offset = 0x14C60;
   u32 word = 0;
@@ -25,8 +25,10 @@ union VertexStatus {
 };
 
 // Registers for saving and restoring stopped work.
-using VertexSave = WordRegister<0x145F0>;     // writing 1 saves the work; the GPU then clears the register
-using VertexRestore = WordRegister<0x145E8>;  // writing 1 restores the work; the GPU then clears the register
+// Writing 1 saves the work; the GPU then clears the register.
+using VertexSaveRequest = WordRegister<0x145F0>;
+// Writing 1 restores the work; the GPU then clears the register.
+using VertexRestoreRequest = WordRegister<0x145E8>;
 using VertexRestoreAddress = WordRegister<0x145F8, u64>;
 union VertexBegin {
   static constexpr u32 offset = 0x10168;
@@ -37,8 +39,8 @@ union VertexBegin {
 // Registers for handling a full parameter buffer. The firmware writes 1 to them.
 using OutOfMemoryAcknowledge = WordRegister<0x146B8>;
 using VertexPauseAcknowledge = WordRegister<0x14CE0>;  // the GPU clears it
-using GeometryRendered = WordRegister<0x14638>;        // the GPU clears it
-using MemoryAvailable = WordRegister<0x146A8>;
-using VertexResume = WordRegister<0x14CE8>;
+using GeometryRenderedFlag = WordRegister<0x14638>;    // the GPU clears it
+using MemoryAvailableFlag = WordRegister<0x146A8>;
+using VertexResumeRequest = WordRegister<0x14CE8>;
 // Continues the work with an empty buffer after a partial render.
-using VertexResumeWithoutMemory = WordRegister<0x14CD8>;
+using VertexResumeWithoutMemoryRequest = WordRegister<0x14CD8>;

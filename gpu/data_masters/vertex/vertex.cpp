@@ -105,7 +105,7 @@ bool VertexMaster::complete(Channel&, Entry&) {
   return true;
 }
 
-void VertexMaster::select_registers(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
+void VertexMaster::select_registers(u32 instance) { write(kpqGpu, VertexInstanceSelect{instance}); }
 
 bool VertexMaster::is_running(u32 instance) const {
   return kpqShared.vertex->instances[instance].state == GpuVertexInstance::kRunning;
@@ -128,7 +128,7 @@ bool VertexMaster::stop(u32 number, u32 reason) {
     return false;
   }
   report(GpuEvent::kVertexStopping, number, reason, 0, instance.context);
-  write(kpqGpu, VertexStop{1});
+  write(kpqGpu, VertexStopRequest{1});
   instance.stop_reason = reason;
   return true;
 }
