@@ -22,15 +22,15 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
 // announces that a node has started to record without a request of the host. A report without a packet header contains
 // samples that were recorded while the host slept.
 void HubAudio::handle_report(const HubReport& report) {
-  if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
+  if (report.type != kAudioReportType && report.type != kAudioHistoryReportType) return;
   Reader reader(report.data);
-  if (report.type == kAudioHistoryReport && report.data.size() == sizeof(AudioPacket))
+  if (report.type == kAudioHistoryReportType && report.data.size() == sizeof(AudioPacket))
     return wakes.push_back(reader.read<AudioPacket>());
   const auto stream = reader.read<AudioStreamPosition>();
   const std::span<const std::byte> rest = reader.read_bytes(reader.remaining());
   auto packet = Reader(rest).read<AudioPacket>();
   const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
-                          (report.type == kAudioHistoryReport || packet.kind == AudioPacketKind::samples);
+                          (report.type == kAudioHistoryReportType || packet.kind == AudioPacketKind::samples);
   if (!has_packet) packet = {.kind = AudioPacketKind::history};
   HubSound sound{stream, packet, to_samples(has_packet ? rest.subspan(sizeof packet) : rest)};
   if (on_sound)

@@ -33,7 +33,7 @@ struct HubReport {
   HubBytes data;
   u16 flags;
 
-  bool has_woken_host() const { return flags & kHasWokenHost; }
+  bool has_woken_host() const { return flags & kHostWokenFlag; }
 };
 
 struct HubAnswer {

@@ -23,11 +23,11 @@ HubBytes waveform_packet(u16 id, std::span<const s16> samples) {
 }
 
 IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
-  return audio_.set(node, kLoadAsset, asset_packet(asset));
+  return audio_.set(node, kLoadAssetProperty, asset_packet(asset));
 }
 
 IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {
-  return audio_.set(node, kLoadAsset, waveform_packet(id, samples));
+  return audio_.set(node, kLoadAssetProperty, waveform_packet(id, samples));
 }
 
 IoStatus HubHaptics::load_sequence(u16 id, std::span<const u32> words, u16 version) {

@@ -26,7 +26,7 @@ class HubHaptics {
   HubService& service_;
 };
 
-// Returns a packet with a waveform, for property kLoadAsset of the node 'bhap'.
+// Returns a packet with a waveform, for property kLoadAssetProperty of the node 'bhap'.
 HubBytes waveform_packet(u16 id, std::span<const s16> samples);
 
 // Returns a firmware image that sets a register of the audio processor, then fills a range of its memory, and sets the

@@ -182,7 +182,8 @@ void Watch::start_pedometer() {
     const auto report_of_steps = reader.read<StepReport>();
     if (!reader.failed() && report_of_steps.code == StepReport{}.code) reported.steps = report_of_steps.steps;
   };
-  require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "report steps");
+  require(motion.command(kMotionCommandCode, bytes_of(Configuration{.step_reports = 1})).status,
+          "report steps");
 }
 
 void Watch::start_display_features() {

@@ -24,7 +24,7 @@ IoStatus list_chains(const AudioNodeBase&, Writer& out) {
 IoStatus get_empty_value(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
 template <u32 node>
 IoStatus register_listener(AudioNodeBase&, Bytes data) {
-  return setDeviceProperty(node, kListenerRegistration, data);
+  return setDeviceProperty(node, kListenerRegistrationProperty, data);
 }
 }  // namespace
 

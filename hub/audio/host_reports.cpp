@@ -9,7 +9,7 @@
 #include "hub/framework/services/table.h"
 
 void publish_audio(u64 time, Bytes report) {
-  HMX_service_publish(hub_services::audio->record, kAudioReport, 0, time, report);
+  HMX_service_publish(hub_services::audio->record, kAudioReportType, 0, time, report);
 }
 
 // Sends a report with samples to the host. Reports that do not fit into the ring are lost.
@@ -24,7 +24,7 @@ static void send_to_host(std::span<const PayloadPart> parts, u32 flags = 0) {
 // wakes the next time.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
   last.length = static_cast<u32>(sizeof last + first.size() + second.size());
-  const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
+  const HMX_report_header header = HMX_report_header_init(kAudioReportType, last.length);
   send_to_host(std::array<PayloadPart, 4>{bytes_of(header), bytes_of(last), first, second},
                kKeepForHost | kWriteNow);
 }
@@ -36,7 +36,8 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
                            .sequence = ++sequence,
                            .time = HMX_get_time(),
                            .length = sizeof packet};
-  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
+  const HMX_report_header header =
+      HMX_report_header_init(kAudioHistoryReportType, last.length + sizeof packet);
   send_to_host(std::array<PayloadPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second});
 }
 
@@ -45,6 +46,6 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
 void send_wake_packet(u32 source) {
   const AudioPacket packet{
       .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
-  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
+  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReportType, sizeof packet);
   send_to_host(std::array<PayloadPart, 2>{bytes_of(header), bytes_of(packet)}, kKeepForHost);
 }

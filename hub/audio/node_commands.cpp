@@ -84,12 +84,12 @@ IoStatus enter_low_power(u32 mode) {
   if (!mode) return IoStatus::ok;
   const IoStatus status = node_failure(
       FailureKind::call, "sCS35L92.setProperty(VelkoBEVAudioPeripheralProperties::kEnableLowPowerMode, true)",
-      setDeviceProperty('l92a', kLowPowerMode, bytes_of(kOn)), "handleSystemShutdown");
+      setDeviceProperty('l92a', kLowPowerProperty, bytes_of(kOn)), "handleSystemShutdown");
   if (status != IoStatus::ok || mode & kKeepsPin) return status;
   return node_failure(
       FailureKind::call,
       "sCS35L92.setProperty(CS35L92Properties::kEnableGpioOutput0, ULMIS_PELMO_AUD_TRIG_GPIO_ID)",
-      setDeviceProperty('l92a', kTriggerOutput, bytes_of(kPin)), "handleSystemShutdown");
+      setDeviceProperty('l92a', kTriggerPinProperty, bytes_of(kPin)), "handleSystemShutdown");
 }
 IoStatus handleSystemShutdown(Bytes payload) {
   const u32 mode = Reader(payload).read<u8>();
@@ -104,7 +104,7 @@ IoStatus handleSystemShutdown(Bytes payload) {
 IoStatus handle_event(Reader payload, Writer&) {
   const u32 event = payload.read<u32>();
   const Bytes details = payload.read_bytes(payload.read<u32>());
-  if (payload.failed() || event != kShutdownEvent) return node_failure(IoStatus::bad_argument);
+  if (payload.failed() || event != kShutdownEventId) return node_failure(IoStatus::bad_argument);
   return handleSystemShutdown(details);
 }
 

@@ -25,7 +25,7 @@ enum AudioCommand : u32 {
   kPowerRequest,
   kHapticRequest,
 };
-constexpr u16 kAudioReport = 238, kAudioHistoryReport = 32;
+constexpr u16 kAudioReportType = 238, kAudioHistoryReportType = 32;
 
 enum AudioChainProperty : u32 { kChainState = 200, kChainRequestedState, kPowerRequests, kChainNodes };
 
@@ -69,10 +69,10 @@ struct ClientPlayHapticRequest {
 };
 static_assert(sizeof(ClientPlayHapticRequest) == 80);
 // Properties of a listener node and of the microphone's chains.
-constexpr u32 kListenerRegistration = 202, kChannelControl = 301, kStreamFormat = 302;
+constexpr u32 kListenerRegistrationProperty = 202, kChannelControlProperty = 301, kStreamFormatProperty = 302;
 
 // Properties of the player node and of its chain.
-constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;
+constexpr u32 kPrepareToPlayProperty = 206, kPlayRequest = 300;
 // Play requests identify a channel by a key.
 constexpr u32 channelKey(u32 index) { return index == 0 ? 1 : index == 1 ? 16 : 0; }
 constexpr u32 channelIndexForKey(u32 key) {
@@ -117,7 +117,7 @@ enum class NodeCommand : u32 {
 };
 // The data of the shutdown event is a byte. 0: nothing changes; other values: the amplifier enters its low-power mode,
 // and its trigger pin is driven low unless bit 2 is set.
-constexpr u32 kShutdownEvent = 0;
+constexpr u32 kShutdownEventId = 0;
 
 // This header is followed by the register's address (`address_size` bytes: 1, 2, 4 or 8), a u32 with the size of the
 // data, and, for a write, the data itself.

@@ -17,7 +17,7 @@ void HMX_board_late_init() { HMX_board_target().startBuses(false); }
 
 u32 HMXBoardTarget::getValue(u32 index) const {
   constexpr u32 kLightSensorsPin = 39;
-  return index == 0 ? kLightSensorsPin : kNotPresent;
+  return index == 0 ? kLightSensorsPin : kMissingValue;
 }
 
 IoStatus HMXBoardTarget::getPair(u32 index, u32* first, u32* second) const {

@@ -1,11 +1,11 @@
 // Describes the board to the drivers, with index numbers that are common to all boards. For an item that a board does
-// not have, it returns kNotPresent or a default value.
+// not have, it returns kMissingValue or a default value.
 #pragma once
 #include "hub/buses/board_ports.h"
 
 class HMXBoardTarget {
  public:
-  static constexpr u32 kNotPresent = 255;
+  static constexpr u32 kMissingValue = 255;
 
   // Starts the buses that the firmware drives without a sequencer.
   void startBuses(bool stops_after_timeout) const;

@@ -14,7 +14,7 @@
 namespace {
 constexpr u64 kStackSize = 8192;
 constexpr u32 kThreadPriority = 19;
-constexpr u32 kMotorChain = 'aohp';  // the audio service's chain that drives the motor
+constexpr u32 kMotorChainId = 'aohp';  // the audio service's chain that drives the motor
 }  // namespace
 
 IoStatus HapticsManager::init(RunLoop&) {
@@ -242,7 +242,7 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   trace(HapticsEvent::amplifier_requested, amplifier.channel, event, sequence);
   amplifier.has_pending_request = true;
   const ClientPowerRequest message{
-      .chain = kMotorChain,
+      .chain = kMotorChainId,
       .sequence = sequence,
       .time = HMX_get_time(),
       .amplifier = amplifier.selector,
@@ -309,7 +309,7 @@ void HapticsManager::play_next() {
 
 IoStatus HapticsManager::start_playback(const HapticsPlayRequest& request) {
   ClientPlayHapticRequest message{
-      .chain = kMotorChain,
+      .chain = kMotorChainId,
       .request = request.word,
       .time = request.time,
       .sequence = plays_,

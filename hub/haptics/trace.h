@@ -21,18 +21,18 @@ enum class HapticsEvent : u32 {
   play_refused = 15,             // request, status
   play_ended = 16,               // request, status
 };
-constexpr u32 kHapticsProfiler = 11;
+constexpr u32 kHapticsProfilerIndex = 11;
 
 inline void trace(HapticsEvent event, u32 first = 0, u32 second = 0, u32 third = 0, u32 fourth = 0) {
   constexpr u32 kClass = 7;
-  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfilerIndex))
     HMX_profile_event11(profiler, kClass, static_cast<u32>(event), first, second, third, fourth);
 }
 
 inline void trace(const HapticsAmp& amplifier) {
   constexpr u32 kSnapshot = 1;
   const u32 words[] = {static_cast<u32>(amplifier.state), amplifier.pending, amplifier.channel};
-  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfilerIndex))
     HMX_profile_short_data11(profiler, kSnapshot, words, sizeof words);
 }
 inline void trace(const HapticsPlayRequest& request) {
@@ -42,6 +42,6 @@ inline void trace(const HapticsPlayRequest& request) {
     u32 assets[kHapticChannelCount];
     u32 word;
   } play{{request.gains[0], request.gains[1]}, {request.assets[0], request.assets[1]}, request.word};
-  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfilerIndex))
     HMX_profile_short_data11(profiler, kPlay, &play, sizeof play);
 }

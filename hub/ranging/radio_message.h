@@ -26,7 +26,7 @@ union RhuneRadioMessageHeader {
 constexpr u32 radio_message(RadioMessageType type, u32 id) { return type << 14 | id; }
 
 constexpr u32 kMaxRadioMessageSize = 48;
-constexpr u32 kTransportGroup = 4;
+constexpr u32 kTransportGroupId = 4;
 
 enum RadioMessageId : u32 {  // ids of commands and their responses
   kRadioHello = 0x00,

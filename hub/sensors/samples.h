@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-constexpr u32 kSensorPage = 0xFF00;  // usage page, by which a sensor is found
+constexpr u32 kSensorUsagePage = 0xFF00;  // usage page, by which a sensor is found
 enum SensorUsage : u32 {
   kAccelerometerUsage = 3,
   kLightUsage = 4,
@@ -13,7 +13,7 @@ enum SensorUsage : u32 {
   kCompassUsage = 10,
   kTemperatureBatchUsage = 85,
 };
-constexpr u32 kEnvironmentPage = 0x20;
+constexpr u32 kEnvironmentUsagePage = 0x20;
 enum EnvironmentUsage : u32 { kPressureUsage = 0x31, kOrientationUsage = 0x8A };
 
 constexpr float from_q16(s32 value) { return static_cast<float>(value) / 65536; }

@@ -11,7 +11,7 @@ namespace {
 class SimpleOrientation final : public HMXService {
  public:
   void systemReady(RunLoop&) override {
-    ServiceRecord* const accelerometer = HMX_service_find(kSensorPage, kAccelerometerUsage);
+    ServiceRecord* const accelerometer = HMX_service_find(kSensorUsagePage, kAccelerometerUsage);
     if (!accelerometer) return;
     ignore(HMX_service_register_data_callback(accelerometer, on_sample, this, this));
     constexpr u32 kInterval = 100'000;
@@ -26,7 +26,7 @@ class SimpleOrientation final : public HMXService {
     return out.write(kDescriptor) ? IoStatus::ok : IoStatus::bad_argument;
   }
   bool matchesUsage(u32 page, u32 usage) override {
-    return page == kEnvironmentPage && usage == kOrientationUsage;
+    return page == kEnvironmentUsagePage && usage == kOrientationUsage;
   }
   // After the host has slept, it gets the orientation again with the next sample.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {

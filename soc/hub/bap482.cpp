@@ -53,8 +53,8 @@ void Bap482::write_register(u32 number, u32 value) {
     case kInterruptSource: return update_interrupt_pin();
     case kFifoControl:
       flush();
-      set_watermark(registers_[kInterruptSource] ? value % kFifoOn * kSampleSize : 0);
-      return enable_fifo(value & kFifoOn);
+      set_watermark(registers_[kInterruptSource] ? value % kFifoOnBit * kSampleSize : 0);
+      return enable_fifo(value & kFifoOnBit);
     case kMeasurement: {
       const u32 rate = registers_[kRate] - 1u;
       if (value & kRunningBit && rate < std::size(kSampleRatesHz))

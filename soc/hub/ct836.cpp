@@ -42,7 +42,7 @@ u32 Ct836::read_register(u32 number) {
 void Ct836::write_register(u32 number, u32 value) {
   if (number == kDeviceId || number >= registers_.size()) return;
   registers_[number] = static_cast<u8>(value);
-  if (number == kGain && value & kRestoreSelectedGain) has_switched_gain_ = false;
+  if (number == kGain && value & kRestoreSelectedGainBit) has_switched_gain_ = false;
   if (number == kControl || number == kPeriod)
     set_period(registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kPeriod]) : 0);
 }

@@ -29,8 +29,8 @@ void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time peri
 }
 
 void InertialChip::set_watermark_register(u32 value) {
-  const bool runs = value & kFifoEnabled;
-  set_watermark(runs ? value % kFifoEnabled * entry_words_ : 0);
+  const bool runs = value & kFifoEnableBit;
+  set_watermark(runs ? value % kFifoEnableBit * entry_words_ : 0);
   enable_fifo(runs);
 }
 

@@ -55,9 +55,9 @@ void Magnetometer::write_register(u32 number, u32 value) {
       if (value >> 5) coils_.set(kCoilTestTime);
       return;
     case kFifoControl:
-      if (value & kFifoReset || !(value & kFifoOn)) flush();
+      if (value & kFifoResetBit || !(value & kFifoOnBit)) flush();
       set_watermark((value & kWatermarkMask) * sizeof(Frame));
-      return enable_fifo(value & kFifoOn && !(value & kFifoReset));
+      return enable_fifo(value & kFifoOnBit && !(value & kFifoResetBit));
     case kControl: {
       const Control control{static_cast<u8>(value)};
       if (control.tests_coils) flush();

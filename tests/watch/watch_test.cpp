@@ -185,7 +185,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
     expect_crown_detents();
     const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
     EXPECT_NEAR(watch.last_detent_time(), now(), 0.15) << "by the sensing image's clock";
-    ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommand, bytes_of(Ping{})).status,
+    ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommandCode, bytes_of(Ping{})).status,
               IoStatus::ok);
     watch.run_for(soc::kMillisecond);
     EXPECT_NEAR(watch.reported.time, now(), 0.002) << "by the always-on image's clock";

@@ -76,13 +76,13 @@ void show_day(host::HubMachine& machine) {
   auto& attitude = machine.driver.service("devmotion6");
   const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
   ignore(motion
-             .command(kMotionCommand,
+             .command(kMotionCommandCode,
                       bytes_of(Configuration{.activity_reports = 1, .step_reports = 1, .log_level = 1}))
              .status);
-  ignore(motion.command(kMotionCommand, bytes_of(GyroBiasFit{}))
+  ignore(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{}))
              .status);  // tells the image that the gyroscope has no bias at any temperature
   ignore(attitude.set(kReportInterval, u32{100'000}));
-  ignore(gestures.command(kGestureCommand, bytes_of(may_wake)).status);
+  ignore(gestures.command(kGestureCommandCode, bytes_of(may_wake)).status);
 
   std::vector<Wrist::Phase> phases;
   for (const auto& [name, phase] : kDayPhases) phases.push_back(phase);
@@ -109,7 +109,7 @@ void show_day(host::HubMachine& machine) {
 // Shows the reports about a fall, but not the movement that the image has recorded around the impact.
 void show_fall(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
-  ignore(motion.command(kMotionCommand, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))
+  ignore(motion.command(kMotionCommandCode, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))
              .status);
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 13.5}});
   machine.session.run_for(7 * soc::kSecond);

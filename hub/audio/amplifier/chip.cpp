@@ -10,15 +10,15 @@
 using namespace amplifier;
 
 namespace {
-// Bits of the chip's events. Those in `kInterruptEvents` cause an interrupt.
-constexpr u32 kClockReadyEvent = 1 << 4, kClockLockedEvent = 1 << 5, kBoostFailedEvent = 1 << 21;
-constexpr u32 kInterruptEvents = 0x003D'1010;
+// Bits of the chip's events. Those in `kInterruptEventMask` cause an interrupt.
+constexpr u32 kClockReadyBit = 1 << 4, kClockLockedBit = 1 << 5, kBoostFailedBit = 1 << 21;
+constexpr u32 kInterruptEventMask = 0x003D'1010;
 constexpr struct {
   u32 bit;
   const char* text;
 } kWarnings[] = {{1 << 12, "%s:Boost Err INT"},      {1 << 16, "%s:Boost OVP INT"},
                  {1 << 18, "%s:Boost UVP INT"},      {1 << 19, "%s:Boost OC INT"},
-                 {1 << 20, "%s:Boost StartErr INT"}, {kBoostFailedEvent, "%s:Boost CBIGErr INT"}};
+                 {1 << 20, "%s:Boost StartErr INT"}, {kBoostFailedBit, "%s:Boost CBIGErr INT"}};
 }  // namespace
 
 IoStatus AmplifierChip::init(RunLoop& run_loop) {
@@ -43,7 +43,7 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
 IoStatus AmplifierChip::restore_after_reset() {
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
-  if (status == IoStatus::ok && (masked & kInterruptEvents || !has_settings_)) {
+  if (status == IoStatus::ok && (masked & kInterruptEventMask || !has_settings_)) {
     has_settings_ = false;
     status = configure_interrupts(true);
     if (status == IoStatus::ok) status = power_.restore_settings();
@@ -68,7 +68,7 @@ void AmplifierChip::resume_initialization() {
 }
 
 IoStatus AmplifierChip::configure_interrupts(bool on) {
-  return change(kInterruptMask, kInterruptEvents, on ? 0 : kInterruptEvents);
+  return change(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
 }
 
 void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
@@ -82,13 +82,13 @@ IoStatus AmplifierChip::clear_interrupts() {
     return node_failure(FailureKind::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (status = write(kInterrupts, events); status != IoStatus::ok)
     return node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
-  if (events & kInterruptEvents && !interrupt_.is_high()) interrupt_.signal();
+  if (events & kInterruptEventMask && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_event, record->identifier, events);
-  power_.has_clock |= (events & kClockReadyEvent) != 0;
+  power_.has_clock |= (events & kClockReadyBit) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
   for (const bool on : {false, true})
-    if (events & kBoostFailedEvent && status == IoStatus::ok)
+    if (events & kBoostFailedBit && status == IoStatus::ok)
       status = node_failure(FailureKind::call,
                             on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
                             power_.enable_shared_parts(on));
@@ -102,7 +102,7 @@ bool AmplifierChip::is_clock_ready() {
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterrupts, events) != IoStatus::ok) continue;
-    power_.has_clock = events & kClockLockedEvent;
+    power_.has_clock = events & kClockLockedBit;
     if (!power_.has_clock) HMX_sleep_us(kPause);
   }
   return isDeviceReady() && power_.has_clock;

@@ -108,6 +108,6 @@ class AmplifierChip final : public AudioNodeBase {
 };
 
 // Properties that are set at the system's shutdown.
-constexpr u32 kLowPowerMode = 202, kTriggerOutput = 301;
+constexpr u32 kLowPowerProperty = 202, kTriggerPinProperty = 301;
 
 extern AmplifierChip amplifier_chip;

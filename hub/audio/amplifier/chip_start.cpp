@@ -12,7 +12,7 @@ using namespace amplifier;
 namespace {
 constexpr u64 kResetRetryDelay = 50'000, kStartDelay = 1300;  // in microseconds
 // Output of the system management controller, and its value that releases the amplifier's reset.
-constexpr u32 kResetOutput = 0, kResetReleased = 0x101;
+constexpr u32 kResetPinNumber = 0, kResetReleasedState = 0x101;
 
 constexpr Setting kStartSettings[] = {{kPowerSupply, 0x000F'0700},
                                       {kClockDetection, 1},
@@ -35,7 +35,7 @@ void AmplifierChip::request_reset() {
     self.run_loop_->run([&self, status] { self.on_reset_done(status); });
   };
   if (phase_ != Phase::ready) phase_ = Phase::waiting;
-  HMX_board_smc_gpio_write(kResetOutput, kResetReleased, answer, this);
+  HMX_board_smc_gpio_write(kResetPinNumber, kResetReleasedState, answer, this);
 }
 
 void AmplifierChip::on_reset_done(IoStatus status) {
@@ -48,7 +48,7 @@ void AmplifierChip::on_reset_done(IoStatus status) {
   if (is_released_) return start_.signal_after(kStartDelay);
   if (phase_ != Phase::ready) phase_ = Phase::failed;
   HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
-          "notifyRemoteGPIOCallback", kResetOutput, kResetReleased, static_cast<u32>(status));
+          "notifyRemoteGPIOCallback", kResetPinNumber, kResetReleasedState, static_cast<u32>(status));
 }
 
 void AmplifierChip::init_hardware() {

@@ -13,9 +13,9 @@ using namespace amplifier;
 
 namespace {
 // Bits of kGlobalEnable
-constexpr u32 kTopBlockBits = 0x1D, kRunTopBlockSequence = 1 << 5, kBoostBit = 1 << 1;
+constexpr u32 kTopBlockBits = 0x1D, kTopBlockSequenceBit = 1 << 5, kBoostBit = 1 << 1;
 // Bits of kChannels
-constexpr u32 kSerialPortBits = 0x4100, kSerialPortStarted = 1, kChannelBits[] = {0x02, 0xC4};
+constexpr u32 kSerialPortBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
 
 // Texts for the log
 constexpr const char* kPartLogTexts[][2] = {
@@ -78,7 +78,7 @@ IoStatus AmplifierPower::retry_failed_releases() {
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
     status =
-        write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBlockBits | kRunTopBlockSequence), false);
+        write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBlockBits | kTopBlockSequenceBit), false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
   return status == IoStatus::ok && top_ && !(global_enable_bits & kTopBlockBits) ? set_top_block_power(true)
                                                                                  : status;
@@ -86,7 +86,7 @@ IoStatus AmplifierPower::retry_failed_releases() {
 
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
-  IoStatus status = write_global(kRunTopBlockSequence, false);
+  IoStatus status = write_global(kTopBlockSequenceBit, false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
   if (status == IoStatus::ok && top_) status = calibration_.restore_top_block_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
@@ -136,10 +136,10 @@ IoStatus AmplifierPower::configure_amp_top(bool on) {
 }
 
 IoStatus AmplifierPower::set_top_block_power(bool on) {
-  if (!on) return write_global(kTopBlockBits | kRunTopBlockSequence, false);
-  IoStatus status = write_global(has_sequence ? kTopBlockBits | kRunTopBlockSequence : kTopBlockBits, true);
+  if (!on) return write_global(kTopBlockBits | kTopBlockSequenceBit, false);
+  IoStatus status = write_global(has_sequence ? kTopBlockBits | kTopBlockSequenceBit : kTopBlockBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBlockBits | kRunTopBlockSequence, false) != IoStatus::ok)
+  if (status != IoStatus::ok && write_global(kTopBlockBits | kTopBlockSequenceBit, false) != IoStatus::ok)
     schedule_release_retry();
   return status;
 }
@@ -168,7 +168,7 @@ IoStatus AmplifierPower::run_sequence() {
 }
 
 IoStatus AmplifierPower::write_channels(bool is_started) {
-  u32 wanted = (port_ ? kSerialPortBits : 0) | (is_started ? kSerialPortStarted : 0);
+  u32 wanted = (port_ ? kSerialPortBits : 0) | (is_started ? kSerialPortStartBit : 0);
   for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
     if (channels_[channel]) wanted |= kChannelBits[channel];
   const IoStatus status = write(kChannels, wanted);

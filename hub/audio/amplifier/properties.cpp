@@ -98,11 +98,11 @@ constinit const NodeProperties AmplifierChip::kProperties{
         {
             readable<&AmplifierChip::is_ready>(200),
             readable<&AmplifierChip::bus_ready_flag>(201),
-            writable<&AmplifierChip::low_power_, &AmplifierChip::set_low_power>(kLowPowerMode),
+            writable<&AmplifierChip::low_power_, &AmplifierChip::set_low_power>(kLowPowerProperty),
             readable<&AmplifierChip::programming_state>(203),
             readable<&AmplifierChip::programming_index>(204),
             calibrated<&Calibration::hall_sensor, set_hall_sensor>(300),
-            writable<&AmplifierChip::trigger_pin_, &AmplifierChip::set_trigger_pin>(kTriggerOutput),
+            writable<&AmplifierChip::trigger_pin_, &AmplifierChip::set_trigger_pin>(kTriggerPinProperty),
             readable<&AmplifierChip::channel_enable_bits>(302),
             readable<&AmplifierChip::global_enable_bits>(303),
             calibrated<&Calibration::boost, set_boost>(304),

@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 // Property of every node that stores assets. The value is an AssetHeader, followed by the asset.
-constexpr u32 kLoadAsset = 201;
+constexpr u32 kLoadAssetProperty = 201;
 struct AssetHeader {
   u32 checksum;
   u32 unused;

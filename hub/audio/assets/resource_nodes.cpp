@@ -18,7 +18,7 @@ constinit const NodeProperties ResourceNode::kProperties{
     .own =
         {
             readable<&ResourceNode::count_>(200, refuse),
-            {kLoadAsset, nullptr, load},
+            {kLoadAssetProperty, nullptr, load},
             readable<&ResourceNode::free_bytes>(202),
             readable<&ResourceNode::used_bytes>(203),
         },

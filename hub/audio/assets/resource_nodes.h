@@ -10,7 +10,9 @@ class ResourceNode final : public AudioNodeBase {
       : store(format, slots, memory), count_(count) {}
 
   // Registers the amplifier's node 'l92a' as a listener, so that it is notified of every asset that the host loads.
-  IoStatus init(RunLoop&) override { return registerPropertyChangeNotificationFor('l92a', kLoadAsset); }
+  IoStatus init(RunLoop&) override {
+    return registerPropertyChangeNotificationFor('l92a', kLoadAssetProperty);
+  }
 
   AssetStore store;
 

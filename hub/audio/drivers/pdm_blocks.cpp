@@ -73,7 +73,7 @@ bool Decimator::is_valid(const DecimatorConfiguration& configuration) const {
 
 IoStatus Decimator::perform_configure() {
   const auto& [filter, channel] = settings_;
-  kDecimator.write(decimator::ClockGating{decimator::ClockGating::kAll});
+  kDecimator.write(decimator::ClockGating{decimator::ClockGating::kAllBits});
   decimator::Input input;
   input.has_negative_polarity = channel->has_negative_polarity;
   input.phase = channel->phase;

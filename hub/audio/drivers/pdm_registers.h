@@ -77,7 +77,7 @@ union Input {
 };
 union ClockGating {
   static constexpr u32 offset = 0x10;
-  static constexpr u32 kAll = 0x1111;
+  static constexpr u32 kAllBits = 0x1111;
   u32 word = 0;
 };
 union Rate {

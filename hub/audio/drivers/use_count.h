@@ -33,12 +33,12 @@ class UserCount {
 template <u32 count>
 class PerBitUserCounts {
  public:
-  static constexpr u32 kAll = (1u << count) - 1;
+  static constexpr u32 kAllBits = (1u << count) - 1;
 
   // Calls `write_bits` with the active bits if they have changed.
   template <typename Write>
   IoStatus modifyRefCount(u32 mask, bool on, Write write_bits) {
-    if (mask & ~kAll) return IoStatus::bad_argument;
+    if (mask & ~kAllBits) return IoStatus::bad_argument;
     const PerBitUserCounts before = *this;
     IoStatus status = IoStatus::ok;
     for (u32 i = 0; i < count && status == IoStatus::ok; ++i)

@@ -12,7 +12,7 @@ IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_i
     std::span<std::byte> value;
     const char* call;
   } kFacts[] = {
-      {kStreamFormat, writable_bytes_of(format),
+      {kStreamFormatProperty, writable_bytes_of(format),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "LPAudioInputManagerProperties::kDownstreamFormatProperty, &outIOCfg.strmDescription, &propSize)"},
       {kFirstTurnOnTime, writable_bytes_of(facts.turn_on_time),

@@ -69,20 +69,20 @@ IoStatus AudioNode::stop() {
 }
 
 IoStatus AudioNode::registerClientManager(u32 client) {
-  if (client >= kManualClient) return IoStatus::not_found;
+  if (client >= kManualClientNumber) return IoStatus::not_found;
   requested_states_[client] = AudioState::idle;
   return IoStatus::ok;
 }
 
 void AudioNode::handleIOCompletion(IoStatus status) const {
-  for (u32 client = 0; client < kManualClient; ++client)
+  for (u32 client = 0; client < kManualClientNumber; ++client)
     if (requested_states_[client] == AudioState::running)
       audio_node_record(kAudioChains[client]).node()->handleEvent(status);
 }
 
 IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested) const {
   const AudioState before = requested_states_[client];
-  const bool is_one_step = client == kManualClient || next_step(before, requested) == requested;
+  const bool is_one_step = client == kManualClientNumber || next_step(before, requested) == requested;
   const IoStatus status = requested < AudioState::idle                ? IoStatus::bad_argument
                           : before == AudioState::error               ? IoStatus::no_mapping
                           : state_ < AudioState::idle || !is_one_step ? IoStatus::not_permitted
@@ -92,8 +92,8 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested)
     HMX_log(kLogError,
             "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
             FourCharacterText(record->identifier).text,
-            FourCharacterText(client == kManualClient ? 'hand'
-                                                      : audio_node_record(kAudioChains[client]).identifier)
+            FourCharacterText(
+                client == kManualClientNumber ? 'hand' : audio_node_record(kAudioChains[client]).identifier)
                 .text,
             FourCharacterText(state_code(requested)).text, static_cast<u32>(status),
             FourCharacterText(state_code(state_)).text, FourCharacterText(state_code(before)).text);

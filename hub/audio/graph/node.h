@@ -34,13 +34,13 @@ enum class AudioDirection : u8 { upstream, downstream };
 
 class AudioNode : public AudioNodeBase {
  public:
-  constexpr AudioNode() { requested_states_[kManualClient] = AudioState::idle; }
+  constexpr AudioNode() { requested_states_[kManualClientNumber] = AudioState::idle; }
 
   void start() override { state_ = AudioState::idle; }
   IoStatus stop();  // makes the node unavailable until start() is called; only allowed in the state idle
   IoStatus detach(u32 client) override;
 
-  static constexpr u32 kManualClient = std::size(kAudioChains);
+  static constexpr u32 kManualClientNumber = std::size(kAudioChains);
 
   IoStatus registerClientManager(u32 client);
   // A chain changes a node's state by one step at a time.
@@ -50,11 +50,11 @@ class AudioNode : public AudioNodeBase {
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState stored_requested_state(u32 client) const { return requested_states_[client]; }
-  // Returns the state that a client requests. While the node's state is overridden, kManualClient counts as requesting
+  // Returns the state that a client requests. While the node's state is overridden, kManualClientNumber counts as requesting
   // the overriding state, and all other clients count as requesting idle.
   AudioState state_requested_by(u32 client) const {
     if (!state_overridden_flag()) return requested_states_[client];
-    return client == kManualClient ? override_ : AudioState::idle;
+    return client == kManualClientNumber ? override_ : AudioState::idle;
   }
 
   // An attached client can hold the node in a state. The requests of other clients take effect when the node is
@@ -178,7 +178,7 @@ class AudioNode : public AudioNodeBase {
   bool is_changing_ = false;
   bool is_incomplete_ = false;  // the node or its hardware has not reached the requested state
   // State that each client requests, by client number; `error`: not a client of this node.
-  std::array<AudioState, kManualClient + 1> requested_states_{};
+  std::array<AudioState, kManualClientNumber + 1> requested_states_{};
   u32 is_powered_manually_ = 0, runs_manually_ = 0, is_enabled_ = 0;
   VariableSizeRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};

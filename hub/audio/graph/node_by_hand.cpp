@@ -10,7 +10,7 @@ using enum AudioState;
 IoStatus AudioNode::set_manual_switch(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState requested = runs_manually_ ? running : is_powered_manually_ ? powered : idle;
-  IoStatus status = requestStateChange(kManualClient, requested);
+  IoStatus status = requestStateChange(kManualClientNumber, requested);
   if (status != IoStatus::ok && on) {
     flag = before;
     return status;

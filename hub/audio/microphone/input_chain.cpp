@@ -9,8 +9,8 @@ constinit const NodeProperties InputChain::kProperties{
     .own =
         {
             readable<&InputChain::kind_>(300),
-            readable<&InputChain::getChannelControl>(kChannelControl, setChannelControl),
-            readable<&InputChain::format_>(kStreamFormat),
+            readable<&InputChain::getChannelControl>(kChannelControlProperty, setChannelControl),
+            readable<&InputChain::format_>(kStreamFormatProperty),
         },
 };
 

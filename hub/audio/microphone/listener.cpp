@@ -26,7 +26,7 @@ constinit const NodeProperties ListenerNode::kProperties{
             readable<&ListenerNode::slot_memory_size>(200),
             readable<&ListenerNode::slots_>(201),
             // Only clients inside the image can register: a callback address from outside must never be called.
-            {kListenerRegistration, nullptr,
+            {kListenerRegistrationProperty, nullptr,
              [](AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }},
         },
 };

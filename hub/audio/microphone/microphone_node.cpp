@@ -41,7 +41,7 @@ class MicrophoneNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kClockClient = client_number(AudioNodeId::hpai);
+  static constexpr u32 kClockClientNumber = client_number(AudioNodeId::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
     if (const IoStatus status = node_failure(FailureKind::call, "mRxShim.readData(inBuf, &inBytes)",
@@ -56,12 +56,12 @@ class MicrophoneNode final : public AudioNode {
 
   AudioState state_requested_by_listeners() const {
     AudioState requested = AudioState::idle;
-    for (u32 client = 0; client <= kManualClient; ++client)
-      if (client != kClockClient) requested = std::max(requested, state_requested_by(client));
+    for (u32 client = 0; client <= kManualClientNumber; ++client)
+      if (client != kClockClientNumber) requested = std::max(requested, state_requested_by(client));
     return requested;
   }
   bool is_fast_clock_requested() const {
-    return state_requested_by(kClockClient) >= AudioState::powered && fast_clock_.source != 'off ' &&
+    return state_requested_by(kClockClientNumber) >= AudioState::powered && fast_clock_.source != 'off ' &&
            fast_clock_.frequency;
   }
   ClockSettings required_clock() const {

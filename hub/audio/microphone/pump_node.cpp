@@ -86,7 +86,7 @@ class PumpNode final : public IoHandlerNode {
     return out.remaining() < kMasks
                ? node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
                               IoStatus::bad_argument)
-               : chain().getProperty(kChannelControl, out);
+               : chain().getProperty(kChannelControlProperty, out);
   }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
@@ -100,7 +100,7 @@ constinit const NodeProperties PumpNode::kProperties{
         {
             writable<&PumpNode::unused_>(200),
             {201, get_channel_control,
-             [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControl, data); }},
+             [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControlProperty, data); }},
             writable<&PumpNode::may_listen_on_gesture_>(202),
             readable<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
         },

@@ -115,11 +115,11 @@ constinit const NodeProperties AssetPlayerNode::kProperties{
     .own =
         {
             readable<&AssetPlayerNode::asset_count>(200, refuse),
-            {kLoadAsset, nullptr, load},
+            {kLoadAssetProperty, nullptr, load},
             readable<&AssetPlayerNode::free_bytes>(202),
             readable<&AssetPlayerNode::used_bytes>(203),
             readable<&AssetPlayerNode::safety_offset>(204, set_safety_offset),
-            {kPrepareToPlay, nullptr, prepare},
+            {kPrepareToPlayProperty, nullptr, prepare},
             {207, get_play_counts, nullptr},
         },
 };

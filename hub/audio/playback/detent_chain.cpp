@@ -88,7 +88,7 @@ class DetentChain final : public AudioChain {
         node_failure(FailureKind::call,
                      "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
                      "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
-                     audio_node(bhap)->setProperty(kPrepareToPlay, bytes_of(request)));
+                     audio_node(bhap)->setProperty(kPrepareToPlayProperty, bytes_of(request)));
     if (status == IoStatus::ok)
       status = node_failure(FailureKind::call, "_performStateChange(kStateRunning, fPending)",
                             request_state(AudioState::running));

@@ -9,7 +9,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u32 kBusStuckEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // events of the controller
+constexpr u32 kBusStuckEventMask = 7 << 24, kErrorEventMask = 0x07A0'0040;  // events of the controller
 
 RunLoop& worker_run_loop() {
   constexpr u64 kStack = 2048;
@@ -147,11 +147,11 @@ IoStatus I2CController::convert_status(KSQ_status status) {
     if (stops_after_timeout_) KSQ_abort("unexpected i2c timeout");
     return IoStatus::incomplete;
   }
-  if (events & kBusStuckEvents) {
+  if (events & kBusStuckEventMask) {
     ++counters_[kBusStuck];
     return IoStatus::io_error;
   }
-  if (events & kErrorEvents) {
+  if (events & kErrorEventMask) {
     ++counters_[kOtherErrors];
     return IoStatus::device_error;
   }

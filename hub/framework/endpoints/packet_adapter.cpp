@@ -128,7 +128,7 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
   if (parts.empty() || parts.size() > kMaxParts || parts[0].size() < sizeof(HMX_report_header)) return false;
   auto header = Reader(parts[0]).read<HMX_report_header>();
   if (flags & kWakeHost && !endpoint_.is_running()) {
-    header.flags |= kHasWokenHost;
+    header.flags |= kHostWokenFlag;
     if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kProfilerIndex))
       HMX_profile_wake(profiler, reason, &endpoint_);
   }
@@ -220,7 +220,7 @@ bool PacketAdapter::send_answer(const DeliveredPacket& delivered) {
       HMX_report_header_init(command.type | kAnswerFlag, sizeof delivered.status + delivered.answered.size(),
                              PacketCategory::response, command.sequence);
   const PayloadPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
-  const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReport, 0);
+  const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReportFlag, 0);
   if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated
   if (!is_sent && !waits_for_room_)
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",

@@ -38,7 +38,7 @@ enum LogItem : u8 {
   kLogBytes = 0x30,
 };
 // Flag in a log call's arguments: some items contain the address of a string or of data.
-constexpr u8 kHasPointers = 2;
+constexpr u8 kHasPointersFlag = 2;
 constexpr u32 kMaxLogItemSize = 255;
 
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with

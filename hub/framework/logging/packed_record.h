@@ -8,7 +8,7 @@
 
 #include "hub/framework/logging/coalescer.h"
 
-// Arguments of a log call: a byte of flags (kHasPointers), the number of arguments, and for each argument its kind, its
+// Arguments of a log call: a byte of flags (kHasPointersFlag), the number of arguments, and for each argument its kind, its
 // size, and its value or address.
 template <u32 count>
 class LogArguments {
@@ -25,7 +25,7 @@ class LogArguments {
   template <typename Value>
   void add(const Value& value) {
     if constexpr (std::is_convertible_v<Value, const char*>) {
-      bytes_[0] = kHasPointers;
+      bytes_[0] = kHasPointersFlag;
       return add(kLogString, static_cast<const char*>(value));
     } else if constexpr (std::is_floating_point_v<Value>) {
       return add(kLogScalar, static_cast<double>(value));

@@ -7,18 +7,18 @@
 #include "kernel/devices/KSQ_device_methods.h"
 
 namespace {
-constexpr u32 kFabricPowerDomain = 63, kShimPowerDomain = 77;  // numbers in the power manager
+constexpr u32 kFabricPowerDomainNumber = 63, kShimPowerDomainNumber = 77;  // numbers in the power manager
 
 IoStatus HMX_dma_power(bool on) {
   static bool was_on = false;
   if (on) {
-    KSQ_require(_ksq_pmgr_set_target_state(kFabricPowerDomain, KSQ_DEVICE_ON));
-    KSQ_require(_ksq_pmgr_set_target_state(kShimPowerDomain, KSQ_DEVICE_ON));
+    KSQ_require(_ksq_pmgr_set_target_state(kFabricPowerDomainNumber, KSQ_DEVICE_ON));
+    KSQ_require(_ksq_pmgr_set_target_state(kShimPowerDomainNumber, KSQ_DEVICE_ON));
     KSQ_require(_ksq_dev_control(&dma_shim, std::exchange(was_on, true) ? KSQ_DEV_WAKE : KSQ_DEV_INIT));
   } else {
     KSQ_require(_ksq_dev_control(&dma_shim, KSQ_DEV_IDLE));
-    KSQ_require(_ksq_pmgr_set_target_state(kShimPowerDomain, KSQ_DEVICE_OFF));
-    KSQ_require(_ksq_pmgr_set_target_state(kFabricPowerDomain, KSQ_DEVICE_OFF));
+    KSQ_require(_ksq_pmgr_set_target_state(kShimPowerDomainNumber, KSQ_DEVICE_OFF));
+    KSQ_require(_ksq_pmgr_set_target_state(kFabricPowerDomainNumber, KSQ_DEVICE_OFF));
   }
   return IoStatus::ok;
 }

@@ -59,5 +59,5 @@ struct ProfileQueue {
 };
 static_assert(sizeof(ProfileQueue) == 192);
 
-constexpr u16 kProfileReport = 243;  // type of the report that announces new records in the host's queue
+constexpr u16 kProfileReportType = 243;  // type of the report that announces new records in the host's queue
 constexpr u32 kProfileReportCode = 0x800'0003;

@@ -262,7 +262,7 @@ class ProfileService final : public HMXService {
     ProfileRecord report{};
     report.code = kProfileReportCode;
     report.time = HMX_get_time();
-    HMX_service_publish(record, kProfileReport, 0, HMX_get_time(), bytes_of(report));
+    HMX_service_publish(record, kProfileReportType, 0, HMX_get_time(), bytes_of(report));
   }
 
   DRAMRunLoopEventSource2 to_host_;

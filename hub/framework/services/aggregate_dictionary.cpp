@@ -80,8 +80,8 @@ void AggregateDictionaryExtension::send_entries() {
     std::array<Report, kMaxReports> reports;
     const u32 count = std::min(kMaxReports, used_ - sent);
     for (u32 i = 0; i < count; ++i)
-      reports[i] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry), PacketCategory::report,
-                                           static_cast<u16>(sent + i)),
+      reports[i] = {HMX_report_header_init(kAggregateReportType, sizeof(AggregateEntry),
+                                           PacketCategory::report, static_cast<u16>(sent + i)),
                     entries_[sent + i]};
     const PayloadPart parts[] = {std::as_bytes(std::span(reports).first(count))};
     if (!owner_.endpoint->adapter.sendReport(*owner_.record, 0, kKeepForHost, parts)) break;

@@ -41,7 +41,7 @@ struct AggregateDictionary : testing::Test {
   static std::vector<SentEntry> sent_entries() {
     std::vector<SentEntry> all;
     for (const NativeReport& report : std::exchange(native_reports, {})) {
-      EXPECT_EQ(report.header.type, kAggregateReport);
+      EXPECT_EQ(report.header.type, kAggregateReportType);
       const auto entry = report.as<AggregateEntry>();
       all.push_back({report.header.sequence, entry.kind, entry.key, entry.value_or_sum});
     }

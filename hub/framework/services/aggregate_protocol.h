@@ -17,7 +17,7 @@ enum AggregateCommand : u32 {
   kAggregateEnable = 30,  // without payload; no statistics are sent before this command
 };
 
-constexpr u16 kAggregateReport = 212;
+constexpr u16 kAggregateReportType = 212;
 struct [[gnu::packed]] AggregateEntry {
   // Kind of an entry. The kind of a counting entry also contains its count: `first_count` stands for 1, the next kind
   // for 2, and so on.

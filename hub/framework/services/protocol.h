@@ -48,7 +48,7 @@ enum ServiceProperty : u32 {
   kTag = 48
 };
 
-constexpr u16 kHasWokenHost = 0x8000;  // flag in a report's header: the host was woken for this report
+constexpr u16 kHostWokenFlag = 0x8000;  // flag in a report's header: the host was woken for this report
 
 enum ReportType : u16 {
   kServiceDescriptor = 192,

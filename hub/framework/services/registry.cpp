@@ -14,7 +14,7 @@ TABLE_RECORD(_hmx_service) ServiceRecord services[] = {ALL_SERVICES(RECORD)};
 #undef RECORD
 
 namespace {
-constexpr u32 kFirstId = 0x1000'0000;
+constexpr u32 kFirstServiceId = 0x1000'0000;
 constexpr u64 kMaxPropertySize = 252;
 
 constinit std::array<ServiceRecord*, std::size(services)> lookup_table{};
@@ -175,7 +175,7 @@ void HMX_service_broadcast_notification(const Notification& notification) {
 }
 
 void _hmx_services_init_all() {
-  u32 id = kFirstId;
+  u32 id = kFirstServiceId;
   for (ServiceRecord& record : services) {
     if (!record.id) record.id = id++;
     record.object = find_service_object(record);

@@ -15,7 +15,7 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u32 kTraceEndpoint = 10, kTraceBufferSize = 24576, kWordsPerReport = 64;
+constexpr u32 kTraceEndpointNumber = 10, kTraceBufferSize = 24576, kWordsPerReport = 64;
 constexpr u8 kLogLevel = 7;
 
 constinit LogCoalescer coalescer;
@@ -68,7 +68,7 @@ void BEV_pulvo_init() {
     listener.request.signal();
     return true;
   };
-  KSQ_require(KSQ_mbi_endpoint_attach(kTraceEndpoint, on_word, nullptr));
+  KSQ_require(KSQ_mbi_endpoint_attach(kTraceEndpointNumber, on_word, nullptr));
 }
 
 KSQ_status HMX_trace_record_send(void* record, u32 length) {

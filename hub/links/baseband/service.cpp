@@ -461,10 +461,10 @@ void UartBasebandService::on_state_sent(void* context, IoStatus status, UartBase
 }
 
 constexpr u32 kBaudRate = 1'500'000;
-constexpr u16 kInterruptLine = 66;
+constexpr u16 kInterruptLineNumber = 66;
 constinit ShimUartDevice device(baseband_uart, 1, baseband_transmitter, baseband_receiver, baseband_pins);
 constinit UartBasebandLink link(device, UartBasebandLink::kStartsQuiesced, kBaudRate);
-constinit UartBasebandService baseband(link, kInterruptLine);
+constinit UartBasebandService baseband(link, kInterruptLineNumber);
 }  // namespace
 
 SERVICE(baseband, baseband);

@@ -42,18 +42,18 @@ enum class BasebandPacketEvent : u32 {
 constexpr u32 baseband_trace_class(BasebandLinkEvent) { return 1; }
 constexpr u32 baseband_trace_class(BasebandStreamEvent) { return 3; }
 constexpr u32 baseband_trace_class(BasebandPacketEvent) { return 5; }
-constexpr u32 kBasebandProfiler = 6,
+constexpr u32 kBasebandProfilerIndex = 6,
               kBasebandLinkNumber = 0;  // `kBasebandLinkNumber`: number of the only link
 
 template <typename Event>
 void trace(Event event, u32 first = 0, u32 second = 0, u32 third = 0, u32 fourth = 0) {
-  if (Profiler* const profiler = HMX_profiler_get(kBasebandProfiler))
+  if (Profiler* const profiler = HMX_profiler_get(kBasebandProfilerIndex))
     HMX_profile_event6(profiler, kBasebandLinkNumber, baseband_trace_class(event), static_cast<u32>(event),
                        first, second, third, fourth);
 }
 template <typename Event>
 void trace_bytes(Event event, Bytes data) {
-  if (Profiler* const profiler = HMX_profiler_get(kBasebandProfiler))
+  if (Profiler* const profiler = HMX_profiler_get(kBasebandProfilerIndex))
     HMX_profile_data6(profiler, kBasebandLinkNumber, baseband_trace_class(event), static_cast<u32>(event),
                       data.data(), static_cast<u32>(data.size()));
 }

@@ -9,7 +9,7 @@ namespace {
 class PelmoBTControl final : public HMXService {
  public:
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    if (code != kSwitchBluetoothLink) return HMXService::processCommand(code, data, out);
+    if (code != kSwitchBluetoothLinkCommandCode) return HMXService::processCommand(code, data, out);
     if (data.empty()) return HMX_failure(IoStatus::bad_argument);
     const bool on = data[0] != std::byte{};
     if (HMX_bluetooth_link.is_running() != on) HMX_bluetooth_link.switch_link(on);
@@ -32,7 +32,7 @@ class PelmoBTControl final : public HMXService {
   void answer(Bytes received) {
     const Bytes received_header = received.first(sizeof(BluetoothRecordHeader));
     const u16 check = crc16_ccitt(received.subspan(received_header.size()));
-    const BluetoothRecordHeader header{.type = kLoopbackRecord, .size = sizeof header + sizeof check};
+    const BluetoothRecordHeader header{.type = kLoopbackRecordType, .size = sizeof header + sizeof check};
     const PayloadPart parts[] = {bytes_of(header), received_header, bytes_of(check)};
     if (!HMX_bluetooth_link.adapter.sendReport(*record, 0, 0, parts)) ignore(HMX_failure(IoStatus::no_space));
   }

@@ -87,14 +87,14 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
 // ignored.
 void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
   if (word.command == PELMO_BEV_START) {
-    if (word.value != kBluetoothVersion) HMX_assert_fail(word.word);
+    if (word.value != kBluetoothLinkVersion) HMX_assert_fail(word.word);
     if (handshake_ != awaiting_start) {
       switch_link(false);
       switch_link(true);
     }
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
     handshake_ = awaiting_ready;
-    return send_word(PELMO_BEV_START, kBluetoothVersion);
+    return send_word(PELMO_BEV_START, kBluetoothLinkVersion);
   }
   if (handshake_ != awaiting_ready) {
     HMX_os_log(kLogDebug, "unhandled SCB ep cmd 0x%x:0x%x", static_cast<u32>(word.command), handshake_);

@@ -1,20 +1,20 @@
 // Communication between the always-on processor and the Bluetooth controller: messages through their mailbox, and
 // records in a few registers, one at a time in each direction.
 //
-// The link is off until the host switches it on (kSwitchBluetoothLink). Then the controller starts it: it sends
+// The link is off until the host switches it on (kSwitchBluetoothLinkCommandCode). Then the controller starts it: it sends
 // PELMO_BEV_START, and after the answer PELMO_BEV_TRANSPORT_READY. Each is answered with the same command. The
 // controller may start the link again at any time. While the link is off, messages get no answer.
 #pragma once
 #include "common/fields.h"
 
 enum BluetoothCommand : u32 {
-  PELMO_BEV_START = 1,  // value: kBluetoothVersion
+  PELMO_BEV_START = 1,  // value: kBluetoothLinkVersion
   PELMO_BEV_TRANSPORT_READY = 2,
   kBluetoothRecord = 3,       // value: sequence number
   kBluetoothAcknowledge = 4,  // value: sequence number
   kBluetoothLoopback = 5,     // value: whether received records are sent back
 };
-constexpr u32 kBluetoothVersion = 2;
+constexpr u32 kBluetoothLinkVersion = 2;
 
 union BluetoothWord {
   u64 word = 0;
@@ -34,7 +34,7 @@ struct BluetoothRecordHeader {
 };
 
 // Type of the answer to a record in loopback mode. The answer contains the record's header and the CRC of its payload.
-constexpr u8 kLoopbackRecord = 9;
+constexpr u8 kLoopbackRecordType = 9;
 
 // Command of "bev-pelmo-bt-control"; payload: u8, whether the link is on.
-constexpr u32 kSwitchBluetoothLink = 32;
+constexpr u32 kSwitchBluetoothLinkCommandCode = 32;

@@ -51,7 +51,7 @@ class PYXControl final : public HMXService {
   void handleMessage(HMX_command& command) override {
     constexpr u16 kResponseTo = 0x80;
     const bool is_echo =
-        command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTestPacket;
+        command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTestPacketType;
     if (!is_echo) return HMXService::handleMessage(command);
     answered_ = command.packet.time;
     Reader payload(command.packet.payload);
@@ -96,8 +96,8 @@ class PYXControl final : public HMXService {
     if (!is_enabled_) return HMX_failure(IoStatus::not_ready);
     if (echo_count_ == kMaxEchoes) return HMX_failure(IoStatus::no_memory);
     echoes_[echo_count_] = {.sent = HMX_timebase_now()};
-    const HMX_report_header header =
-        HMX_report_header_init(kDisplayTestPacket, sizeof kNoMeaning + data.size(), PacketCategory::command);
+    const HMX_report_header header = HMX_report_header_init(
+        kDisplayTestPacketType, sizeof kNoMeaning + data.size(), PacketCategory::command);
     const PayloadPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
     return display_endpoint.adapter.sendReport(*record, 0, 0, parts) ? IoStatus::ok
                                                                      : HMX_failure(IoStatus::no_space);

@@ -16,7 +16,7 @@ enum DisplayControlCommand : u32 {
   kRepeatDisplayEcho = 31,   // payload: RepeatedDisplayEcho
   kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
 };
-constexpr u16 kDisplayTestPacket = 32;  // packet type
+constexpr u16 kDisplayTestPacketType = 32;  // packet type
 
 struct [[gnu::packed]] DisplayEcho {
   static constexpr u32 kMaxSize = 63;

@@ -61,6 +61,8 @@ class CVLDetent final : public HMXService {
   IIRFilter filter_;
 
   using Curves = std::array<DetentCurve, kDirectionCount>;
-  static constexpr DetentCurve kCurve1{-5.71e-6f, 0.01f, 300, 1000}, kCurve2{-1e-4f, 0.32f, 300, 1000};
-  std::array<Curves, kHapticChannelCount> curves_{Curves{kCurve1, kCurve1}, Curves{kCurve2, kCurve2}};
+  static constexpr DetentCurve kFirstChannelCurve{-5.71e-6f, 0.01f, 300, 1000},
+      kSecondChannelCurve{-1e-4f, 0.32f, 300, 1000};
+  std::array<Curves, kHapticChannelCount> curves_{Curves{kFirstChannelCurve, kFirstChannelCurve},
+                                                  Curves{kSecondChannelCurve, kSecondChannelCurve}};
 };

@@ -16,7 +16,7 @@ namespace {
 class CVLMotion final : public HMXService {
  public:
   void systemReady(RunLoop&) override {
-    source_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
+    source_ = HMX_service_find(kSensorUsagePage, kAccelerometerUsage);
     if (source_ && HMX_service_register_data_callback(source_, forward_sample, this, this) != IoStatus::ok)
       HMX_assert_fail_str("accelerometer");
   }

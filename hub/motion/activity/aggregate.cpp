@@ -48,7 +48,7 @@ void QVRActivityAggregate::run() {
   bool is_classified = false;
   if (front_end_.axes50().is_full()) {
     const u32 period = static_cast<u32>(step_detector.epochLength());
-    const bool has_spectra = samples50_ % period == 0, is_epoch = samples50_ % kEpochSamples == 0;
+    const bool has_spectra = samples50_ % period == 0, is_epoch = samples50_ % kSamplesPerEpoch == 0;
     if (has_spectra) QVR_distribute_spectra(front_end_, consumers_);
     if (is_epoch) {
       front_end_.processEpoch();
@@ -57,7 +57,7 @@ void QVRActivityAggregate::run() {
       is_classified = classificationEnabled;
     }
     if (has_spectra) count_steps();
-    if (samples50_ % (2 * kEpochSamples) == 0) samples50_ = 0;
+    if (samples50_ % (2 * kSamplesPerEpoch) == 0) samples50_ = 0;
   }
   notify_listener(is_classified);
   if (is_classified) {

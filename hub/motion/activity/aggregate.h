@@ -52,8 +52,8 @@ class QVRActivityAggregate {
   const MotionStateRecord& last_record() const { return result_.state; }
 
  private:
-  // `kBatchSize` in samples at 100 Hz, `kEpochSamples` in samples at 50 Hz.
-  static constexpr u32 kBatchSize = QVRMotionFrontEnd::kBatchSize, kEpochSamples = 128;
+  // `kBatchSize` in samples at 100 Hz, `kSamplesPerEpoch` in samples at 50 Hz.
+  static constexpr u32 kBatchSize = QVRMotionFrontEnd::kBatchSize, kSamplesPerEpoch = 128;
 
   void reset_user_state();
   void measure_sample_interval(u64 time);

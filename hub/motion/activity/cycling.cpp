@@ -20,8 +20,8 @@ CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
 float CyclingDetector::history_probability() const {
   if (!tilts_.is_full()) return 0;
   const float tilt = QVR_ring_median_last8(tilts_);
-  QVRRingBuffer<float, kHistoryEpochs> deviations;
-  for (u32 i = 0; i < kHistoryEpochs; ++i) deviations.push(std::fabs(tilts_.at(i) - tilt));
+  QVRRingBuffer<float, kHistoryEpochCount> deviations;
+  for (u32 i = 0; i < kHistoryEpochCount; ++i) deviations.push(std::fabs(tilts_.at(i) - tilt));
 
   const struct {
     float weight, value;

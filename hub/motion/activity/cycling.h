@@ -35,10 +35,10 @@ class CyclingDetector {
   Result add(const ActivityFeatures& features);
 
  private:
-  static constexpr u32 kHistoryEpochs = 8;
+  static constexpr u32 kHistoryEpochCount = 8;
 
   float history_probability() const;
 
-  QVRRingBuffer<float, kHistoryEpochs> tilts_, probabilities_;
-  QVRSampleWindow<kHistoryEpochs> energy_, along_to_vertical_, along_to_across_, across_, along_;
+  QVRRingBuffer<float, kHistoryEpochCount> tilts_, probabilities_;
+  QVRSampleWindow<kHistoryEpochCount> energy_, along_to_vertical_, along_to_across_, across_, along_;
 };

@@ -7,7 +7,7 @@
 namespace {
 using Window = QVRAxisWindows::Window;
 
-constexpr u32 kLastBin = kSpectrumBins - 1;
+constexpr u32 kLastBinIndex = kSpectrumBinCount - 1;
 
 // The bin with the largest value in a spectrum, or the first of them if several values are equal.
 struct Peak {
@@ -47,12 +47,13 @@ struct QVRActivityFeatureExtractor::VerticalMovement {
 };
 
 void QVRActivityFeatureExtractor::consumeSpectra(const QVRSpectra& spectra) {
-  if (spectra.axes->rateHz == 100) forearm100_ = QVR_band_sum(QVR_hz_to_bin(0.4f, 100), kLastBin, spectra.x);
+  if (spectra.axes->rateHz == 100)
+    forearm100_ = QVR_band_sum(QVR_hz_to_bin(0.4f, 100), kLastBinIndex, spectra.x);
   if (spectra.axes->rateHz != 50) return;
   x50_ = spectra.x;
   y50_ = spectra.y;
   z50_ = spectra.z;
-  mean_level50_ = QVR_band_sum(0, kLastBin, spectra.sum) / kSpectrumBins;
+  mean_level50_ = QVR_band_sum(0, kLastBinIndex, spectra.sum) / kSpectrumBinCount;
   low_band50_ = QVR_band_sum(1, 10, spectra.sum);
 }
 
@@ -87,9 +88,9 @@ void QVRActivityFeatureExtractor::compute_axis_features(ActivityFeatures& out) c
   const Vector3 variances = axes.variances(), means = axes.means();
 
   Spectrum combined;
-  for (u32 k = 0; k < kSpectrumBins; ++k)
+  for (u32 k = 0; k < kSpectrumBinCount; ++k)
     combined[k] = std::sqrt(x50_[k] * x50_[k] + y50_[k] * y50_[k] + z50_[k] * z50_[k]);
-  const float mean = QVR_band_sum(0, kLastBin, combined) / kSpectrumBins;
+  const float mean = QVR_band_sum(0, kLastBinIndex, combined) / kSpectrumBinCount;
   const Peak peak = find_peak(combined);
   const bool stands_out = mean != 0 && peak.value / mean > 2 && mean + peak.value > 0.125f;
 
@@ -103,7 +104,7 @@ void QVRActivityFeatureExtractor::compute_axis_features(ActivityFeatures& out) c
 
   out.tree.dominant_bin = stands_out ? static_cast<float>(peak.bin) : -1;
   out.tree.peak = find_peak(*spectra[index_of_largest(variances)]).value;
-  out.tree.high_band = QVR_band_sum(kNineHz, kLastBin, combined);
+  out.tree.high_band = QVR_band_sum(kNineHz, kLastBinIndex, combined);
   out.tree.deviation = std::sqrt(variances.x + variances.y + variances.z);
   out.mixture[out.kDominantPeak] = stands_out ? peak.value : 0;
   out.mixture[out.kAxisEntropy] = QVR_spectral_entropy(*spectra[heaviest]);
@@ -168,8 +169,8 @@ void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const Win
 
   const u32 hz5 = QVR_hz_to_bin(5, 100), hz15 = QVR_hz_to_bin(15, 100), hz25 = QVR_hz_to_bin(25, 100);
   out[0] = front_end.arm_tilt();
-  out[1] = QVR_band_sum(hz15, kLastBin, compute_spectrum(across));
+  out[1] = QVR_band_sum(hz15, kLastBinIndex, compute_spectrum(across));
   out[2] = std::fabs(up.z) * QVR_band_sum(hz5, hz15, along_spectrum);
-  out[3] = std::fabs(up.x) * QVR_band_sum(hz15, kLastBin, along_spectrum);
-  out[4] = std::fabs(up.x) * QVR_band_sum(hz25, kLastBin, along_spectrum);
+  out[3] = std::fabs(up.x) * QVR_band_sum(hz15, kLastBinIndex, along_spectrum);
+  out[4] = std::fabs(up.x) * QVR_band_sum(hz25, kLastBinIndex, along_spectrum);
 }

@@ -58,8 +58,8 @@ void QVRHMXDMService::systemReady(RunLoop&) {
     QVR_LOG("HMX_service_find_by_name() failed.");
     return;
   }
-  has_sensors_ =
-      HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage);
+  has_sensors_ = HMX_service_find(kSensorUsagePage, kAccelerometerUsage) &&
+                 HMX_service_find(kSensorUsagePage, kGyroscopeUsage);
 }
 
 void QVRHMXDMService::announce() {
@@ -125,7 +125,7 @@ IoStatus QVRHMXDMService::setProperty(u32 key, Bytes data, Client client) {
 IoStatus QVRHMXDMService::processCommand(u32 code, Bytes data, Writer&) {
   constexpr u8 kNothing = 1, kSettings = 2, kUnknown = 0xFF;
   constexpr u64 kNothingSize = 5;
-  if (code != kMotionCommand) return IoStatus::unsupported;
+  if (code != kMotionCommandCode) return IoStatus::unsupported;
   if (!is_ready_) {
     LOG("processCommand() called when not ready.");
     return IoStatus::not_ready;

@@ -15,7 +15,8 @@ namespace {
 class QVRHMXDeviceMotion6Service final : public HMXService {
  public:
   void systemReady(RunLoop& main) override {
-    if (HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage))
+    if (HMX_service_find(kSensorUsagePage, kAccelerometerUsage) &&
+        HMX_service_find(kSensorUsagePage, kGyroscopeUsage))
       motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
   }
 

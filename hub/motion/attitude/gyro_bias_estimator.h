@@ -36,7 +36,7 @@ class QVRGyroBiasEstimator {
     float residual;  // the mean rate without the part that depends on the temperature
     float acceleration_variance;
   };
-  static constexpr u32 kWindowSamples = 30;
+  static constexpr u32 kWindowSampleCount = 30;
   static constexpr float kUnknownVariance = 0.004f;
 
   void discard_estimate();
@@ -44,7 +44,7 @@ class QVRGyroBiasEstimator {
   bool update_axis(u32 axis, const AxisStatistics& statistics, bool all_still);
   void feedGyro(u64 time);
 
-  VectorWindow<kWindowSamples> rates_, accelerations_;
+  VectorWindow<kWindowSampleCount> rates_, accelerations_;
   Vector3 dynamic_, variance_{kUnknownVariance, kUnknownVariance, kUnknownVariance};
   Vector3 temperature_bias_;
   float worst_uncertainty_ = 0;

@@ -11,7 +11,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     using Self = QVRHMXDeviceMotion6;
-    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorUsagePage, kGyroscopeUsage) != IoStatus::ok)
       return;
     acceleration_.attach<&Self::on_acceleration>(this, motion);
     rotation_.attach<&Self::on_rotation>(this, motion);
@@ -26,7 +26,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
  private:
   enum class Mode : u8 { off, while_moving, full_rate };
-  static constexpr u32 kGyroIntervals[] = {0, 10'000, 5000}, kMotionHoldSamples = 100;
+  static constexpr u32 kGyroIntervals[] = {0, 10'000, 5000}, kMotionHoldSampleCount = 100;
 
   // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
   static void on_sample(void* engine, const HMX_report& report) {
@@ -48,7 +48,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
-  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kMotionHoldSamples;
+  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kMotionHoldSampleCount;
   u16 flags_ = 0;
   QVRHMXDMInputs inputs_;
   QVRAttitudeFilter filter_{inputs_};
@@ -138,7 +138,7 @@ void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerEntry& sample) {
 bool QVRHMXDeviceMotion6::detect_motion() {
   constexpr float kMinJerk = 0.02f;
   if (inputs_.jerk() >= kMinJerk) {
-    motion_countdown_ = kMotionHoldSamples;
+    motion_countdown_ = kMotionHoldSampleCount;
     return true;
   }
   return motion_countdown_ && motion_countdown_--;

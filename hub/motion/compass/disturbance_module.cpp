@@ -32,7 +32,7 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
     u8 none[8];
     Writer answer(none);
     const IoStatus status =
-        HMX_service_call(HMX_service_find(kSensorPage, kCompassUsage), kClean, {}, answer, this);
+        HMX_service_call(HMX_service_find(kSensorUsagePage, kCompassUsage), kClean, {}, answer, this);
     QVR_LOG("onRemag, sending command to remag compass, result, %d", status);
     motion_->run([this, status] { report_demagnetization(status == IoStatus::ok); });
   }

@@ -8,7 +8,7 @@ CompassRange read_range() {
   constexpr float kCoarseLimit = 4800;
   QVRHMXServiceInterface compass;
   CompassRange range;
-  if (compass.find(kSensorPage, kCompassUsage) != IoStatus::ok) return range;
+  if (compass.find(kSensorUsagePage, kCompassUsage) != IoStatus::ok) return range;
   range.is_found = true;
   range.limits_magnitude = compass.getPropertyU8(kCompassStatus);
   if (!range.limits_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseSteps))

@@ -12,7 +12,7 @@
 
 #include "common/types.h"
 
-constexpr u32 kMotionCommand = 32;  // the message that carries a motion command to the service
+constexpr u32 kMotionCommandCode = 32;  // the message that carries a motion command to the service
 
 struct MotionCommandLength {
   u8 code;

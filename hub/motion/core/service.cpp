@@ -20,12 +20,12 @@ SERVICE(motion, motion);
 // state "not ready".
 void QVRHMXService::systemReady(RunLoop& main) {
   motion_ = RunLoop::create("qvra", nullptr, 12288, 11);
-  if (accelerometer_.registerDataCallback(on_acceleration_report, this, kSensorPage, kAccelerometerUsage) !=
-      IoStatus::ok)
+  if (accelerometer_.registerDataCallback(on_acceleration_report, this, kSensorUsagePage,
+                                          kAccelerometerUsage) != IoStatus::ok)
     return;
-  gyroscope_ = HMX_service_find(kSensorPage, kGyroscopeUsage);
+  gyroscope_ = HMX_service_find(kSensorUsagePage, kGyroscopeUsage);
   if (!gyroscope_) {
-    QVR_LOG("HMX_service_find(%u, %u) failed.", kSensorPage, kGyroscopeUsage);
+    QVR_LOG("HMX_service_find(%u, %u) failed.", kSensorUsagePage, kGyroscopeUsage);
     return;
   }
 
@@ -97,7 +97,7 @@ IoStatus QVRHMXService::processCommand(u32 code, Bytes data, Writer& out) {
   std::ranges::copy(data.first(std::min(data.size(), sizeof head)), writable_bytes_of(head).begin());
   QVR_LOG("QVRHMXService::processCommand(%d, ..., %d, ..., *%d) [%08x %08x]", code,
           static_cast<u32>(data.size()), static_cast<u32>(out.remaining()), head[0], head[1]);
-  if (code != kMotionCommand) return IoStatus::unsupported;
+  if (code != kMotionCommandCode) return IoStatus::unsupported;
   if (!is_ready_) {
     QVR_LOG("QVRHMXService::processCommand() called when not ready.");
     return IoStatus::not_ready;

@@ -13,7 +13,7 @@
 #include "common/types.h"
 
 namespace motion_trace {
-constexpr u8 kFirstUntracedMachine = 8;  // machines with this number or a higher one are not traced
+constexpr u8 kFirstUntracedMachineNumber = 8;  // machines with this number or a higher one are not traced
 void trace_transition(u8 number, u32 event, u8 from, u8 to);
 }  // namespace motion_trace
 
@@ -29,14 +29,14 @@ class QVRStateMachine {
   };
 
   constexpr explicit QVRStateMachine(std::span<const Transition> table,
-                                     u8 trace = motion_trace::kFirstUntracedMachine)
+                                     u8 trace = motion_trace::kFirstUntracedMachineNumber)
       : table_(table), trace_(trace) {}
 
   // Handles an event. The state changes before the action runs. Guards and actions must not call handleEvent().
   void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;
-      if (trace_ < motion_trace::kFirstUntracedMachine && row.to != state_)
+      if (trace_ < motion_trace::kFirstUntracedMachineNumber && row.to != state_)
         motion_trace::trace_transition(trace_, event, state_, row.to);
       state_ = row.to;
       if (row.action) (owner.*row.action)(argument);

@@ -10,7 +10,8 @@ class QVRPressureRateControl final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     using Self = QVRPressureRateControl;
-    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentUsagePage, kPressureUsage) !=
+        IoStatus::ok)
       return;
     rate_.set_fixed_rate(has_fixed_rate_chip());
     fit_.attach();

@@ -14,8 +14,8 @@ void VerticalFilter::restart(u64 time) {
   constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
   has_altitude_ = smoothed_pressure_.time && time <= smoothed_pressure_.time + kOutdated;
-  if (has_altitude_) state_[kAltitude] = altitude_from_pressure(smoothed_pressure_.pressure);
-  state_[kSpeed] = state_[kBias] = 0;
+  if (has_altitude_) state_[kAltitudeIndex] = altitude_from_pressure(smoothed_pressure_.pressure);
+  state_[kSpeedIndex] = state_[kBiasIndex] = 0;
   last_accepted_ = 0;
 }
 
@@ -35,7 +35,7 @@ std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEn
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
-  if (!std::exchange(has_altitude_, true)) state_[kAltitude] = altitude_from_pressure(sample.pressure);
+  if (!std::exchange(has_altitude_, true)) state_[kAltitudeIndex] = altitude_from_pressure(sample.pressure);
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
   if (dt <= kMaxStep) {
     if (!acceleration_count_) return {};
@@ -51,8 +51,8 @@ std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEn
 }
 
 void VerticalFilter::predict(float dt) {
-  state_[kAltitude] += (state_[kSpeed] + state_[kAcceleration] * dt / 2) * dt;
-  state_[kSpeed] += state_[kAcceleration] * dt;
+  state_[kAltitudeIndex] += (state_[kSpeedIndex] + state_[kAccelerationIndex] * dt / 2) * dt;
+  state_[kSpeedIndex] += state_[kAccelerationIndex] * dt;
   const float transition[kStateCount * kStateCount] = {1,           0,  0, 0, dt, 1, 0, 0,
                                                        dt * dt / 2, dt, 1, 0, 0,  0, 0, 1};
   udTimeUpdate<kStateCount>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
@@ -60,19 +60,19 @@ void VerticalFilter::predict(float dt) {
 
 void VerticalFilter::correct_state(float altitude, float acceleration) {
   const UDMeasurement<kStateCount> measurements[] = {
-      {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitude]},
-      {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAcceleration] + state_[kBias])},
+      {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitudeIndex]},
+      {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAccelerationIndex] + state_[kBiasIndex])},
   };
   const auto correction = ud_update(covariance_, measurements, std::size(measurements));
   for (u32 i = 0; i < kStateCount; ++i) state_[i] += correction[i];
 }
 
 VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
-  VerticalMotionEntry entry{.altitude = state_[kAltitude],
-                            .speed = state_[kSpeed],
-                            .acceleration = state_[kAcceleration],
-                            .bias = state_[kBias],
-                            .pressure = pressure_at_altitude(state_[kAltitude]),
+  VerticalMotionEntry entry{.altitude = state_[kAltitudeIndex],
+                            .speed = state_[kSpeedIndex],
+                            .acceleration = state_[kAccelerationIndex],
+                            .bias = state_[kBiasIndex],
+                            .pressure = pressure_at_altitude(state_[kAltitudeIndex]),
                             .time = time};
   const auto u = [this](u32 row, u32 column) { return row == column ? 1 : covariance_.u(row, column); };
   for (u32 row = 0; row < kStateCount; ++row)

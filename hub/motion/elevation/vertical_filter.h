@@ -17,7 +17,7 @@ class VerticalFilter {
  private:
   static constexpr u32 kStateCount = 4;
   // Elements of the state; all point upwards, in metres and seconds.
-  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };
+  enum : u32 { kAltitudeIndex, kSpeedIndex, kAccelerationIndex, kBiasIndex };
 
   void restart(u64 time);
   void predict(float dt);

@@ -25,12 +25,12 @@ void ArmFeatures::fill_features(FallImpactRecord& impact, float fast_stop) const
   if (!peak || peak + kSoon >= now) return;
   if (impact.axis_turn == 0 && attitudes_.count() >= 160) fill_axis_features(impact);
   if (peak + kGracePeriod >= now) return;
-  if (impact.stop == kNotComputed) impact.stop = verticals_.minFrom(0);
-  if (impact.fast_stop == kNotComputed) impact.fast_stop = fast_stop;
+  if (impact.stop == kNotComputedValue) impact.stop = verticals_.minFrom(0);
+  if (impact.fast_stop == kNotComputedValue) impact.fast_stop = fast_stop;
   if (!impact.has_tilt()) fill_tilt_features(tilts_, impact);
   if (impact.turning == 0 && peak + kThen < now)
     impact.turning = turns_.sum(0, turns_.count()) * kDegreesPerRadian;
-  if (impact.down_spread == kNotComputed && peak + kLast < now && attitudes_.count() >= 380)
+  if (impact.down_spread == kNotComputedValue && peak + kLast < now && attitudes_.count() >= 380)
     fill_spread_features(impact);
 }
 

@@ -17,14 +17,14 @@ constinit const std::array<FallDistance::StateMachine::Transition, 7> FallDistan
 }};
 
 namespace {
-constexpr u32 kWindowSamples = 5;  // in samples: one second of pressure samples
+constexpr u32 kWindowSampleCount = 5;  // in samples: one second of pressure samples
 constexpr u64 kSearchWindow = 5'000'000;
 
 // Returns the median altitude of the second that begins at `from`, or NaN if the pressure was not constant.
 float stable_altitude_from(const PressureHistory& history, u32 from) {
   constexpr float kQuiet = 0.2f;  // in metres
-  QVRRingBuffer<float, kWindowSamples> altitudes;
-  for (u32 i = from; i < from + kWindowSamples; ++i) altitudes.push(altitude_from_pressure(history.at(i).pressure));
+  QVRRingBuffer<float, kWindowSampleCount> altitudes;
+  for (u32 i = from; i < from + kWindowSampleCount; ++i) altitudes.push(altitude_from_pressure(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
   return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
 }
@@ -55,8 +55,8 @@ void FallDistance::add(const PressureHistory& history) {
 // Finds the last second of constant pressure before the impact.
 bool FallDistance::find_altitude_before(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
-    if (i + kWindowSamples > history.count()) continue;
-    if (history.at(i + kWindowSamples - 1).time >= peak_ || history.at(i).time + kSearchWindow <= peak_)
+    if (i + kWindowSampleCount > history.count()) continue;
+    if (history.at(i + kWindowSampleCount - 1).time >= peak_ || history.at(i).time + kSearchWindow <= peak_)
       continue;
     before_ = {history.at(i).time, stable_altitude_from(history, i)};
     if (!std::isnan(before_.altitude)) return true;
@@ -67,7 +67,7 @@ bool FallDistance::find_altitude_before(const PressureHistory& history) {
 // Finds the first second of constant pressure after the impact, among the samples that were not examined yet.
 bool FallDistance::find_altitude_after(const PressureHistory& history) {
   const u64 since = examined_until_;
-  for (u32 i = 0; i + kWindowSamples <= history.count(); ++i) {
+  for (u32 i = 0; i + kWindowSampleCount <= history.count(); ++i) {
     if (history.at(i).time <= since) continue;
     examined_until_ = history.at(i).time;
     after_ = {examined_until_, stable_altitude_from(history, i)};

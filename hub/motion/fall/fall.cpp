@@ -119,7 +119,7 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
   }
 
   for (AxisRange& range : impact.fast) range = {-1024, 1024};
-  impact.peakJerk = kNotComputed;
+  impact.peakJerk = kNotComputedValue;
   impact.peakTimestamp = impact.impactTimestamp;
   impact.stages = FallImpactRecord::kGeneral | FallImpactRecord::kCycling;
   for (FallAlertStateMachine* const machine : alert_machines()) {

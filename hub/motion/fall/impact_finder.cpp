@@ -51,7 +51,7 @@ void ImpactFinder::discard_decelerations(u64 before) {
 }
 
 float ImpactFinder::peak_deceleration() const {
-  float least = kNotComputed;
+  float least = kNotComputedValue;
   for (u32 i = 0; i < decelerations_.count(); ++i) least = std::min(least, decelerations_.at(i).least);
   return least;
 }

@@ -18,7 +18,7 @@ class ImpactFinder {
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatchSize> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   // When a falling device hits the ground, it is decelerated. peak_deceleration() returns the strongest stored
-  // deceleration in g, as a negative number, or kNotComputed if none is stored.
+  // deceleration in g, as a negative number, or kNotComputedValue if none is stored.
   void discard_decelerations(u64 before);  // removes the decelerations before this time
   float peak_deceleration() const;
 

@@ -5,8 +5,9 @@
 
 #include "hub/motion/maths/vector.h"
 
-constexpr float kNotComputed = std::numeric_limits<float>::max();  // the feature has not been computed yet
-constexpr float kNoDistance = std::numeric_limits<float>::lowest();
+constexpr float kNotComputedValue =
+    std::numeric_limits<float>::max();  // the feature has not been computed yet
+constexpr float kUnknownDistance = std::numeric_limits<float>::lowest();
 
 enum class FallAlert : u8 { none, sent, cancelled, simulated };
 enum FallMode : u8 {
@@ -18,7 +19,7 @@ enum FallMode : u8 {
 };
 
 struct [[gnu::packed]] AxisRange {
-  float least = kNotComputed, most = -kNotComputed;
+  float least = kNotComputedValue, most = -kNotComputedValue;
 
   void add(float value) {
     least = std::fmin(least, value);
@@ -40,13 +41,13 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 simulatedEvent = 0;
 
   u64 impactTimestamp = 0;
-  AxisRange fast[3];               // from the samples of the fast accelerometer
-  float peakJerk = -kNotComputed;  // in g a second
+  AxisRange fast[3];                    // from the samples of the fast accelerometer
+  float peakJerk = -kNotComputedValue;  // in g a second
   u64 peakTimestamp = 0;  // when the normal accelerometer, at 100 samples a second, measured the peak
 
   // The following features describe the movement of the arm. Angles are in degrees.
   float unrest = 0;  // changes between samples around the impact, without the impact itself, in g
-  float stop = kNotComputed, fast_stop = kNotComputed;  // deceleration on the ground in g; negative
+  float stop = kNotComputedValue, fast_stop = kNotComputedValue;  // deceleration on the ground in g; negative
   float tilt_before = 0, tilt_after = 0;  // how far the arm turned up before and after the impact
   float max_before = 0, max_after = 0;
   float turning = 0;  // total rotation in degrees
@@ -57,10 +58,10 @@ struct [[gnu::packed]] FallImpactRecord {
   // Changes between the accelerometer's samples (see jolt_finder.cpp), followed by features of the arm's movement (see
   // arm_features.cpp).
   float jolts = 0, evenness = 0, rhythm = 0, spread = 0;
-  float down_spread = kNotComputed, arm_spread = kNotComputed, sideways_turn = kNotComputed,
-        fastest_turn = kNotComputed;
+  float down_spread = kNotComputedValue, arm_spread = kNotComputedValue, sideways_turn = kNotComputedValue,
+        fastest_turn = kNotComputedValue;
 
-  float fallDistance = kNoDistance;  // in metres
+  float fallDistance = kUnknownDistance;  // in metres
   u8 activeBefore = 1;
   u8 stages = 0;
   u8 operatingMode = 0;
@@ -70,8 +71,8 @@ struct [[gnu::packed]] FallImpactRecord {
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || max_before != 0 || max_after != 0; }
   bool is_complete() const {
-    return unrest != 0 && stop != kNotComputed && fast_stop != kNotComputed && has_tilt() && turning != 0 &&
-           down_spread != kNotComputed;
+    return unrest != 0 && stop != kNotComputedValue && fast_stop != kNotComputedValue && has_tilt() &&
+           turning != 0 && down_spread != kNotComputedValue;
   }
   float peakMagnitude() const { return vec3Norm({fast[0].peak(), fast[1].peak(), fast[2].peak()}); }
 };

@@ -8,7 +8,7 @@ class CompassFeed final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     service_ = &service;
-    if (compass_.registerDataCallback(on_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
+    if (compass_.registerDataCallback(on_sample, this, kSensorUsagePage, kCompassUsage) == IoStatus::ok)
       watcher_.attachWatcher<&CompassFeed::update_max_latency>(this, HMX_main_runloop);
   }
   void onCommand(const MotionCommand& command) override {

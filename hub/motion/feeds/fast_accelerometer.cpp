@@ -11,7 +11,7 @@ struct [[gnu::packed]] FastAccelerometerSettings {
 class FastAccelerometer final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (accelerometer_.registerDataCallback(on_sample, this, kSensorPage, kAccelerometerUsage) ==
+    if (accelerometer_.registerDataCallback(on_sample, this, kSensorUsagePage, kAccelerometerUsage) ==
         IoStatus::ok)
       watcher_.attachWatcher<&FastAccelerometer::update_accelerometer_request>(this, HMX_main_runloop);
   }

@@ -10,7 +10,7 @@ class QVRGyroFeed final : public QVRMotionModule {
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     constexpr u32 kInterval = 20'000;
     service_ = &service;
-    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorUsagePage, kGyroscopeUsage) != IoStatus::ok)
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
     ignore(gyroscope_.request_samples(kInterval, kDefaultMaxLatency));

@@ -7,19 +7,19 @@ namespace {
 class QVRHMXAmbientLightSensor final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
-    if (light_.registerDataCallback(on_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
+    if (light_.registerDataCallback(on_sample, this, kSensorUsagePage, kLightUsage) != IoStatus::ok) return;
     light_.stop();
     watcher_.attachWatcher<&QVRHMXAmbientLightSensor::update_sensor_request>(this, motion);
   }
 
  private:
-  static constexpr u16 kInternalLightSample = 236;
+  static constexpr u16 kInternalLightSampleType = 236;
 
   // Publishes a sample. Called on the sensor's run loop.
   static void on_sample(void*, const HMX_report& report) {
     constexpr u16 kBrightest = 18'000;
     auto sample = sample_in_report<HMX_light_sample>(report, kSensorData);
-    if (!sample) sample = sample_in_report<HMX_light_sample>(report, kInternalLightSample);
+    if (!sample) sample = sample_in_report<HMX_light_sample>(report, kInternalLightSampleType);
     if (sample) channels::light.push({report.header.time, std::min<u16>(sample->lux, kBrightest)});
   }
 

@@ -7,7 +7,8 @@ namespace {
 class PressureProducer final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentUsagePage, kPressureUsage) !=
+        IoStatus::ok)
       return;
     fit_.attach();
     fit_.signal();

@@ -5,7 +5,7 @@ namespace {
 class QVRRawGyroChannel final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) == IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorUsagePage, kGyroscopeUsage) == IoStatus::ok)
       watcher_.attachWatcher<&QVRRawGyroChannel::update_gyroscope_request>(this, HMX_main_runloop);
   }
 

@@ -3,7 +3,7 @@
 #include "common/durations.h"
 
 namespace {
-constexpr u32 kVigorousFlag = 0x40, kStillActivity = 3;  // bits of the activity code
+constexpr u32 kVigorousFlag = 0x40, kStillActivityMask = 3;  // bits of the activity code
 }
 
 void QVRGestureDetector::setMode(u8 mode) {
@@ -87,7 +87,7 @@ bool QVRGestureDetector::update_mode_for_activity() {
 
 void QVRGestureDetector::run_state_machine() {
   if (mode() == kBursts) {
-    bursts.run(signals_, memory_, activity.is_known, activity.code & kStillActivity);
+    bursts.run(signals_, memory_, activity.is_known, activity.code & kStillActivityMask);
     return;
   }
   if (mode() == kRaisesWhileActive) {

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kGestureCommand = 32;  // contains one of the following structures; `id` tells which
+constexpr u32 kGestureCommandCode = 32;  // contains one of the following structures; `id` tells which
 
 struct [[gnu::packed]] ScheduleGesture {
   static constexpr u8 kId = 3;
@@ -42,7 +42,7 @@ struct [[gnu::packed]] GestureReport {
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
-  static constexpr u8 kScheduled = 6;  // `type` if the host has scheduled the state (see ScheduleGesture)
+  static constexpr u8 kScheduledType = 6;  // `type` if the host has scheduled the state (see ScheduleGesture)
 
   u8 version = 2;
   u8 state;

@@ -3,7 +3,7 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u32 kEvidenceForRaise = 8;  // amount of evidence that a raise requires
+constexpr u32 kMinRaiseEvidence = 8;  // amount of evidence that a raise requires
 }
 
 RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
@@ -24,7 +24,7 @@ RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
   const GestureState before = m_.state;
   if (in_session && m_.candidate_since) {
     confirm_session_raise();
-  } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kEvidenceForRaise) {
+  } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kMinRaiseEvidence) {
     if (in_session)
       m_.candidate_since = s_.gyroscope_time;
     else
@@ -56,7 +56,7 @@ void RaiseStateMachine::confirm_session_raise() {
   const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_roughly_level() && is_calm);
   const u32 newest = GravityHistory::kRecentSampleCount;
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
-      m_.evidence >= kEvidenceForRaise)
+      m_.evidence >= kMinRaiseEvidence)
     report_raise();
   m_.candidate_since = 0;
   m_.evidence = 0;

@@ -33,7 +33,7 @@ class QVRHMXGestureService final : public HMXService {
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
 
  private:
-  static constexpr u32 kFastGyroscope = 10'000;
+  static constexpr u32 kFastGyroscopeInterval = 10'000;
 
   void onSample(const HMX_report& report);
   void startDetector(u8 mode);
@@ -94,9 +94,9 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
   const auto on_report = [](void* self, const HMX_report& report) {
     static_cast<QVRHMXGestureService*>(self)->onSample(report);
   };
-  if (accelerometer_.registerDataCallback(on_report, this, kSensorPage, kAccelerometerUsage) !=
+  if (accelerometer_.registerDataCallback(on_report, this, kSensorUsagePage, kAccelerometerUsage) !=
           IoStatus::ok ||
-      gyroscope_.registerDataCallback(on_report, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+      gyroscope_.registerDataCallback(on_report, this, kSensorUsagePage, kGyroscopeUsage) != IoStatus::ok)
     return;
 
   acceleration_reader_.attach<&QVRHMXGestureService::on_acceleration>(this, main);
@@ -168,7 +168,7 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
     if (gyroscope_since_) gyroscope_total_ += last_sample_ - gyroscope_since_;
     QVR_LOG("[Gesture] DisableGyro");
   }
-  ignore(gyroscope_.request_samples(on ? kFastGyroscope : 0, 2 * kFastGyroscope));
+  ignore(gyroscope_.request_samples(on ? kFastGyroscopeInterval : 0, 2 * kFastGyroscopeInterval));
   gyroscope_is_on_ = on;
 }
 
@@ -215,7 +215,7 @@ void QVRHMXGestureService::report_state() {
   if (state == reported_state_) return;
 
   reported_state_ = state;
-  reported_type_ = scheduled ? GestureReport::kScheduled : static_cast<u8>(detector_.type());
+  reported_type_ = scheduled ? GestureReport::kScheduledType : static_cast<u8>(detector_.type());
   if (!scheduled && detector_.type() == GestureType::forced) return;
   publish(state);
 }
@@ -276,7 +276,7 @@ void QVRHMXGestureService::endpointPowerChanged(HMXEndpoint&, bool on) {
 }
 
 IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out) {
-  if (code != kGestureCommand || data.empty()) return IoStatus::unsupported;
+  if (code != kGestureCommandCode || data.empty()) return IoStatus::unsupported;
   const auto serve = [&]<typename Command>(u32 (QVRHMXGestureService::*handler)(const Command&)) {
     if (std::to_integer<u8>(data[0]) != Command::kId || data.size() != sizeof(Command)) return false;
     const u32 result = (this->*handler)(Reader(data).read<Command>());

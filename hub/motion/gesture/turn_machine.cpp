@@ -69,9 +69,9 @@ void TurnStateMachine::update_evidence() {
 }
 
 void TurnStateMachine::update_state() {
-  constexpr u32 kEvidenceForRaise = 9, kHeld = 16;
+  constexpr u32 kMinRaiseEvidence = 9, kHeld = 16;
   if (m_.state != GestureState::raised) {
-    if (m_.evidence >= kEvidenceForRaise) m_.state = GestureState::raised;
+    if (m_.evidence >= kMinRaiseEvidence) m_.state = GestureState::raised;
   } else if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
   } else if (m_.evidence >= kHeld) {

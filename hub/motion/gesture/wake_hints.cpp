@@ -16,7 +16,7 @@ class WakeHintService final : public HMXService {
   }
   IoStatus getReportDescriptor(Writer& out) override {
     constexpr u8 kUsage = 0xFF;
-    return HMX_reply(out, sensor_descriptor(kSensorPage, kUsage, 1));
+    return HMX_reply(out, sensor_descriptor(kSensorUsagePage, kUsage, 1));
   }
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) counts_.send_entries();

@@ -42,11 +42,11 @@ void QVRSpectralPeakFinder::sum_amplitudes(const Spectrum& sum) {
 
 u32 QVRSpectralPeakFinder::candidatePeaks(std::span<Candidate> out, const Spectrum& s, u32 rateHz,
                                           FrequencyBand band, float ratio, float spacing) {
-  const float width = spectral_bin_width(rateHz), top = kSpectrumBins - 1;
+  const float width = spectral_bin_width(rateHz), top = kSpectrumBinCount - 1;
   const u32 lo = static_cast<u32>(std::fmin(band.lowest / width, top) + 0.5f);
   const u32 hi = static_cast<u32>(std::fmin(band.highest / width, top));
   u32 count = 0;
-  for (u32 k = std::max(lo, 2u); k < std::min(hi, kSpectrumBins - 2); ++k) {
+  for (u32 k = std::max(lo, 2u); k < std::min(hi, kSpectrumBinCount - 2); ++k) {
     if (!(s[k] >= s[k - 1] && s[k + 1] <= s[k] && s[k - 2] / s[k] <= ratio)) continue;
     const Candidate found = {static_cast<float>(k) * width, s[k]};
     if (count && found.frequency - out[count - 1].frequency < spacing * width) {
@@ -63,7 +63,7 @@ u32 QVRSpectralPeakFinder::candidatePeaks(std::span<Candidate> out, const Spectr
 
 QVRSpectralPeakFinder::Flank QVRSpectralPeakFinder::sideExtent(const Spectrum& s, u32 bin, int direction,
                                                                u32 rateHz) {
-  const u32 widest = max_flank_width(rateHz), reach = std::min({bin, kSpectrumBins - 1 - bin, 6u});
+  const u32 widest = max_flank_width(rateHz), reach = std::min({bin, kSpectrumBinCount - 1 - bin, 6u});
   const auto value = [&](u32 distance) { return s[bin + direction * static_cast<int>(distance)]; };
   Flank side;
   if (reach <= 1) return side;

@@ -56,7 +56,7 @@ TEST(SpectralPeaks, PreferTheLowerFrequencyOfTwoSimilarlyHighPeaks) {
 }
 
 TEST(SpectralPeaks, AreFoundUpToTheEndOfTheSpectrum) {
-  for (u32 bin = 2; bin < kSpectrumBins - 2; ++bin)
+  for (u32 bin = 2; bin < kSpectrumBinCount - 2; ++bin)
     EXPECT_EQ(find(landscape({{bin, 4, 4}}), 25, {0, 100})[0].magnitude, 4) << bin;
   EXPECT_EQ(find({}, 100, {})[0], QVRSpectralPeak());
 }

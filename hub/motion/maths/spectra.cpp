@@ -7,7 +7,7 @@ void QVRSpectra::compute(const QVRAxisWindows& of) {
   QVR_spectrum_magnitude(x, of.axes[0]);
   QVR_spectrum_magnitude(y, of.axes[1]);
   QVR_spectrum_magnitude(z, of.axes[2]);
-  for (u32 k = 0; k < kSpectrumBins; ++k) sum[k] = x[k] + y[k] + z[k];
+  for (u32 k = 0; k < kSpectrumBinCount; ++k) sum[k] = x[k] + y[k] + z[k];
 }
 
 void SpectrumConsumers::deliver_spectra(const QVRAxisWindows& axes) {

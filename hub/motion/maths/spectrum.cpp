@@ -8,7 +8,7 @@
     "-Wframe-larger-than="  // the run loops that compute spectra have a large enough stack
 
 namespace {
-constexpr u32 kTransformSize = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
+constexpr u32 kTransformSize = kSpectrumBinCount;  // the samples are transformed in pairs, as complex numbers
 
 constexpr u32 reverse_bits(u32 value, u32 bits) {
   u32 result = 0;
@@ -38,7 +38,7 @@ constexpr auto kSplitTwiddles = [] {
   return turns;
 }();
 constexpr auto kBlackmanWindow = [] {
-  std::array<float, kSpectrumSamples> fade{};
+  std::array<float, kSpectrumSampleCount> fade{};
   for (u32 i = 0; i < fade.size(); ++i) {
     const double angle = 2 * std::numbers::pi * i / 256;
     fade[i] = static_cast<float>(0.42 - 0.5 * constant::cos(angle) + 0.08 * constant::cos(2 * angle));
@@ -77,7 +77,7 @@ void transform_pairs(std::array<Complex, kTransformSize>& z) {
 }
 }  // namespace
 
-void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z) {
+void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBinCount>& z) {
   for (u32 i = 0; i < kTransformSize; ++i) z[i] = {x[2 * i], x[2 * i + 1]};
   transform_pairs(z);
 
@@ -93,29 +93,29 @@ void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z) {
 }
 
 void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples) {
-  std::array<Complex, kSpectrumBins> z;
+  std::array<Complex, kSpectrumBinCount> z;
   QVR_rfft256(samples, z);
   out[0] = 0;
-  for (u32 k = 1; k < kSpectrumBins; ++k) out[k] = std::sqrt(z[k].re * z[k].re + z[k].im * z[k].im) / 32;
+  for (u32 k = 1; k < kSpectrumBinCount; ++k) out[k] = std::sqrt(z[k].re * z[k].re + z[k].im * z[k].im) / 32;
 }
 
-const std::array<float, kSpectrumSamples>& QVR_blackman256() { return kBlackmanWindow; }
+const std::array<float, kSpectrumSampleCount>& QVR_blackman256() { return kBlackmanWindow; }
 
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
-                           const std::array<float, kSpectrumSamples>& fade, Spectrum& out) {
+                           const std::array<float, kSpectrumSampleCount>& fade, Spectrum& out) {
   constexpr float kLowGains[] = {0.030861f, 0.062986f, 0.319637f, 0.648402f, 0.909662f};
   const SpectrumSamples samples = full.samples().storage();
   const float mean = full.mean();
   const bool is_relative = std::fabs(mean) >= 1;
-  float faded[kSpectrumSamples];
-  for (u32 i = 0; i < kSpectrumSamples; ++i)
+  float faded[kSpectrumSampleCount];
+  for (u32 i = 0; i < kSpectrumSampleCount; ++i)
     faded[i] = fade[i] * (is_relative ? (samples[i] - mean) / mean : samples[i]);
   QVR_spectrum_magnitude(out, faded);
   for (u32 k = 0; k < std::size(kLowGains); ++k) out[k] *= kLowGains[k];
 }
 
 float QVR_spectral_entropy(const Spectrum& s) {
-  const float sum = QVR_band_sum(0, kSpectrumBins - 1, s);
+  const float sum = QVR_band_sum(0, kSpectrumBinCount - 1, s);
   float entropy = 0;
   for (const float value : s)
     if (value != 0) entropy -= value / sum * std::log(value / sum);

@@ -4,16 +4,16 @@
 
 #include "hub/motion/maths/sample_window.h"
 
-constexpr u32 kSpectrumSamples = QVRAxisWindows::kSampleCount, kSpectrumBins = 128;
-using SpectrumSamples = std::span<const float, kSpectrumSamples>;
-using Spectrum = std::array<float, kSpectrumBins>;  // the width of a bin is a 256th of the sample rate
+constexpr u32 kSpectrumSampleCount = QVRAxisWindows::kSampleCount, kSpectrumBinCount = 128;
+using SpectrumSamples = std::span<const float, kSpectrumSampleCount>;
+using Spectrum = std::array<float, kSpectrumBinCount>;  // the width of a bin is a 256th of the sample rate
 
 struct Complex {
   float re, im;
 };
 // Computes the discrete Fourier transform, multiplied by two, for the bins from 1 on. The first entry contains the
 // values at frequency 0 and at half the sample rate.
-void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z);
+void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBinCount>& z);
 
 // Computes the amplitude of each bin, multiplied by eight; bin 0 is 0. The samples may start anywhere in the ring,
 // because this does not change the magnitudes.
@@ -22,12 +22,12 @@ inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& 
   QVR_spectrum_magnitude(out, full.samples().storage());
 }
 
-const std::array<float, kSpectrumSamples>& QVR_blackman256();
+const std::array<float, kSpectrumSampleCount>& QVR_blackman256();
 // Multiplies the samples by the window function `fade`, then computes their spectrum with reduced amplitudes in the
 // lowest bins. If the mean of the samples is at least 1 or at most -1, each sample is first replaced by its relative
 // deviation from the mean.
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
-                           const std::array<float, kSpectrumSamples>& fade, Spectrum& out);
+                           const std::array<float, kSpectrumSampleCount>& fade, Spectrum& out);
 
 float QVR_spectral_entropy(const Spectrum& s);  // 0: a single frequency, 4.85: all bins are equal
 

@@ -13,14 +13,14 @@ QVRAxisWindows::Window noise(u32 more_samples, float offset = 0) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> values(-1, 1);
   QVRAxisWindows::Window window;
-  for (u32 i = 0; i < kSpectrumSamples + more_samples; ++i) window.push(offset + values(random));
+  for (u32 i = 0; i < kSpectrumSampleCount + more_samples; ++i) window.push(offset + values(random));
   return window;
 }
 
 double fourier(const QVRAxisWindows::Window& window, u32 bin) {
   std::complex<double> sum;
-  for (u32 i = 0; i < kSpectrumSamples; ++i)
-    sum += std::polar<double>(window.at(i), -kTurn * bin * i / kSpectrumSamples);
+  for (u32 i = 0; i < kSpectrumSampleCount; ++i)
+    sum += std::polar<double>(window.at(i), -kTurn * bin * i / kSpectrumSampleCount);
   return std::abs(sum);
 }
 
@@ -30,16 +30,17 @@ TEST(Spectrum, MatchesTheFourierSumOfTheNewestSamples) {
     Spectrum s;
     QVR_spectrum_magnitude(s, window);
     EXPECT_EQ(s[0], 0);
-    for (u32 k = 1; k < kSpectrumBins; ++k) EXPECT_NEAR(s[k], fourier(window, k) / 16, 1e-5) << k;
+    for (u32 k = 1; k < kSpectrumBinCount; ++k) EXPECT_NEAR(s[k], fourier(window, k) / 16, 1e-5) << k;
   }
 }
 
 TEST(Spectrum, ShowsTheFrequencyOfAnOscillation) {
-  float swing[kSpectrumSamples];
-  for (u32 i = 0; i < kSpectrumSamples; ++i) swing[i] = static_cast<float>(std::cos(kTurn * 10 * i / 256));
+  float swing[kSpectrumSampleCount];
+  for (u32 i = 0; i < kSpectrumSampleCount; ++i)
+    swing[i] = static_cast<float>(std::cos(kTurn * 10 * i / 256));
   Spectrum s;
   QVR_spectrum_magnitude(s, swing);
-  for (u32 k = 0; k < kSpectrumBins; ++k) EXPECT_NEAR(s[k], k == 10 ? 8 : 0, 1e-5) << k;
+  for (u32 k = 0; k < kSpectrumBinCount; ++k) EXPECT_NEAR(s[k], k == 10 ? 8 : 0, 1e-5) << k;
   EXPECT_LT(QVR_spectral_entropy(s), 1e-3);
   s.fill(2);
   EXPECT_FLOAT_EQ(QVR_spectral_entropy(s), std::log(128.f));

@@ -61,7 +61,7 @@ void StepAccounting::add_distance(u32 steps, float seconds, bool is_walking) {
   walking_times_.push(counts ? hundredths : 0);
   if (counts) distance_ += counted * length;
 
-  if (++epochs_ == kDistanceEpochs) {
+  if (++epochs_ == kDistanceEpochCount) {
     pace_.distance.push(static_cast<u16>(std::min(distance_ / 10, 65'535u)));
     pace_.active.push(static_cast<u16>(std::min(walking_times_.total(), 65'535u)));
     epochs_ = distance_ = 0;

@@ -22,13 +22,13 @@ class StepAccounting {
   const PaceHistory& pace_history() const { return pace_; }
 
  private:
-  static constexpr u32 kDistanceEpochs = 4;  // number of epochs for which the distance is summed up
+  static constexpr u32 kDistanceEpochCount = 4;  // number of epochs for which the distance is summed up
 
   void add_distance(u32 steps, float seconds, bool is_walking);
 
   QVRPacePlateau plateau_;
-  QVRRingBuffer<u8, kDistanceEpochs> steps_, walking_steps_;
-  QVRRingBuffer<u16, kDistanceEpochs> times_, walking_times_;  // in hundredths of a second
+  QVRRingBuffer<u8, kDistanceEpochCount> steps_, walking_steps_;
+  QVRRingBuffer<u16, kDistanceEpochCount> times_, walking_times_;  // in hundredths of a second
   u32 epochs_ = 0, distance_ = 0;                      // distance in centimetres
   PaceHistory pace_;
 };

@@ -2,7 +2,7 @@
 
 void QVRStrideContext::consumeSpectra(const QVRSpectra& spectra) {
   if (spectra.axes->rateHz != 100) return;
-  running = QVR_band_sum(1, kSpectrumBins - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
+  running = QVR_band_sum(1, kSpectrumBinCount - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
 }
 
 void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_tilt) {

@@ -39,7 +39,7 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
 }
 
 bool RhuneAdvertisers::isAdvertisementFiltered(const RhuneAdvertisementEvent& event) {
-  return event.packet[0] != event.kSharing || !isInAllowlist(event.address) ||
+  return event.packet[0] != event.kSharingPacketType || !isInAllowlist(event.address) ||
          isDisallowed(event.address, HMX_get_time());
 }
 

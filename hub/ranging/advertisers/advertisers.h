@@ -14,8 +14,8 @@ struct RhuneAdvertisementEvent {
   std::array<u8, 27> packet;  // the manufacturer's data: type, length, and contents
   u8 channel;
 
-  static constexpr u8 kSharing = 15;
-  bool starts_sharing() const { return packet[0] == kSharing && packet[3] == 0x35; }
+  static constexpr u8 kSharingPacketType = 15;
+  bool starts_sharing() const { return packet[0] == kSharingPacketType && packet[3] == 0x35; }
 };
 
 class RhuneAdvertisers {

@@ -48,7 +48,7 @@ TEST(Advertisers, AreBlockedAfterSevenFailedRangingsInTwoSeconds) {
 }
 
 TEST(Advertisers, StartRangingOnlyIfAllowedAndNotBlocked) {
-  constexpr u8 kSharing = RhuneAdvertisementEvent::kSharing;
+  constexpr u8 kSharingPacketType = RhuneAdvertisementEvent::kSharingPacketType;
   RhuneAdvertisers advertisers;
   EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);
   for (u64 strike = 0; strike < 7; ++strike) EXPECT_TRUE(advertisers.disallow(2, HMX_get_time()));
@@ -56,12 +56,15 @@ TEST(Advertisers, StartRangingOnlyIfAllowedAndNotBlocked) {
     u64 address;
     u8 type;
     bool is_filtered;
-  } cases[] = {{1, kSharing, false}, {1, 14, true}, {2, kSharing, true}, {4, kSharing, true}};
+  } cases[] = {{1, kSharingPacketType, false},
+               {1, 14, true},
+               {2, kSharingPacketType, true},
+               {4, kSharingPacketType, true}};
   for (const auto& [address, type, is_filtered] : cases)
     EXPECT_EQ(advertisers.isAdvertisementFiltered({.address = address, .packet = {type}}), is_filtered)
         << address << ' ' << int{type};
   EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);
-  EXPECT_FALSE(advertisers.isAdvertisementFiltered({.address = 2, .packet = {kSharing}}))
+  EXPECT_FALSE(advertisers.isAdvertisementFiltered({.address = 2, .packet = {kSharingPacketType}}))
       << "a new allowlist ends all blocks";
 }
 }  // namespace

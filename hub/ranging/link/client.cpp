@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kFrameCount = 8, kTimestampWords = 2;
-constexpr u32 kFrameWords = sizeof(RadioFrame) / sizeof(u32);
+constexpr u32 kFrameWordCount = sizeof(RadioFrame) / sizeof(u32);
 // Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
 struct alignas(64) SharedBuffer {
@@ -18,13 +18,13 @@ struct alignas(64) SharedBuffer {
 };
 SharedBuffer<kMaxTransferLength> program;
 SharedBuffer<kMaxTransferLength + kTimestampWords> results;
-SharedBuffer<kFrameWords> frame_program;
-SharedBuffer<kFrameCount*(kFrameWords + kTimestampWords)> frames;
+SharedBuffer<kFrameWordCount> frame_program;
+SharedBuffer<kFrameCount*(kFrameWordCount + kTimestampWords)> frames;
 
 constexpr HMXSequenceItem kFrameSequence[] = {read_bytes(sizeof(RadioFrame))};
 constexpr u32 register_address(u16 index) { return u32{index} << 8; }
 
-constexpr u32 kFirmwareChannel = 3, kFrequency = 12'000'000;
+constexpr u32 kFirmwareChannelIndex = 3, kSerialFrequency = 12'000'000;
 Sequencer& sequencer = sequencers[1];
 
 void assert_ok(KSQ_status status, u32 line = __builtin_LINE()) {
@@ -81,10 +81,10 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   scm_channel_config configuration{};
   scm_trigger_defaults(&configuration.trigger[0]);
   scm_serial_defaults(&configuration.serial);
-  configuration.serial.frequency = kFrequency;
-  assert_ok(_ksq_scm_configure_channel(&sequencer, kFirmwareChannel, &configuration));
-  assert_ok(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, _hmx_frame_done_signal,
-                                    &chunk_done));
+  configuration.serial.frequency = kSerialFrequency;
+  assert_ok(_ksq_scm_configure_channel(&sequencer, kFirmwareChannelIndex, &configuration));
+  assert_ok(_ksq_scm_attach_handler(&sequencer, kFirmwareChannelIndex, KSQ_SCM_DONE, 0,
+                                    _hmx_frame_done_signal, &chunk_done));
   if (!programNextChunk()) chunk_done.signal();
 }
 
@@ -94,17 +94,17 @@ bool KessaOSClientHmxScm::programNextChunk() {
   if (!words_) is_loading_ = false;
   if (!is_loading_) return false;
   const u32 words = static_cast<u32>(std::min<u64>(words_, kMaxWords));
-  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
-  assert_ok(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));
-  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));
-  assert_ok(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannel, KSQ_SCM_DONE));
-  assert_ok(_ksq_scm_run(&sequencer, kFirmwareChannel));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannelIndex, false));
+  assert_ok(_ksq_scm_set_sequence(&sequencer, kFirmwareChannelIndex, next_, words, 0));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannelIndex, true));
+  assert_ok(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannelIndex, KSQ_SCM_DONE));
+  assert_ok(_ksq_scm_run(&sequencer, kFirmwareChannelIndex));
   words_ -= words;
   next_ += u64{words} * sizeof(u32);
   return true;
 }
 void KessaOSClientHmxScm::stop_download() {
   if (!std::exchange(is_loading_, false)) return;
-  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
-  assert_ok(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannel));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannelIndex, false));
+  assert_ok(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannelIndex));
 }

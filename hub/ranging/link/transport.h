@@ -74,7 +74,7 @@ struct RadioTimeSync {  // the times of both clocks at the same moment
 };
 
 struct [[gnu::packed]] RadioClientStatus {
-  static constexpr u64 kDaemon = 'RHNE';
+  static constexpr u64 kDaemonId = 'RHNE';
   u64 client;
   u8 is_open;
 };

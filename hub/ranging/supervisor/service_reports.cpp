@@ -37,7 +37,7 @@ void RhuneServiceHandle::handle_client_status(Bytes payload) {
   if (payload.size() != sizeof(RadioClientStatus))
     return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
                             static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
-  if (client != RadioClientStatus::kDaemon)
+  if (client != RadioClientStatus::kDaemonId)
     return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", to_long_long(client));
   if (is_open)
     delegate_.onRhuneDidOpenUserClient();
@@ -55,7 +55,7 @@ void RhuneServiceHandle::handle_message(Bytes message) {
     return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
   if (header.type == kRadioEvent && message.size() > kMaxEventSize)
     return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kMaxEventSize);
-  if (header.group == kTransportGroup) return handle_transport_message(header, message);
+  if (header.group == kTransportGroupId) return handle_transport_message(header, message);
   if (header.group) return;
   if (header.type == kRadioResponse &&
       is_expected_response(header.id, RhunePacketRecord::of(message).session))

@@ -7,7 +7,7 @@
 
 using Field3 = std::array<float, 3>;
 using FieldMatrix = std::array<Field3, 3>;  // a matrix, stored row by row
-constexpr FieldMatrix kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+constexpr FieldMatrix kIdentityMatrix{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
 Field3 operator*(const FieldMatrix& matrix, const Field3& field);
 FieldMatrix inverse(const FieldMatrix& matrix);  // the matrix must be invertible

@@ -85,7 +85,7 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
   return write_control();
 }
 
-void Hscdtd602a::stop_fifo() { ignore(write(kFifoControl, fifo_control() | kFifoReset)); }
+void Hscdtd602a::stop_fifo() { ignore(write(kFifoControl, fifo_control() | kFifoResetBit)); }
 void Hscdtd602a::flush_fifo() {
   stop_fifo();
   ignore(write(kFifoControl, fifo_control()));

@@ -80,7 +80,7 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   virtual void on_good_frame() {}
   virtual Field3 default_positive_coefficients() const { return {}; }
 
-  u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
+  u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOnBit; }
   void report_counter(const char* name, u64& counter);
   void discard_last_field() { has_last_ = false; }
   void discard_samples_for(u32 duration) { discard_until(HMX_get_time() + duration); }
@@ -93,7 +93,7 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   u8 identity_ = 0, revision_ = 0;
   float sensitivity_ = 0;  // microtesla per count
   bool has_coarse_steps_ = false;
-  FieldMatrix cross_axis_ = kIdentity3;
+  FieldMatrix cross_axis_ = kIdentityMatrix;
   ChargerCorrection charger_;
   ElectricCurrentCorrection current_;
   TemperatureCorrection host_temperature_, chip_temperature_;

@@ -32,7 +32,7 @@ union Control {
 constexpr u8 kPreservedBits = 0x20;  // bits of the control register that must not change
 enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
 
-constexpr u8 kFifoOn = 0x40, kFifoReset = 0x80;
+constexpr u8 kFifoOnBit = 0x40, kFifoResetBit = 0x80;
 constexpr u32 kWatermarkMask = 0x3F;
 constexpr u8 kNoFrameMarker = 0x7F;  // value of the first byte if there is no frame
 

@@ -245,7 +245,7 @@ void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::
 IoStatus FifoImu::restart_fifo() {
   const u32 watermark = fifo_.watermark();
   const IoStatus status = registers_.write(model_.watermark, watermark);
-  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnabled) : status;
+  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnableBit) : status;
 }
 
 void FifoImu::restart_frames() {

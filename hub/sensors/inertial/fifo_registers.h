@@ -3,7 +3,7 @@
 #include "common/fields.h"
 
 // This bit of the watermark register switches the FIFO on. The lower bits contain the watermark as a number of entries.
-constexpr u32 kFifoEnabled = 1 << 6;
+constexpr u32 kFifoEnableBit = 1 << 6;
 
 union ImuPower {
   u16 word = 0;

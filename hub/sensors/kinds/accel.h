@@ -15,7 +15,7 @@ enum AccelProperty : u32 {
   kSteepFilter = 208,
   kLatencyLimit = 225,
 };
-constexpr u32 kReadClientSampleRing = 58;  // command; payload: u64 client
+constexpr u32 kReadClientSampleRingCommandCode = 58;  // command; payload: u64 client
 
 struct MotionThreshold {
   u32 is_on;

@@ -86,7 +86,7 @@ IoStatus Accel::setPropertyByName(std::string_view name, Bytes data, HMXServiceC
 }
 
 IoStatus Accel::processCommand(u32 code, Bytes data, Writer& out) {
-  if (code != kReadClientSampleRing) return InertialSensor::processCommand(code, data, out);
+  if (code != kReadClientSampleRingCommandCode) return InertialSensor::processCommand(code, data, out);
   if (data.size() != sizeof(u64)) return HMX_failure(IoStatus::bad_argument);
   HMXServiceClient* const client = findClient(Reader(data).read<u64>());
   if (client && client->has_ring()) out.skip(client->ring.read(std::as_writable_bytes(out.free_space())));

@@ -156,9 +156,9 @@ TEST_F(Accelerometer, StoresTheNewestSamplesForHostProcesses) {
   for (const u64 id : {1, 2}) {
     std::array<HMX_sample_ring_record, 4> records;
     u64 used = 0;
-    EXPECT_EQ(
-        call(kReadClientSampleRing, bytes_of(id), {reinterpret_cast<u8*>(&records), sizeof records}, &used),
-        IoStatus::ok);
+    EXPECT_EQ(call(kReadClientSampleRingCommandCode, bytes_of(id),
+                   {reinterpret_cast<u8*>(&records), sizeof records}, &used),
+              IoStatus::ok);
     ASSERT_EQ(used, sizeof records);
     for (u32 i = 0; i < 4; ++i) {
       EXPECT_EQ(u32{records[i].type}, u32{kAccelerationSample});

@@ -66,7 +66,7 @@ IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32
 TEST(ImuParts, CallTheirDriverToAccessTheChip) {
   lost_gyro.detach();
   native_start_services();
-  ASSERT_EQ(HMX_service_find(kSensorPage, kGyroscopeUsage), gyro.record)
+  ASSERT_EQ(HMX_service_find(kSensorUsagePage, kGyroscopeUsage), gyro.record)
       << "that of the missing chip is left out";
   HMX_main_runloop.call([] {
     accel.set_interval_table(kIntervals);

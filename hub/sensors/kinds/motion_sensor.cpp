@@ -15,9 +15,9 @@ void VelkoImuSensor::systemReady(RunLoop& main) {
 }
 
 IoStatus VelkoImuSensor::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kSensorPage, usage_, sizeof(HMX_motion_sample)));
+  return HMX_reply(out, sensor_descriptor(kSensorUsagePage, usage_, sizeof(HMX_motion_sample)));
 }
-bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }
+bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorUsagePage && usage == usage_; }
 
 // Functions that process samples.
 

@@ -75,8 +75,9 @@ IoStatus Pressure::setProperty(u32 key, Bytes data, Client client) {
 }
 
 IoStatus Pressure::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kEnvironmentPage, kPressureUsage, sizeof(HMX_pressure_sample)));
+  return HMX_reply(out,
+                   sensor_descriptor(kEnvironmentUsagePage, kPressureUsage, sizeof(HMX_pressure_sample)));
 }
 bool Pressure::matchesUsage(u32 page, u32 usage) {
-  return page == kEnvironmentPage && usage == kPressureUsage;
+  return page == kEnvironmentUsagePage && usage == kPressureUsage;
 }

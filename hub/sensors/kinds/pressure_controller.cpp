@@ -38,7 +38,7 @@ IoStatus PressureController::getProperty(u32 key, Writer& out) {
 IoStatus PressureController::configure(const PressureCompensation& configuration) {
   configuration_ = configuration;
   if (accelerometer_) return IoStatus::ok;
-  accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
+  accelerometer_ = HMX_service_find(kSensorUsagePage, kAccelerometerUsage);
   if (!accelerometer_) {
     HMX_log(kLogError, "PressureAccelCompensator failed to initialize");
     return IoStatus::ok;

@@ -32,7 +32,9 @@ void AmbientLight::on_wake_hint(void* self, const HMX_report&) {
   static_cast<AmbientLight*>(self)->wake_hint_.signal();
 }
 
-bool AmbientLight::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kLightUsage; }
+bool AmbientLight::matchesUsage(u32 page, u32 usage) {
+  return page == kSensorUsagePage && usage == kLightUsage;
+}
 
 // Functions that manage the clients of the sensor.
 

@@ -8,7 +8,7 @@
 #include "hub/framework/services/table.h"
 
 void LightCrosstalk::systemReady(RunLoop&) {
-  ServiceRecord* const light = HMX_service_find(kSensorPage, kLightUsage);
+  ServiceRecord* const light = HMX_service_find(kSensorUsagePage, kLightUsage);
   if (!light) return HMX_log(kLogError, "Failed to find ALS service!!");
   if (const IoStatus status = HMX_service_register_data_callback(light, on_light_report, this, this);
       status != IoStatus::ok)
@@ -35,7 +35,7 @@ IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
 }
 
 IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
-  if (key != kCrosstalkEnabled) return HMXService::setProperty(key, data, client);
+  if (key != kCrosstalkEnabledProperty) return HMXService::setProperty(key, data, client);
   if (data.size() != sizeof is_enabled_) return HMX_failure(IoStatus::bad_argument);
   is_enabled_ = Reader(data).read<u32>();
   reports_next_ = is_enabled_ == 1;

@@ -19,7 +19,7 @@ class LightCrosstalk final : public HMXService {
     kStatistics = 5514,  // payload: DisplayLight; the display may send it as a command or as a report
   };
   // Property. If its value is 1, the display receives the next reading, and then each visible change.
-  static constexpr u32 kCrosstalkEnabled = 232;
+  static constexpr u32 kCrosstalkEnabledProperty = 232;
 
   struct CrosstalkRequest {
     u32 channels;

@@ -86,12 +86,12 @@ IoStatus Ct836::begin(u32 interval) {
   if (!is_usual) is_one_shot_mode_ = false;
   IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
-  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGain) | gain_);
+  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGainBit) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
   if (status == IoStatus::ok)
     status = write(kMode, is_one_shot_mode_ ? kOneShotModeValue : kContinuousModeValue);
   if (status == IoStatus::ok) status = setInterval(interval);
-  if (status == IoStatus::ok) status = modify_register(kControl, 0, kStartMeasuring);
+  if (status == IoStatus::ok) status = modify_register(kControl, 0, kStartMeasuringBits);
   if (status == IoStatus::ok && is_one_shot_mode_)
     status = HMX_register_write(port_, kMeasureOnceCommand, {});
   return status;
@@ -157,7 +157,7 @@ void Ct836::computeLux(u64 time, Bytes sample) {
           level.has_switched_gain);
   constexpr u32 kDim = 6554;
   if (level.lux < kDim && level.has_switched_gain) {
-    gain_register_ |= kRestoreSelectedGain;
+    gain_register_ |= kRestoreSelectedGainBit;
     ignore(write(ct836::kGain, gain_register_));
   }
   light_.lux = static_cast<u16>(std::min(level.lux, 0xFFFFu));
@@ -171,7 +171,7 @@ void Ct836::report() {
     return;
   }
   subtract_display_light();
-  HMX_light_sample light = crosstalk_mode_ == kLocalCorrection ? median_.add(light_, last_lux_) : light_;
+  HMX_light_sample light = crosstalk_mode_ == kLocalCorrectionMode ? median_.add(light_, last_lux_) : light_;
   if (override_.is_active()) light.lux = static_cast<u16>(std::clamp(override_.lux(), 0.0f, 65535.0f));
   last_lux_ = light.lux;
   publish(sample_time_, light);
@@ -189,7 +189,7 @@ void Ct836::subtract_display_light() {
     if (crosstalk_->processCommand(LightCrosstalk::kCorrectReading, bytes_of(window), out) == IoStatus::ok)
       light_.lux = answer.lux;
     corrected_.lux = light_.lux;
-  } else if (crosstalk_mode_ == kLocalCorrection) {
+  } else if (crosstalk_mode_ == kLocalCorrectionMode) {
     constexpr float kScale = 583;
     const auto [a, b] = local_crosstalk_.pop_average(start * 1000, sample_time_ * 1000);
     light_.lux -= static_cast<u16>(std::clamp(a * b / kScale, 0.0f, static_cast<float>(light_.lux)));
@@ -275,7 +275,8 @@ IoStatus Ct836::set_crosstalk_mode(Bytes data, Client client) {
   if (data.size() != sizeof crosstalk_mode_) return HMX_failure(IoStatus::bad_argument);
   crosstalk_mode_ = Reader(data).read<u32>();
   median_.clear();
-  return crosstalk_ ? crosstalk_->setProperty(LightCrosstalk::kCrosstalkEnabled, data, client) : IoStatus::ok;
+  return crosstalk_ ? crosstalk_->setProperty(LightCrosstalk::kCrosstalkEnabledProperty, data, client)
+                    : IoStatus::ok;
 }
 
 IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
@@ -336,7 +337,7 @@ IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
 IoStatus Ct836::getReportDescriptor(Writer& out) {
   ALS_LOG("%s\n", "getReportDescriptor");
   return HMX_reply(
-      out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample), HidInputType::array));
+      out, sensor_descriptor(kSensorUsagePage, kLightUsage, sizeof(HMX_light_sample), HidInputType::array));
 }
 
 namespace {

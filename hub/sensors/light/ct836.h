@@ -81,7 +81,7 @@ class Ct836 final : public AmbientLight {
   bool is_on_ = false, is_in_burst_ = false;
   u64 burst_start_ = 0;  // 0: no burst, or it has ended
   u32 interval_ = 0;     // in microseconds
-  static constexpr u32 kLocalCorrection = 1;
+  static constexpr u32 kLocalCorrectionMode = 1;
   u32 crosstalk_mode_ = 0;
 
   u64 sample_time_ = 0;

@@ -24,7 +24,7 @@ class TempService final : public HMXService {
   }
 
   bool matchesUsage(u32 page, u32 usage) override {
-    return page == kSensorPage && usage == kTemperatureBatchUsage;
+    return page == kSensorUsagePage && usage == kTemperatureBatchUsage;
   }
   IoStatus getReportDescriptor(Writer& out) override {
     constexpr u8 kHead[] = {0x06, 0x00, 0xFF, 0x95, 0x01, 0x15, 0x00,

@@ -153,9 +153,12 @@ IoStatus Tmp117::calibrate(Bytes data) {
 }
 
 IoStatus Tmp117::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kSensorPage, kTemperatureUsage, sizeof(HMX_temperature_sample)));
+  return HMX_reply(out,
+                   sensor_descriptor(kSensorUsagePage, kTemperatureUsage, sizeof(HMX_temperature_sample)));
 }
-bool Tmp117::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kTemperatureUsage; }
+bool Tmp117::matchesUsage(u32 page, u32 usage) {
+  return page == kSensorUsagePage && usage == kTemperatureUsage;
+}
 
 IoStatus Tmp117::readChipInterval(u32& interval) {
   interval = rates.report;

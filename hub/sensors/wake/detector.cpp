@@ -60,9 +60,9 @@ class VaddeBEVService final : public HMXService {
  public:
   void systemReady(RunLoop&) override {
     HMX_log(kLogDebug, "[VQXBEV] VaddeBEV: System Ready");
-    accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
+    accelerometer_ = HMX_service_find(kSensorUsagePage, kAccelerometerUsage);
     if (accelerometer_) return;
-    HMX_os_log(4, "[VQXBEV] %s: HMX_service_find(%d, %d) failed.", kSensorName, kSensorPage,
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_find(%d, %d) failed.", kSensorName, kSensorUsagePage,
                u32{kAccelerometerUsage});
     HMX_os_log(4, "[VQXBEV] No Accelerometer Found.");
     is_enabled_ = 0;
@@ -75,7 +75,7 @@ class VaddeBEVService final : public HMXService {
   }
   bool matchesUsage(u32 page, u32 usage) override {
     constexpr u32 kWakeUsage = 73;
-    return page == kSensorPage && usage == kWakeUsage;
+    return page == kSensorUsagePage && usage == kWakeUsage;
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override;

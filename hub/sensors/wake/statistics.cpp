@@ -28,9 +28,10 @@ constexpr struct {
                         {k50Samples, k150Samples}};
 
 // Index of the first feature of each kind. Most kinds have a group of features for each axis.
-constexpr u32 kMeanFeatures[] = {0, 7, 14}, kMagnitudeFeature = 21, kMaximumFeatures[] = {22, 29, 36},
-              kMeanRatioFeatures[] = {43, 63, 83}, kMinimumFeatures[] = {103, 110, 117},
-              kDeviationRatioFeatures[] = {124, 134, 144}, kAccelerationFeature = 154;
+constexpr u32 kMeanFeatureIndices[] = {0, 7, 14}, kMagnitudeFeatureIndex = 21,
+              kMaximumFeatureIndices[] = {22, 29, 36}, kMeanRatioFeatureIndices[] = {43, 63, 83},
+              kMinimumFeatureIndices[] = {103, 110, 117}, kDeviationRatioFeatureIndices[] = {124, 134, 144},
+              kAccelerationFeatureIndex = 154;
 
 s16 saturated(double value) { return static_cast<s16>(std::clamp(value, -32768.0, 32767.0)); }
 }  // namespace
@@ -39,14 +40,14 @@ void MotionStatistics150::add(const std::array<float, 3>& acceleration) {
   float squares = 0;
   for (u32 i = 0; i < axes_.size(); ++i) {
     const s16 value = saturated(kFixedPointOne * acceleration[i]);
-    features_[kAccelerationFeature + i] = value;
+    features_[kAccelerationFeatureIndex + i] = value;
     squares += static_cast<float>(value) * value;
     axes_[i].sum(value);
     update_means(axes_[i], i);
     axes_[i].add_to_history(value);
     update_extremes(axes_[i], i);
   }
-  features_[kMagnitudeFeature] = saturated(std::sqrt(squares / 3));
+  features_[kMagnitudeFeatureIndex] = saturated(std::sqrt(squares / 3));
 }
 
 void MotionStatistics150::interpolate(const std::array<float, 3>& acceleration, u32 points) {
@@ -83,7 +84,7 @@ void MotionStatistics150::update_means(const Axis& axis, u32 axis_index) {
   for (u32 i = 0; i < kWindowCount; ++i) {
     const double count = std::min(axis.count, kWindowLengths[i]);
     means[i] = axis.windows[i].sum / count;
-    features_[kMeanFeatures[axis_index] + i] = saturated(means[i]);
+    features_[kMeanFeatureIndices[axis_index] + i] = saturated(means[i]);
     if (i == k80Samples || i == k120Samples) continue;  // these windows are not compared with the others
     mean_logarithms[i] = std::log(std::fabs(static_cast<float>(means[i])) + kMin);
     const double variance =
@@ -93,10 +94,10 @@ void MotionStatistics150::update_means(const Axis& axis, u32 axis_index) {
   }
   for (u32 i = 0; i < std::size(kComparedWindows); ++i) {
     const auto [a, b] = kComparedWindows[i];
-    features_[kMeanRatioFeatures[axis_index] + 2 * i] =
+    features_[kMeanRatioFeatureIndices[axis_index] + 2 * i] =
         saturated(kFixedPointOne * (mean_logarithms[a] - mean_logarithms[b]));
-    features_[kMeanRatioFeatures[axis_index] + 2 * i + 1] = (means[a] > 0) == (means[b] > 0) ? 1 : -1;
-    features_[kDeviationRatioFeatures[axis_index] + i] =
+    features_[kMeanRatioFeatureIndices[axis_index] + 2 * i + 1] = (means[a] > 0) == (means[b] > 0) ? 1 : -1;
+    features_[kDeviationRatioFeatureIndices[axis_index] + i] =
         saturated(kFixedPointOne * (deviation_logarithms[a] - deviation_logarithms[b]));
   }
 }
@@ -109,7 +110,7 @@ void MotionStatistics150::update_extremes(const Axis& axis, u32 axis_index) {
       least = std::min(least, axis.history[seen]);
       most = std::max(most, axis.history[seen]);
     }
-    features_[kMinimumFeatures[axis_index] + window] = least;
-    features_[kMaximumFeatures[axis_index] + window] = most;
+    features_[kMinimumFeatureIndices[axis_index] + window] = least;
+    features_[kMaximumFeatureIndices[axis_index] + window] = most;
   }
 }

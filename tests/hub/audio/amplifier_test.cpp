@@ -455,7 +455,7 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
 TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
-    const u32 words[] = {kShutdownEvent, 1};
+    const u32 words[] = {kShutdownEventId, 1};
     const u8 mode = 1;
     return audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status;
   };

@@ -163,7 +163,7 @@ TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
       {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
-  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_EQ(microphone.clock_frequency(), 0u);

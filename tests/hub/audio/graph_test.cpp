@@ -257,7 +257,7 @@ struct RaisedWrist : AudioGraph {
     EXPECT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
     EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::ok);
     const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
-    EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+    EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
               IoStatus::ok);
     machine.session.run_for(3 * soc::kSecond);
     EXPECT_TRUE(audio.wakes.empty());

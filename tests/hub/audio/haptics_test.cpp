@@ -91,7 +91,7 @@ TEST_F(Haptics, ALongWaveformIsPlayedWithoutGaps) {
 TEST_F(Haptics, AnUnusedWaveformIsReplacedImmediately) {
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = channelKey(1), .asset = 1, .gain = 1 << 16};
-  ASSERT_EQ(audio.set('bhap', kPrepareToPlay, request), IoStatus::ok);
+  ASSERT_EQ(audio.set('bhap', kPrepareToPlayProperty, request), IoStatus::ok);
   ASSERT_EQ(haptics.power('runn'), IoStatus::ok);
   const soc::Time asked = machine.chip.now();
   EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(200, 3)), IoStatus::ok);
@@ -185,7 +185,7 @@ TEST_F(Haptics, ReportTheNumberOfRequestedTapsToTheHost) {
     if (sleeps) machine.driver.start();
     machine.session.run_for(soc::kMillisecond);
     ASSERT_EQ(hints.reports.size(), 1u) << sleeps;
-    EXPECT_EQ(hints.reports[0].type, kAggregateReport);
+    EXPECT_EQ(hints.reports[0].type, kAggregateReportType);
     const auto entry = Reader(std::exchange(hints.reports, {})[0].data).read<AggregateEntry>();
     EXPECT_EQ(entry.kind, AggregateEntry::sum);
     EXPECT_EQ(entry.key, kAskedByHost);
@@ -252,7 +252,7 @@ TEST_F(Haptics, LoadedWaveformsAreStoredInTheAmplifier) {
     ASSERT_EQ(amplifier.get(kMemory + 8 + 2 * i),
               static_cast<u16>(samples[i]) | static_cast<u32>(samples[i + 1]) << 16);
 
-  const u32 words[] = {kShutdownEvent, 1};
+  const u32 words[] = {kShutdownEventId, 1};
   const u8 mode = 1;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status, IoStatus::ok);

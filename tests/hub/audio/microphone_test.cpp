@@ -81,14 +81,14 @@ TEST_F(Microphone, ProvidesItsCalibrationToLoudnessMeasurement) {
 }
 
 TEST_F(Microphone, SupportsOnlyOneChannel) {
-  constexpr u32 kChannelControl = 301, kOfThePump = 201;
+  constexpr u32 kChannelControlProperty = 301, kOfThePump = 201;
   using Masks = std::array<u32, 4>;
-  EXPECT_EQ(audio.set('lpai', kChannelControl, Masks{3, 1, 0, 0}), IoStatus::ok);
+  EXPECT_EQ(audio.set('lpai', kChannelControlProperty, Masks{3, 1, 0, 0}), IoStatus::ok);
   EXPECT_EQ(audio.property('in0 ', kOfThePump).data, host::join(bytes_of(Masks{3, 1, 0, 0})));
-  EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 5>{1, 1, 0, 1, 7}), IoStatus::ok);
+  EXPECT_EQ(audio.set('lpai', kChannelControlProperty, std::array<u32, 5>{1, 1, 0, 1, 7}), IoStatus::ok);
   for (const Masks& masks : {Masks{2, 1, 0, 1}, Masks{3, 3, 0, 1}})
-    EXPECT_EQ(audio.set('lpai', kChannelControl, masks), IoStatus::bad_argument);
-  EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
+    EXPECT_EQ(audio.set('lpai', kChannelControlProperty, masks), IoStatus::bad_argument);
+  EXPECT_EQ(audio.set('lpai', kChannelControlProperty, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
 }
 
 TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
@@ -104,7 +104,7 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
-  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
   const soc::Time start = machine.chip.now();
@@ -127,7 +127,7 @@ TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
-  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOff), IoStatus::ok);

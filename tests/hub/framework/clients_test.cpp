@@ -67,7 +67,7 @@ TEST(HostProcesses, CannotBlockTheFirmwaresOwnUseOfASensor) {
     EXPECT_EQ(accelerometer.command(kSetByName, bytes_of(wish)).status, IoStatus::ok);
   }
   const Configuration falls{.fall_statistics = 3, .detects_falls = 1};
-  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(falls)).status, IoStatus::ok);
+  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(falls)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   bool is_found = false;
   for (u32 i = 0;; ++i) {

@@ -46,7 +46,7 @@ struct ManyRequests : testing::Test {
   // Replaces a waveform, possibly while it is being played.
   void load(u16 asset) {
     const host::HubBytes packet = host::waveform_packet(asset, host::tap_waveform(150, 6));
-    const u32 words[] = {'bhap', kLoadAsset, static_cast<u32>(packet.size())};
+    const u32 words[] = {'bhap', kLoadAssetProperty, static_cast<u32>(packet.size())};
     audio.send(kNodeCommand, host::node_command(NodeCommand::set_property, words, packet));
   }
   void configure(u32 period) {

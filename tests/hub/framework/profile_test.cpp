@@ -100,7 +100,7 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   ASSERT_EQ(sequences.size(), 45u);
   for (u32 i = 1; i < sequences.size(); ++i) EXPECT_EQ(sequences[i], sequences[i - 1] + 1);
   EXPECT_FALSE(profile.reports.empty());
-  EXPECT_EQ(profile.reports[0].type, kProfileReport);
+  EXPECT_EQ(profile.reports[0].type, kProfileReportType);
   const auto reported = Reader(profile.reports[0].data).read<ProfileRecord>();
   EXPECT_NEAR(static_cast<double>(reported.time), static_cast<double>(profile.reports[0].time), 100);
 }

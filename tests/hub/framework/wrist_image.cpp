@@ -20,7 +20,7 @@ class FakeAccelerometer final : public HMXService {
     return IoStatus::ok;
   }
   bool matchesUsage(u32 page, u32 usage) override {
-    return page == kSensorPage && usage == kAccelerometerUsage;
+    return page == kSensorUsagePage && usage == kAccelerometerUsage;
   }
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override {

@@ -24,11 +24,13 @@ struct Bluetooth : testing::Test {
     ASSERT_TRUE(word) << command;
     EXPECT_EQ(*word, bluetooth_word(command, value).word);
   }
-  IoStatus switch_link(bool on) { return control.command(kSwitchBluetoothLink, bytes_of(u8{on})).status; }
+  IoStatus switch_link(bool on) {
+    return control.command(kSwitchBluetoothLinkCommandCode, bytes_of(u8{on})).status;
+  }
   void open() {
     EXPECT_EQ(switch_link(true), IoStatus::ok);
-    send_word(PELMO_BEV_START, kBluetoothVersion);
-    expect_word(PELMO_BEV_START, kBluetoothVersion);
+    send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+    expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
     send_word(PELMO_BEV_TRANSPORT_READY, 0);
     expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   }
@@ -51,16 +53,16 @@ struct Bluetooth : testing::Test {
 };
 
 TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {
-  send_word(PELMO_BEV_START, kBluetoothVersion);
+  send_word(PELMO_BEV_START, kBluetoothLinkVersion);
   EXPECT_FALSE(controller[32].has_message());
-  EXPECT_EQ(control.command(kSwitchBluetoothLink).status, IoStatus::bad_argument);
+  EXPECT_EQ(control.command(kSwitchBluetoothLinkCommandCode).status, IoStatus::bad_argument);
   open();
 }
 
 TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   EXPECT_EQ(switch_link(true), IoStatus::ok);
-  send_word(PELMO_BEV_START, kBluetoothVersion);
-  expect_word(PELMO_BEV_START, kBluetoothVersion);
+  send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+  expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
   EXPECT_EQ(switch_link(true), IoStatus::ok);
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);
@@ -78,8 +80,8 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
 // the answers are late.
 TEST_F(Bluetooth, ControllerCanStartTheLinkAfterAnInterruptedStart) {
   EXPECT_EQ(switch_link(true), IoStatus::ok);
-  send_word(PELMO_BEV_START, kBluetoothVersion);
-  expect_word(PELMO_BEV_START, kBluetoothVersion);
+  send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+  expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   EXPECT_EQ(switch_link(true), IoStatus::ok);
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
@@ -138,8 +140,8 @@ TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
     if (sequence == 1) expect_word(kBluetoothRecord, 0);
   }
   for (int starts = 0; starts < 2; ++starts) {
-    send_word(PELMO_BEV_START, kBluetoothVersion);
-    expect_word(PELMO_BEV_START, kBluetoothVersion);
+    send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+    expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
   }
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);

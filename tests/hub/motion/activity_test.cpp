@@ -24,7 +24,7 @@ struct Activity : testing::Test, host::HubMachine {
   }
 
   IoStatus send_command(const auto& command) {
-    return motion().command(kMotionCommand, bytes_of(command)).status;
+    return motion().command(kMotionCommandCode, bytes_of(command)).status;
   }
   host::HubService& motion() { return driver.service("qvra"); }
   template <typename Report>

@@ -22,7 +22,7 @@ struct Booted : host::HubMachine {
 
 struct MotionAlarms : testing::Test {
   IoStatus send_command(const auto& command) {
-    return motion.command(kMotionCommand, bytes_of(command)).status;
+    return motion.command(kMotionCommandCode, bytes_of(command)).status;
   }
 
   Booted machine;

@@ -27,7 +27,7 @@ struct DeviceMotion : testing::Test {
     machine.session.boot();
     machine.driver.start();
     const GyroBiasFit gyroscope_is_exact;
-    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(gyroscope_is_exact)).status,
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(gyroscope_is_exact)).status,
               IoStatus::ok);
   }
   // Returns the angle between the true and the reported vertical, in degrees.
@@ -106,9 +106,9 @@ TEST_F(DeviceMotion, RequestsDuringAGyroscopeSuspensionTakeEffectLater) {
 TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   constexpr u8 kSettings[] = {2, 1, 1, 0};
   host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
   machine.board.start_movements({{Wrist::still, 5}, {Wrist::lowered, 1}, {Wrist::still, 5}});
-  EXPECT_EQ(machine.driver.service("devmotion").command(kMotionCommand, bytes_of(kSettings)).status,
+  EXPECT_EQ(machine.driver.service("devmotion").command(kMotionCommandCode, bytes_of(kSettings)).status,
             IoStatus::ok);
   host::MotionLogReader reader(machine.session.image);
   const auto changes = [&](u32 seconds) {
@@ -131,7 +131,8 @@ TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement)
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto request_attitude = [&](u8 is_on) {
     const EnableYouthFitnessMode command{.is_on = is_on};
-    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
+              IoStatus::ok);
   };
   machine.board.start_movements({{Wrist::still, 60}});
   machine.session.run_for(2 * kSecond);
@@ -154,7 +155,7 @@ TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement)
 TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   const auto received_samples = [&] {
     motion.reports.clear();
@@ -185,7 +186,7 @@ TEST_F(DeviceMotion, MotionLogOmitsBiasEstimationsThatEndedBeforeLogging) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto events = [&](const Configuration& configuration, u32 seconds) {
     motion.reports.clear();
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
     machine.session.run_for(seconds * kSecond);
     u32 count = 0;
     for (const auto& report : host::reports_of<GyroEstimationReport>(motion)) count += report.has_stopped;
@@ -202,7 +203,7 @@ TEST_F(DeviceMotion, MotionLogOmitsBiasEstimationsThatEndedBeforeLogging) {
 TEST_F(DeviceMotion, InvalidConfigurationDoesNotToggleTheMotionLog) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto reports_after = [&](const Configuration& configuration) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
     motion.reports.clear();
     machine.session.run_for(5 * kSecond / 2);
     return host::reports_of<GyroEstimationReport>(motion).size();
@@ -221,7 +222,7 @@ TEST_F(DeviceMotion, LogContainsTheLastSampleIntervalOfAStoppedGyroscope) {
     EXPECT_EQ(attitude.set(kReportInterval, interval), IoStatus::ok);
     machine.session.run_for(kSecond);
   }
-  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
   machine.session.run_for(3 * kSecond / 2);
   const auto reports = host::reports_of<GyroEstimationReport>(motion);
   ASSERT_EQ(reports.size(), 1u);
@@ -283,7 +284,7 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
       machine.board.start_movements({{Wrist::raised, 1}, {Wrist::still, 10}}, {arm, crown});
       const WristOrientation worn{.wrist = arm == WatchPlacement::right,
                                   .crown = crown == WatchPlacement::right};
-      EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(worn)).status,
+      EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(worn)).status,
                 IoStatus::ok);
       machine.session.run_for(kSecond);
       EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);

@@ -17,7 +17,8 @@ TEST(Elevation, ReportsClimbedFloors) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.step_reports = 1})).status,
+            IoStatus::ok);
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing, 40}, {Wrist::walking, 30}});
   const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
@@ -39,7 +40,7 @@ TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.reports_climbs = 1})).status,
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.reports_climbs = 1})).status,
             IoStatus::ok);
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing, 30}, {Wrist::walking, 60}});

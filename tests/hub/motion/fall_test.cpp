@@ -24,7 +24,7 @@ TEST(FallDetection, SendsAnAlert) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   send_command(GyroBiasFit{});  // provides the gyroscope's bias, without which the arm's attitude is unknown
   send_command(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
@@ -60,7 +60,7 @@ TEST(FallDetection, RecordsOnlyCurrentRotationRates) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   tell(GyroBiasFit{});
   tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
@@ -82,11 +82,11 @@ TEST(FallDetection, NoticesAPauseRightAfterACyclingWorkoutStarts) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  ASSERT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  ASSERT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
   machine.session.run_for(10 * soc::kMillisecond);
   motion.reports.clear();
-  motion.send(kMotionCommand, bytes_of(ActivitySession{.activity = 4, .kind = 0}));
-  motion.send(kMotionCommand, bytes_of(WorkoutTransition{.transition = Referee::kPaused}));
+  motion.send(kMotionCommandCode, bytes_of(ActivitySession{.activity = 4, .kind = 0}));
+  motion.send(kMotionCommandCode, bytes_of(WorkoutTransition{.transition = Referee::kPaused}));
   machine.session.run_for(10 * soc::kMillisecond);
 
   std::string transitions;
@@ -102,7 +102,7 @@ TEST(FallDetection, HostCanDisableDetectionOfBicycleFalls) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(10 * soc::kMillisecond);
   };
   send_command(Configuration{.log_level = 1});

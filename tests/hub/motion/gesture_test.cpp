@@ -29,7 +29,7 @@ struct Gestures : testing::Test, Booted {
   }
 
   IoStatus send_command(const auto& command) {
-    return gestures.command(kGestureCommand, bytes_of(command)).status;
+    return gestures.command(kGestureCommandCode, bytes_of(command)).status;
   }
   States states() {
     States states;
@@ -118,7 +118,7 @@ TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   EXPECT_EQ(send_command(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
   session.run_for(kSecond * 3 / 2);
   EXPECT_EQ(states(), (States{5}));
-  EXPECT_EQ(last().type, GestureReport::kScheduled);
+  EXPECT_EQ(last().type, GestureReport::kScheduledType);
   session.run_for(kSecond);
   EXPECT_EQ(states(), (States{5, 9}));
 }
@@ -130,7 +130,7 @@ TEST_F(Gestures, ServiceRefusesInvalidCommands) {
   } cases[] = {
       {"nothing", {}}, {"too short", {5, 1, 0}}, {"of a kind without a meaning", std::vector<u8>(16, 2)}};
   for (const auto& [what, bytes] : cases)
-    EXPECT_EQ(gestures.command(kGestureCommand, std::as_bytes(std::span(bytes))).status,
+    EXPECT_EQ(gestures.command(kGestureCommandCode, std::as_bytes(std::span(bytes))).status,
               IoStatus::unsupported)
         << what;
 }

@@ -20,7 +20,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
@@ -59,7 +59,7 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.start_movements({{Wrist::still, 100}});

@@ -22,7 +22,7 @@ struct Booted : host::HubMachine {
 
 struct MotionService : testing::Test {
   IoStatus send_command(const auto& command) {
-    const IoStatus status = motion.command(kMotionCommand, bytes_of(command)).status;
+    const IoStatus status = motion.command(kMotionCommandCode, bytes_of(command)).status;
     machine.session.run_for(kMillisecond);
     return status;
   }
@@ -52,7 +52,7 @@ TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
   machine.session.run_for(10 * kMillisecond);  // time to switch the sensors on
   motion.reports.clear();
   for (const auto& [what, expected, bytes] : cases)
-    EXPECT_EQ(motion.command(kMotionCommand, std::as_bytes(std::span(bytes))).status, expected) << what;
+    EXPECT_EQ(motion.command(kMotionCommandCode, std::as_bytes(std::span(bytes))).status, expected) << what;
   machine.session.run_for(kMillisecond);
   EXPECT_EQ(reports<PingReport>(1).at(0).value, 0x0504032Au);
 

@@ -20,7 +20,7 @@ TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   const auto bytes_of_streams = [&] {
     std::map<u32, u32> bytes;

@@ -47,7 +47,7 @@ TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
 
   const auto override_with = [&](u8 value) {
     const SidebandOverride command{.is_on = true, .value = value};
-    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   override_with(6);
   EXPECT_EQ(received_after(100), "C129 ");

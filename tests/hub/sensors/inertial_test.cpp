@@ -201,7 +201,7 @@ TEST(SamplesOfAnHour, ArriveCompletelyWithTheirTimes) {
     EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
   // The gyroscope would otherwise be switched on now and then, just to measure its bias.
   const Configuration alone{.proactive_estimation_pause = 0xFFFF};
-  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(alone)).status, IoStatus::ok);
+  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(alone)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;
   accelerometer.on_report = [&](const host::HubReport& report) {

@@ -114,7 +114,7 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
   host::HubService& gestures = machine.driver.service("gesture");
   const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(gestures.command(kGestureCommand, bytes_of(command)).status, IoStatus::ok);
+    EXPECT_EQ(gestures.command(kGestureCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1});
   std::vector<soc::Time> samples;

@@ -13,7 +13,7 @@ constexpr u32 kFrameGeneratorCount = 20;
 
 // The hardware numbers all frame sources in groups. These are the numbers of the first source of each group, indexed by
 // FrameSource::mode. Serial units have two groups, microphone interfaces (PDM) have four.
-constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
+constexpr u8 kSerialSourceNumbers[] = {18, 0}, kPdmSourceNumbers[] = {30, 12, 32, 34};
 constexpr u32 kPulseGeneratorCount = 3;
 
 using EnableBits = PerBitUserCounts<28>;
@@ -47,8 +47,9 @@ constexpr FifoConnection::FifoConnection(const Group& group, u32 number)
       number_(number) {}
 
 namespace {
-constexpr FifoConnection::Group::Kind kPdmKind{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
-    kSerialKind{'lmca', kSerialSources, 0x37C, serial_bits, 1, "Invalid Argument"};
+constexpr FifoConnection::Group::Kind kPdmKind{'lpdm', kPdmSourceNumbers, 0x380, pdm_bits,
+                                               2,      "InvalidArgument"},
+    kSerialKind{'lmca', kSerialSourceNumbers, 0x37C, serial_bits, 1, "Invalid Argument"};
 constexpr FifoConnection::Group kPdmSenders{kPdmKind, 'tpc0', 0, 16, 0, 0x320, 0x340};
 constexpr FifoConnection::Group kPdmReceivers{kPdmKind, 'rpc0', 0, 0, 0, 0x308, 0x328};
 constexpr FifoConnection::Group kSerialSenders{kSerialKind, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};

@@ -49,14 +49,14 @@ std::optional<u32> getSerDesIndex(u32 id) {
 }
 
 bool has_master_clock(const Stream& stream) {
-  return stream.master_clock && stream.master_clock->clock != kExternalMasterClock;
+  return stream.master_clock && stream.master_clock->clock != kExternalMasterClockId;
 }
 bool is_master(const Stream& stream) {
   const u32 source = stream.frame_generator ? stream.frame_generator->source : 0;
   return getClockGenIndex(source) && (!stream.clock_generator || stream.clock_generator->generator == source);
 }
 bool has_external_data(const Stream& stream) {
-  return stream.units.size() == 1 && stream.units[0].unit == kExternalData;
+  return stream.units.size() == 1 && stream.units[0].unit == kExternalDataId;
 }
 
 bool validateMCLKConfig(const Stream& stream) {
@@ -71,7 +71,7 @@ bool validateMCLKConfig(const Stream& stream) {
 bool validate_clock_gen_config(const Stream& stream) {
   const StreamClock* clock = stream.clock_generator;
   if (!clock) return false;
-  if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPinBits;
+  if (clock->generator == kExternalSyncClocksId) return clock->pins <= kAllPinBits;
   if (!check(getClockGenIndex(clock->generator).has_value(),
              "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen ID") ||
       !check(clock->divisor && clock->pins <= kAllPinBits,
@@ -130,7 +130,7 @@ u32 getI2SMCLKMask(const Stream& stream) { return stream.master_clock->pins; }
 
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) {
   const StreamClock& clock = *stream.clock_generator;
-  if (clock.generator == kExternalSyncClocks || (stream.frame_generator && !is_master(stream)))
+  if (clock.generator == kExternalSyncClocksId || (stream.frame_generator && !is_master(stream)))
     return driver_failure(FailureKind::condition,
                           "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
                           IoStatus::bad_argument);

@@ -23,7 +23,7 @@ enum PinRegister : u32 {
   kProcessorOutputs = 0x60C
 };
 constexpr u32 kMasterClockPin = 1 << 0, kBitClockPin = 1 << 1, kFrameClockPin = 1 << 2, kDataPin = 1 << 3;
-constexpr u32 kExternalOutput = 1 << 15;
+constexpr u32 kExternalOutputBit = 1 << 15;
 
 IoStatus enable_pin(u32 port, u32 pin, bool on) {
   registers_of_port(port).changeRegBits(kPinsEnabled, pin, on ? pin : 0);
@@ -96,13 +96,13 @@ IoStatus DataPin::perform_enable(bool on) { return enable_pin(port_, kDataPin, o
 IoStatus DataPin::enable_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
   return outputs_.modifyRefCount(mask, on, [this](u32 bits) {
-    registers_of_port(port_).changeRegBits(kOutputs, outputs_.kAll, bits);
+    registers_of_port(port_).changeRegBits(kOutputs, outputs_.kAllBits, bits);
     return IoStatus::ok;
   });
 }
 IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (mask & ~processor_outputs_.kAll)
+  if (mask & ~processor_outputs_.kAllBits)
     return driver_failure(FailureKind::condition, "!((~(getMaxKROVMask()) & inMask) > 0)",
                           IoStatus::bad_argument);
   return processor_outputs_.modifyRefCount(mask, on, [this](u32 bits) {
@@ -113,7 +113,7 @@ IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
 IoStatus DataPin::enable_external_output(bool on) {
   const LockGuard guard(audio_drivers_lock);
   return external_.modifyRefCountAndCb(on, [this](bool on) {
-    registers_of_port(port_).changeRegBits(kOutputs, kExternalOutput, on ? kExternalOutput : 0);
+    registers_of_port(port_).changeRegBits(kOutputs, kExternalOutputBit, on ? kExternalOutputBit : 0);
     return IoStatus::ok;
   });
 }

@@ -94,7 +94,7 @@ IoStatus MCAStream::enable_master_pins(bool on) {
 
 IoStatus MCAStream::enable_clock_generator(bool on) {
   const StreamClock& clock = *configuration_.clock_generator;
-  if (clock.generator == kExternalSyncClocks) return IoStatus::ok;
+  if (clock.generator == kExternalSyncClocksId) return IoStatus::ok;
   ClockGenConfig configuration;
   if (const IoStatus status = getClockGenConfig(configuration_, configuration); status != IoStatus::ok)
     return status;
@@ -107,7 +107,7 @@ IoStatus MCAStream::enable_clock_generator(bool on) {
 
 IoStatus MCAStream::enable_pins_without_frames(bool on) {
   const bool has_frames =
-      configuration_.frame_generator && configuration_.clock_generator->generator != kExternalSyncClocks;
+      configuration_.frame_generator && configuration_.clock_generator->generator != kExternalSyncClocksId;
   return has_frames ? IoStatus::ok : enable_sync_pins(on);
 }
 

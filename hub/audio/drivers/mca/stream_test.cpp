@@ -121,10 +121,10 @@ TEST_F(McaStream, FailuresStopTheFirmwareOnlyInDebugMode) {
 }
 
 TEST_F(McaStream, PinsCanOutputSignalsOfOtherBlocks) {
-  master.clock = mca::kExternalMasterClock;
-  clock.generator = mca::kExternalSyncClocks;
+  master.clock = mca::kExternalMasterClockId;
+  clock.generator = mca::kExternalSyncClocksId;
   configuration.frame_generator = nullptr;
-  const mca::StreamUnit unit{.unit = mca::kExternalData, .transmits = true, .pins = 1};
+  const mca::StreamUnit unit{.unit = mca::kExternalDataId, .transmits = true, .pins = 1};
   configuration.units = {&unit, 1};
   ASSERT_EQ(stream.enableMCLK(true), IoStatus::ok);
   ASSERT_EQ(stream.enableClockGen(true), IoStatus::ok);

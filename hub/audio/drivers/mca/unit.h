@@ -13,19 +13,19 @@ class Unit : public ConfiguredComponent<Configuration> {
 
  protected:
   enum Register : u32 { kControl = 0, kSettings = 4 };
-  static constexpr u32 kEnabled = 1, kReset = 2;
+  static constexpr u32 kEnableBit = 1, kResetBit = 2;
 
   virtual void write_settings() const = 0;
 
   bool is_reference_counted() const final { return true; }
   IoStatus perform_power_change(bool on) final { return ::enable(power_, on); }
   IoStatus perform_enable(bool on) final {
-    registers_.changeRegBits(kControl, kEnabled, on);
+    registers_.changeRegBits(kControl, kEnableBit, on);
     return IoStatus::ok;
   }
   IoStatus perform_reset() override {
-    registers_.changeRegBits(kControl, kReset, kReset);
-    return registers_.pollForValue(kControl, kReset, 0);
+    registers_.changeRegBits(kControl, kResetBit, kResetBit);
+    return registers_.pollForValue(kControl, kResetBit, 0);
   }
   IoStatus perform_configure() final {
     if (this->isEnabled()) return driver_failure(IoStatus::busy);

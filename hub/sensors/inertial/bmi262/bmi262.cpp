@@ -148,7 +148,7 @@ IoStatus Bmi262::boot() {
   const std::pair<u32, u32> settings[] = {{kAccelerometerFilter, 3},
                                           {kGyroscopeFilter, 2},
                                           {kGyroscopeRange, 0},
-                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);

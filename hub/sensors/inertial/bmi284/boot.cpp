@@ -70,6 +70,6 @@ IoStatus Bmi284::boot() {
                                           {bmi284::kGyroscope, kGyroscopeSetting},
                                           {kSetting50, 7},
                                           {kDataInterrupt, 0},
-                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   return registers_.write(settings);
 }

@@ -63,7 +63,7 @@ IoStatus Bmi284tc::readIdentity() {
   manufacturer_ = read(kManufacturer);
   chip_ = read(kDeviceId);
   port_.disable(HMXRegisterPort::kRegisterChannel);
-  const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOption) == kBmi284tcChipId;
+  const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOptionBit) == kBmi284tcChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 

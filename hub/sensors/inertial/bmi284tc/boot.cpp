@@ -59,14 +59,14 @@ IoStatus Bmi284tc::restart_and_identify() {
   read(kDeviceId);
   write_and_wait(kPower, kPowered);
   unlock();
-  write_and_wait(kPage, kPageOpen);
-  const bool is_open = read_hidden_register(kPage) == kPageOpen;
+  write_and_wait(kPage, kPageOpenValue);
+  const bool is_open = read_hidden_register(kPage) == kPageOpenValue;
   if (is_open) {
     adjust_trim();
     sample_version_ = read_hidden_register(kSampleVersion) & 7;
     serial_number_ = read_serial_number();
   }
-  write_and_wait(kPage, kPageClosed);
+  write_and_wait(kPage, kPageClosedValue);
   HMX_log(kLogDebug, "%s::boot -> %x [sample_version %x, snr=%llx]", model(), is_open ? 0 : ~0u,
           sample_version_, static_cast<unsigned long long>(serial_number_));
   return is_open ? IoStatus::ok : IoStatus::no_device;
@@ -75,22 +75,22 @@ IoStatus Bmi284tc::restart_and_identify() {
 IoStatus Bmi284tc::check_trim_words() {
   const u16 expected = read(kTrimChecksum);
   unlock();
-  write_and_wait(kPage, kPageOpen);
+  write_and_wait(kPage, kPageOpenValue);
   std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
-  write_and_wait(kPage, kPageClosed);
-  words[kSettingsTrimWord] |= settings_trim_bits(read(kSetting16), read(kRestart));
+  write_and_wait(kPage, kPageClosedValue);
+  words[kSettingsTrimWordIndex] |= settings_trim_bits(read(kSetting16), read(kRestart));
   return verify_trim_checksum(words, expected);
 }
 
 void Bmi284tc::correct_temperature() {
-  write_and_wait(kPage, kPageOpen);
+  write_and_wait(kPage, kPageOpenValue);
   read_hidden_register(kSampleVersion);
   read_serial_number();
-  write_and_wait(kPage, kPageClosed);
-  write_and_wait(kPage, kPageOpen);
+  write_and_wait(kPage, kPageClosedValue);
+  write_and_wait(kPage, kPageOpenValue);
   copy_temperature_coefficients();
-  write_and_wait(kPage, kPageClosed);
+  write_and_wait(kPage, kPageClosedValue);
 }
 
 void Bmi284tc::copy_temperature_coefficients() {
@@ -129,10 +129,10 @@ IoStatus Bmi284tc::write_fixed_settings() {
   HMX_pulse_monitor_pause();
   write_and_wait(kPower, kPowered);
   unlock();
-  write_and_wait(kPage, kPageOpen);
+  write_and_wait(kPage, kPageOpenValue);
   adjust_trim();
   copy_temperature_coefficients();
-  write_and_wait(kPage, kPageClosed);
+  write_and_wait(kPage, kPageClosedValue);
   HMX_pulse_monitor_resume();
   return IoStatus::ok;
 }
@@ -146,7 +146,7 @@ IoStatus Bmi284tc::boot() {
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},
                                           {kSetting118, 7},
                                           {kSetting11A, 4},
-                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }

@@ -100,7 +100,7 @@ IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configura
 IoStatus Bap482::wake() {
   IoStatus status = write(kSettings, kDefaultSettings);
   if (status == IoStatus::ok) status = write(kInterruptPin, kIdlePinHigh);
-  return status == IoStatus::ok ? write(kInterruptSource, kDataReady) : status;
+  return status == IoStatus::ok ? write(kInterruptSource, kDataReadyBit) : status;
 }
 
 IoStatus Bap482::stop_measuring(u8& measurement) {
@@ -119,7 +119,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   constexpr u32 kMaxWaitTime = 100'000;
   const u32 samples = watermark(request), waiting = (kMaxWaitTime + request.interval - 1) / request.interval;
   IoStatus status = write(kRate, request.code);
-  if (status == IoStatus::ok) status = write(kFifoControl, samples | kFifoOn);
+  if (status == IoStatus::ok) status = write(kFifoControl, samples | kFifoOnBit);
   read_fifo_[0] = set_read_address(kFifo);
   read_fifo_[1] = read_bytes(samples * kSampleSize);
   frames_.arm(read_fifo_, waiting / samples + 1);

@@ -23,9 +23,9 @@ constexpr u8 kBap482ChipId = 0xE4, kVariantId = 0x30;
 
 // Values of kInterruptPin, which select the pin's level while the chip signals no interrupt.
 constexpr u8 kIdlePinHigh = 4, kIdlePinLow = 5;
-constexpr u8 kDataReady = 4;   // an interrupt source: the chip has new data
-constexpr u8 kRunningBit = 1;  // a bit of the measurement register; stays set until the chip has stopped
-constexpr u8 kFifoOn = 0x40;
+constexpr u8 kDataReadyBit = 4;  // an interrupt source: the chip has new data
+constexpr u8 kRunningBit = 1;    // a bit of the measurement register; stays set until the chip has stopped
+constexpr u8 kFifoOnBit = 0x40;
 
 union Heater {
   u8 word = 0;

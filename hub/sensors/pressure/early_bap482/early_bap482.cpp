@@ -79,7 +79,7 @@ IoStatus EarlyBap482::wake() {
 }
 
 IoStatus EarlyBap482::stop_measuring(u8& measurement) {
-  if (const IoStatus status = write_and_wait(kMeasurement, kStopMeasuring); status != IoStatus::ok)
+  if (const IoStatus status = write_and_wait(kMeasurement, kStopMeasuringValue); status != IoStatus::ok)
     return status;
   const IoStatus status = readRegisters(kMeasurement, writable_bytes_of(measurement));
   measurement &= kRunningMask;
@@ -93,7 +93,7 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   read_sample_[0] = set_read_address(kSample);
   read_sample_[1] = read_bytes(options_.sample_size);
   frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
-  return status == IoStatus::ok ? write_and_wait(kMeasurement, kStartMeasuring) : status;
+  return status == IoStatus::ok ? write_and_wait(kMeasurement, kStartMeasuringValue) : status;
 }
 
 void EarlyBap482::read_frames() {

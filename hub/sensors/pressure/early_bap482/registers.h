@@ -14,7 +14,7 @@ enum Register : u32 {
   kInterrupt = 0x67,
 };
 constexpr u8 kEarlyBap482ChipIds[] = {0x55, 0x57, 0x5D};
-constexpr u8 kStartMeasuring = 0x1B, kStopMeasuring = 0x03, kRunningMask = 0x18;
+constexpr u8 kStartMeasuringValue = 0x1B, kStopMeasuringValue = 0x03, kRunningMask = 0x18;
 constexpr u32 kSampleSize = 10;
 constexpr u8 kNewSampleBit = 1 << 3;  // this bit in the last byte of a sample is set if the sample is new
 
