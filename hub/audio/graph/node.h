@@ -50,8 +50,8 @@ class AudioNode : public AudioNodeBase {
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState stored_requested_state(u32 client) const { return requested_states_[client]; }
-  // Returns the state that a client requests. While the node's state is overridden, kManualClientNumber counts as requesting
-  // the overriding state, and all other clients count as requesting idle.
+  // Returns the state that a client requests. While the node's state is overridden, kManualClientNumber counts as
+  // requesting the overriding state, and all other clients count as requesting idle.
   AudioState state_requested_by(u32 client) const {
     if (!state_overridden_flag()) return requested_states_[client];
     return client == kManualClientNumber ? override_ : AudioState::idle;

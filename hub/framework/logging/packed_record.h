@@ -8,8 +8,8 @@
 
 #include "hub/framework/logging/coalescer.h"
 
-// Arguments of a log call: a byte of flags (kHasPointersFlag), the number of arguments, and for each argument its kind, its
-// size, and its value or address.
+// Arguments of a log call: a byte of flags (kHasPointersFlag), the number of arguments, and for each argument its
+// kind, size, and its value or address.
 template <u32 count>
 class LogArguments {
  public:

@@ -1,8 +1,8 @@
 // Communication between the always-on processor and the Bluetooth controller: messages through their mailbox, and
 // records in a few registers, one at a time in each direction.
 //
-// The link is off until the host switches it on (kSwitchBluetoothLinkCommandCode). Then the controller starts it: it sends
-// PELMO_BEV_START, and after the answer PELMO_BEV_TRANSPORT_READY. Each is answered with the same command. The
+// The link is off until the host switches it on (kSwitchBluetoothLinkCommandCode). Then the controller starts it:
+// it sends PELMO_BEV_START, and after the answer PELMO_BEV_TRANSPORT_READY. Each is answered with the same command. The
 // controller may start the link again at any time. While the link is off, messages get no answer.
 #pragma once
 #include "common/fields.h"
