@@ -40,7 +40,7 @@ bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
   count_ = count;
   text_size_ = text_size;
   reset();
-  for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnused;
+  for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnusedSlot;
   return true;
 }
 
@@ -73,7 +73,7 @@ bool SyslogRing::release(u32 slot) {
   const BriefInterruptGuard whole;
   if (!entries_ || slot >= count_ || slot_states_[slot] != readable) return false;
   slot_states_[slot] = unused;
-  (*this)[slot].level = SyslogLevel::kUnused;
+  (*this)[slot].level = SyslogLevel::kUnusedSlot;
   memory_barrier();
   while (read_ != write_ && slot_states_[read_] == unused) read_ = next(read_);
   return true;
