@@ -64,7 +64,7 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
   head.count = 2 + size_of(network.more_buffers);
   append(generic, head);
   append(generic, describe_buffer(kNeuralInputBufferIndex, 0, 0, kNeuralBufferSize));
-  append(generic, describe_buffer(kNeuralOutputBufferIndex, kOutputBuffer, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralOutputBufferIndex, kOutputBufferType, 0, kNeuralBufferSize));
   for (const u32 index : network.more_buffers)
     append(generic, describe_buffer(index, 0, 0, kNeuralBufferSize));
 }
@@ -97,11 +97,11 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
   head.engine.cores = common.core_mask();
   // Indices into the operation's base addresses: text, input, output, kernel.
-  constexpr u32 kHasBase = DescriptorHeader::kHasBase;
-  head.engine.next = kHasBase | 0;
-  head.engine.source = kHasBase | 1;
-  head.engine.destination = kHasBase | 2;
-  head.engine.kernel = kHasBase | 3;
+  constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
+  head.engine.next = kHasBaseFlag | 0;
+  head.engine.source = kHasBaseFlag | 1;
+  head.engine.destination = kHasBaseFlag | 2;
+  head.engine.kernel = kHasBaseFlag | 3;
   append(text, static_cast<const DescriptorHeader&>(head));
   if (task.has_long_header) append(text, head.extension);
   if (common.word) {

@@ -38,7 +38,7 @@ NeuralCall::operator ProcedureCall() const {
   call.uuid = uuid;
   call.buffer_count = 2;
   call.buffers[0] = describe_buffer(kNeuralInputBufferIndex, 0, input, kNeuralBufferSize);
-  call.buffers[1] = describe_buffer(kNeuralOutputBufferIndex, kOutputBuffer, output, kNeuralBufferSize);
+  call.buffers[1] = describe_buffer(kNeuralOutputBufferIndex, kOutputBufferType, output, kNeuralBufferSize);
   return call;
 }
 

@@ -4,8 +4,8 @@
 
 struct zqmInterProcBuffDescr {
   static constexpr u32 kMaxPlanes = 4;
-  // Fields of `sizes`. kWrittenBack: the firmware has changed the buffer and written its data cache back to memory.
-  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;
+  // Fields of `sizes`. kWrittenBackFlag: the firmware has changed the buffer and written its data cache back to memory.
+  static constexpr u32 kSizeMask = 0x0FFF'FFFF, kWrittenBackFlag = 1 << 30;
   u64 addresses[kMaxPlanes];
   u32 sizes[kMaxPlanes];  // number of bytes used in each plane
   u32 planes;             // 0: there is no buffer
@@ -25,12 +25,12 @@ struct BufferMessage {
 };
 static_assert(sizeof(BufferMessage) == 640);
 
-// Arguments of the firmware's messages, which contain the address of a BufferMessage. The argument is kBufferReturned
-// for the kind kReturned, otherwise kBuffersDelivered. For kExchanged, it also contains the `pin` that was passed to
-// GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
-constexpr u64 kBufferReturned = 0x3000'0000, kBuffersDelivered = 0x1000'0000;
+// Arguments of the firmware's messages, which contain the address of a BufferMessage. The argument is
+// kBufferReturnedArgument for the kind kReturned, otherwise kBuffersDeliveredArgument. For kExchanged, it also contains
+// the `pin` that was passed to GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
+constexpr u64 kBufferReturnedArgument = 0x3000'0000, kBuffersDeliveredArgument = 0x1000'0000;
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the
 // buffer's tag.
 constexpr u64 kBufferMessageFlag = 1 << 28;
-constexpr u64 kLentBuffersAccepted = 0x8000'0000;
+constexpr u64 kLentBuffersAcceptedArgument = 0x8000'0000;

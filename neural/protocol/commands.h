@@ -146,7 +146,7 @@ enum NeuralProperty : u32 {
   kRepeatCalls = 0x1101,  // how often the firmware runs each call
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
-  kPrintTaskSwitches2 = 0x1203,  // the same as kPrintTaskSwitches
+  kPrintTaskSwitchesAlias = 0x1203,  // the same as kPrintTaskSwitches
   kEventsOfEachTask = 0x1301,
   kReportPower = 0x1601,
   kTracePointTypes = 0x1602,
@@ -172,7 +172,7 @@ struct StatisticsSize {
   u32 unused;
 };
 // Flag: the record contains the number of debug events. Without it, the program's maximum is assumed.
-constexpr u32 kHasDebugEvents = 1;
+constexpr u32 kHasDebugEventCountFlag = 1;
 struct DataStream {
   u32 id;
 };

@@ -32,7 +32,7 @@ struct ProgramBuffer {
   u64 unused3;
 };
 static_assert(sizeof(ProgramBuffer) == 48);
-constexpr u32 kOutputBuffer = 1;  // type of an output buffer in a call
+constexpr u32 kOutputBufferType = 1;  // type of an output buffer in a call
 
 // The records of the host's commands about programs. In a command, the record follows the CommandHeader (commands.h).
 // `kernel`, `kernel_properties`, `debug` and `procedure_properties` are optional.
@@ -111,7 +111,7 @@ struct ProcedureContent {
   u64 event_mask;  // offset of the first EventMask from the content's start
 };
 struct EventMask {
-  static constexpr u32 kMaxActions = 16, kStartOperation = 0;
+  static constexpr u32 kMaxActions = 16, kStartOperationActionType = 0;
   u32 count;
   struct Action {
     u32 type, unused, operation;

@@ -27,8 +27,8 @@ struct DebugEventRecord {
 };
 static_assert(sizeof(DebugEventRecord) == 20);
 
-constexpr u64 kMinStatistics = sizeof(CallStatistics) + sizeof(DebugEventArea);
-// Returns how many records fit into a statistics buffer of `size` bytes, which must be at least kMinStatistics.
+constexpr u64 kMinStatisticsSize = sizeof(CallStatistics) + sizeof(DebugEventArea);
+// Returns how many records fit into a statistics buffer of `size` bytes, which must be at least kMinStatisticsSize.
 constexpr u32 debug_event_capacity(u64 size) {
-  return static_cast<u32>((size - kMinStatistics) / sizeof(DebugEventRecord));
+  return static_cast<u32>((size - kMinStatisticsSize) / sizeof(DebugEventRecord));
 }

@@ -27,7 +27,7 @@ struct DescriptorHeader {
   // Flag in `kernel`, `source`, `destination` and `next`: the low bits contain the number of a base address register,
   // as in Operation::bars (program.h). Without the flag, the engine does not transfer this data. `next` needs the flag
   // in all descriptors of an operation except the last one.
-  static constexpr u32 kHasBase = 8;
+  static constexpr u32 kHasBaseFlag = 8;
 
   union {
     u32 word;

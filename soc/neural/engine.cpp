@@ -161,9 +161,9 @@ void NeuralEngine::run_next_task() {
 }
 
 namespace {
-constexpr u32 kHasBase = DescriptorHeader::kHasBase;
+constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
 u64 base_address(const EngineRun& run, u32 selector) {  // returns 0 if there is no base address
-  return selector & kHasBase ? run.bars[selector % kHasBase] : 0;
+  return selector & kHasBaseFlag ? run.bars[selector % kHasBaseFlag] : 0;
 }
 }  // namespace
 
@@ -219,7 +219,7 @@ bool NeuralEngine::transfer(Network& network) {
     u32 selector = engine.kernel;
     if (writes) selector = engine.destination;
     if (number == EngineTransfer::kTileSource) selector = engine.source;
-    if (!(control & 1) || !(selector & kHasBase)) continue;
+    if (!(control & 1) || !(selector & kHasBaseFlag)) continue;
     const u64 base = base_address(network.run, selector);
     if (!base) return false;
     network.run.accesses.push_back(

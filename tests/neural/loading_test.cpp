@@ -13,7 +13,7 @@ struct Loading : NeuralPrograms {
   using NeuralPrograms::NeuralPrograms;
   host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
   u32 statistics_size(u32 program, std::optional<u64> events = {}) {
-    const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
+    const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEventCountFlag : 0, 0};
     return host.send_command(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
   }
   // Runs a procedure and returns what the engine has received, or nothing if the call has failed.

@@ -44,12 +44,14 @@ TEST_F(NeuralPlatform, WaitsUntilTheHostReleasesTheirSharedLock) {
   const struct {
     u32 host_writes;
     const char* reported;
-  } steps[] = {{kTokenTaken, ""}, {kTokenAvailable, "ours\n"}, {kTokenTaken, "ours\ngiven twice\n"}};
+  } steps[] = {
+      {kTokenTakenValue, ""}, {kTokenAvailableValue, "ours\n"}, {kTokenTakenValue, "ours\ngiven twice\n"}};
   for (const auto& step : steps) {
     machine.platform.set_scratch(kScratchToken, step.host_writes);
     machine.session.run_for(soc::kMillisecond);
     EXPECT_EQ(log_text(), step.reported);
-    EXPECT_EQ(machine.platform.scratch(kScratchToken), *step.reported ? kTokenAvailable : kTokenTaken);
+    EXPECT_EQ(machine.platform.scratch(kScratchToken),
+              *step.reported ? kTokenAvailableValue : kTokenTakenValue);
   }
 }
 

@@ -55,14 +55,14 @@ constexpr Command CQTXController::kCommands[] = {
 };
 
 const Command* CQTXController::find_command(u32 id) {
-  static constexpr u32 kIds = std::ranges::max(kCommands, {}, &Command::id).id + 1;
+  static constexpr u32 kCommandIdCount = std::ranges::max(kCommands, {}, &Command::id).id + 1;
   // Index + 1 of each command in the table, by the command's number; 0: unknown.
   static constexpr auto kPlaces = [] {
-    std::array<u8, kIds> places{};
+    std::array<u8, kCommandIdCount> places{};
     for (const Command& command : kCommands) places[command.id] = static_cast<u8>(&command - kCommands + 1);
     return places;
   }();
-  const u32 place = id < kIds ? kPlaces[id] : 0;
+  const u32 place = id < kCommandIdCount ? kPlaces[id] : 0;
   return place ? &kCommands[place - 1] : nullptr;
 }
 

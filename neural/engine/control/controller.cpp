@@ -7,7 +7,7 @@
 
 namespace {
 constexpr int kCommandPriority = 20;
-constexpr u64 kCommandMemory = sizeof(CommandHeader) + sizeof(ProcedureCall);
+constexpr u64 kCommandMemorySize = sizeof(CommandHeader) + sizeof(ProcedureCall);
 
 enum InternalCommand : u32 { kSetup, kTearDown };
 }  // namespace
@@ -35,7 +35,7 @@ constexpr sCFSMElem CQTXController::fsmMain[] = {
 CQTXController::CQTXController(CPlatformEnvironment& environment)
     : CController("QTX", CRoot::Instance(), kCommandPriority, true, environment.channels[kCommandChannel]),
       environment_(environment),
-      command_memory_(environment.shared_memory, kCommandMemory, "CCMD"),
+      command_memory_(environment.shared_memory, kCommandMemorySize, "CCMD"),
       fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
       profiler_("TimeProfiler", this, 256, IspTimeCodeGet, IspTimestampFrequency, ClockToMicroSecondConvert),
       power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),

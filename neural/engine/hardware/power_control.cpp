@@ -19,7 +19,7 @@ struct RegisterBlock {
   u32 control, words;
 };
 constexpr RegisterBlock kSavedBlocks[] = {{0x5054, 4}, {0x9050, 10}, {0x9350, 10}};
-constexpr u32 kDomainInUse = 5;
+constexpr u32 kDomainInUseValue = 5;
 
 template <typename Visitor>
 void for_each_saved_register(const RegisterBlock& block, u32*& saved, Visitor visit) {
@@ -111,7 +111,7 @@ bool CPowerControlServiceQtxY59::PowerUp() {
   for (const RegisterBlock& block : kSavedBlocks) {
     for_each_saved_register(block, saved,
                             [this](u32 at, u32 value) { write_register32(engine_.base + at, value); });
-    write_register32(engine_.base + block.control, kDomainInUse);
+    write_register32(engine_.base + block.control, kDomainInUseValue);
   }
   return true;
 }

@@ -11,8 +11,8 @@ constexpr u32 kMicrosecondsPerMillisecond = 1000;
 constexpr u32 kPollInterval = 20;  // in microseconds; used while waiting for the networks of all queues
 
 // Parameters of the next network. Writing the last register starts it.
-using ListAddress = WordRegister<0x1D000>;
-union ListSize {
+using ListAddressRegister = WordRegister<0x1D000>;
+union ListSizeRegister {
   static constexpr u32 offset = 0x1D004;
   u32 word = 0;
   Field32<0, 15> count;
@@ -24,12 +24,12 @@ union Enqueue {
   Field32<0, 5> priority;
   Field32<8, 10> queue;
 };
-union Control {
+union ControlRegister {
   static constexpr u32 offset = 0x1D00C;
   u32 word = 0;
   Bit32<13> enabled;
 };
-union LastCommitted {
+union LastCommittedRegister {
   static constexpr u32 offset = 0x1D03C;
   u32 word = 0;
   Field32<0, 15> task;
@@ -40,7 +40,7 @@ union Status {
   u32 word = 0;
   Bit32<0> idle;
 };
-union Abort {
+union AbortRegister {
   static constexpr u32 offset = 0x1D0F0;
   u32 word = 0;
   Field32<0, 2> queue;
@@ -55,7 +55,7 @@ union Pending {
   u32 word = 0;
   Field32<0, 15> count;
 };
-union Priority {
+union PriorityRegister {
   static constexpr u32 offset = 0x1E010;
   u32 word = 0;
   Field32<0, 5> TQPriority;
@@ -79,7 +79,7 @@ Register read_queue_register(Registers engine, u32 queue) {
   return read<Register>(engine, queue * kQueueRegistersSize);
 }
 void set_priority(Registers engine, u32 queue, u32 priority) {
-  write(engine, Priority{priority}, queue * kQueueRegistersSize);
+  write(engine, PriorityRegister{priority}, queue * kQueueRegistersSize);
 }
 u64 queue_registers(Registers engine, u32 queue) {
   return engine.base + PrepareRegister::offset + queue * kQueueRegistersSize;
@@ -95,8 +95,8 @@ CVrbTMDrvY59::CVrbTMDrvY59(Registers engine) : CDeviceDriver("VrbTMDrv", nullptr
 int CVrbTMDrvY59::Reset() {
   for (u32 queue = 0; queue < kTaskQueueCount; ++queue) {
     set_priority(registers(), queue, queuePriority[queue]);
-    NEURAL_TRACE(*this, "Offset 0x%ld with value %d", 0l + Priority::offset + queue * kQueueRegistersSize,
-                 queuePriority[queue]);
+    NEURAL_TRACE(*this, "Offset 0x%ld with value %d",
+                 0l + PriorityRegister::offset + queue * kQueueRegistersSize, queuePriority[queue]);
   }
   write(registers(), WordRegister<0x1D064>{0x0400'0000});
   write(registers(), WordRegister<0x1D06C>{6});
@@ -147,13 +147,13 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   set(other.size, 0);
   set(other.address, 0);
 
-  ListSize size;
+  ListSizeRegister size;
   size.count = request.totTdNbr;
   size.first_size = first_size;
   Enqueue start;
   start.priority = queuePriority[queue];
   start.queue = queue;
-  write(registers(), ListAddress{address});
+  write(registers(), ListAddressRegister{address});
   write(registers(), size);
   write_release(registers(), start);
 }
@@ -186,7 +186,7 @@ void CVrbTMDrvY59::FlushQueue(u32 queue) const {
 }
 
 bool CVrbTMDrvY59::isQueueFlushing(u32 queue) const {
-  const u32 priority = read_queue_register<Priority>(registers(), queue).TQPriority;
+  const u32 priority = read_queue_register<PriorityRegister>(registers(), queue).TQPriority;
   ZQM_ASSERT_TEXT(
       priority == queuePriority[queue] || priority == flushQueuePriority,
       "tqPrty.f.TQPriority == queuePriority[queueId] || tqPrty.f.TQPriority == flushQueuePriority");
@@ -200,10 +200,10 @@ void CVrbTMDrvY59::RestoreQueuePriorityFromFlush(u32 queue) const {
 }
 
 void CVrbTMDrvY59::DisableTQs() const {
-  modify<Control>(registers(), [](Control& control) { control.enabled = 0; });
+  modify<ControlRegister>(registers(), [](ControlRegister& control) { control.enabled = 0; });
 }
 void CVrbTMDrvY59::EnableTQs() const {
-  modify<Control>(registers(), [](Control& control) { control.enabled = 1; });
+  modify<ControlRegister>(registers(), [](ControlRegister& control) { control.enabled = 1; });
 }
 bool CVrbTMDrvY59::is_idle() const { return read<Status>(registers()).idle; }
 bool CVrbTMDrvY59::waitTMIdle(u32 milliseconds) const {
@@ -215,16 +215,16 @@ bool CVrbTMDrvY59::waitTMIdle(u32 milliseconds) const {
 }
 
 void CVrbTMDrvY59::AbortTQ(u32 queue) const {
-  Abort abort;
+  AbortRegister abort;
   abort.queue = queue;
   abort.runs = 1;
   write(registers(), abort);
-  while (read<Abort>(registers()).runs) sleep_for(kPollInterval);
+  while (read<AbortRegister>(registers()).runs) sleep_for(kPollInterval);
   set_priority(registers(), queue, queuePriority[queue]);
 }
 
 void CVrbTMDrvY59::GetLastCommittedTDInfo(u32* network, u32* task) const {
-  const auto last = read<LastCommitted>(registers());
+  const auto last = read<LastCommittedRegister>(registers());
   *network = last.network;
   *task = last.task;
 }

@@ -27,7 +27,7 @@ bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
 
 void CQtxProgram::UnSetProgram() {
   UnMapProgram();
-  totDbgEvent = kUnknown;
+  totDbgEvent = kUnknownValue;
 }
 
 bool CQtxProgram::parseOperation() {
@@ -54,7 +54,7 @@ void CQtxProgram::record_first_descriptors() {
   for (u32 i = 0; i < operationNbr; ++i) {
     const u32 first = operation(i).first_descriptor;
     const DescriptorProperty property = descriptors[first];
-    first_descriptors_[i] = {property.offset, first < descriptors.count() ? property.size : kUnknown};
+    first_descriptors_[i] = {property.offset, first < descriptors.count() ? property.size : kUnknownValue};
   }
 }
 

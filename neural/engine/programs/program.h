@@ -15,7 +15,7 @@
 
 class CQtxProgram : public CObject {
  public:
-  static constexpr u32 kUnknown = ~0u;
+  static constexpr u32 kUnknownValue = ~0u;
 
   CQtxProgram(const char* name, CObject* parent);
   ~CQtxProgram() override;
@@ -40,15 +40,15 @@ class CQtxProgram : public CObject {
     return operationNbr == 1 ? only_operation_ : sections_.operations[index];
   }
   // Position of an operation's first task descriptor in the text section, as SetProgram() has found it: the host can
-  // change the descriptors' table later. If `size` is kUnknown, the operation has no valid first descriptor.
+  // change the descriptors' table later. If `size` is kUnknownValue, the operation has no valid first descriptor.
   struct FirstDescriptor {
     u32 offset, size;
   };
   const FirstDescriptor& first_descriptor(u32 operation) const { return first_descriptors_[operation]; }
-  // Returns how many debug events the program's networks report; kUnknown while the program is not set.
+  // Returns how many debug events the program's networks report; kUnknownValue while the program is not set.
   u32 getTotalDbgEvent() const { return totDbgEvent; }
 
-  // For invalid numbers, these functions log an error and return nothing or kUnknown.
+  // For invalid numbers, these functions log an error and return nothing or kUnknownValue.
   u32 getProcedureCallType(u32 procedure) const;
   u32 getNbrOfTd(u32 procedure) const;
   u32 getNbrOfAction(u32 procedure) const;
@@ -93,6 +93,6 @@ class CQtxProgram : public CObject {
   // extended to all that the program has.
   Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMaxOperations] = {};
-  u32 totDbgEvent = kUnknown;
+  u32 totDbgEvent = kUnknownValue;
   bool fullEvent = false, is_read_only_ = false, checks_read_only_ = false;
 };

@@ -69,7 +69,7 @@ bool CQtxProgramManager::wait_for_free_calls(u32 program, u32 number, u32 calls,
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
   for (u32 i = 0; i < std::min(call.buffer_count, kMaxCallBuffers); ++i)
-    if (call.buffers[i].type == kOutputBuffer)
+    if (call.buffers[i].type == kOutputBufferType)
       HostMemory(call.buffers[i].address, call.buffers[i].size).clear();
 }
 
@@ -84,7 +84,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
               0ull + wanted.size);
     return true;
   }
-  if (memory.size() < kMinStatistics) {
+  if (memory.size() < kMinStatisticsSize) {
     ZQM_MESSAGE(
         "stats buffer size is not enough: size=%lld, statsData=%d, statsDescrptor=%d, statsDataDbgEvent=%d\n",
         0ll + static_cast<s64>(memory.size()), 32, 8, 12);

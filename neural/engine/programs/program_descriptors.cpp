@@ -13,8 +13,8 @@ namespace {
 // Masks for DescriptorHeader::log_events.
 constexpr u32 kCommittedEventMask = EngineEvent::mask({EngineEvent::kCommitted}),
               kFinishedEventMask = EngineEvent::mask({EngineEvent::kFinished}),
-              kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
-constexpr u32 kLastTaskEventMask = kCommittedEventMask | kFinishedEventMask | kAddressError;
+              kAddressErrorEventMask = EngineEvent::mask({EngineEvent::kAddressError});
+constexpr u32 kLastTaskEventMask = kCommittedEventMask | kFinishedEventMask | kAddressErrorEventMask;
 // Masks for DescriptorHeader::debug_events: events about a network's progress in the engine, and three kinds that the
 // network itself raises.
 constexpr u32 kProgressEventMask =
@@ -142,7 +142,7 @@ void CQtxProgram::repair_descriptor_link(Task& task) const {
     header.next = 0;
     return;
   }
-  header.events.word = kAddressError;
+  header.events.word = kAddressErrorEventMask;
   if (!header.next) NEURAL_TRACE(*this, "TD Next Pointer is NULL");
   if (header.next != task.next.offset)
     ZQM_ERROR(*this, "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
@@ -162,13 +162,13 @@ bool check_log_events(const auto& task) {
             task.last, events);
   };
   if (!task.is_last()) {
-    if (events == kAddressError) return true;
+    if (events == kAddressErrorEventMask) return true;
     wrong();
-    return REFUSED("should be: 0x%x", kAddressError);
+    return REFUSED("should be: 0x%x", kAddressErrorEventMask);
   }
   if ((events & kLastTaskEventMask) != kLastTaskEventMask) wrong();
   if (!(events & kFinishedEventMask)) return REFUSED("QTX_TM_EVENT_FINISH_EXECUTION is off\n");
-  if (!(events & kAddressError)) return REFUSED("QTX_TM_EVENT_BASE_ADDRESS_ERROR is off\n");
+  if (!(events & kAddressErrorEventMask)) return REFUSED("QTX_TM_EVENT_BASE_ADDRESS_ERROR is off\n");
   if (!(events & kCommittedEventMask)) ZQM_LOG("ERR: ", "QTX_TM_EVENT_COMMIT is off\n");
   return !(events & ~kLastTaskEventMask) || REFUSED("Should not have extra other events on\n");
 }

@@ -18,9 +18,9 @@ constexpr u64 kDescriptorAlignment = 1024;  // alignment of the first task descr
 constexpr u32 kAllCallsMask = (1 << CQtxProgramManager::kMaxCallsPerProcess) - 1;
 // `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
 // of the network are printed, so only its first and last task need to report events.
-constexpr u32 kNetworkSummaryListing = 5;
+constexpr u32 kNetworkSummaryListingMode = 5;
 constexpr u32 kWorkTaskId = 0x5072676D, kWorkQueueDepth = 20, kWorkPriority = 100;  // kWorkTaskId is "Prgm"
-constexpr u32 kLoadProgramMessage = 0;  // number of the only message that the manager's task receives
+constexpr u32 kLoadProgramMessageId = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kMaxProcesses * CQtxProgramManager::kMaxCallsPerProcess ==
               CRPCClient::kMaxCalls);
 }  // namespace
@@ -43,11 +43,11 @@ CQtxProgramManager::~CQtxProgramManager() {
 
 void CQtxProgramManager::loadProgram() {
   _sMessage message{};
-  message.content[0] = kLoadProgramMessage;
+  message.content[0] = kLoadProgramMessageId;
   sendMsg(message);
 }
 void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
-  if (message.content[0] == kLoadProgramMessage) NEURAL_TRACE(*this, "Received a Load Program request");
+  if (message.content[0] == kLoadProgramMessageId) NEURAL_TRACE(*this, "Received a Load Program request");
 }
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
@@ -106,7 +106,7 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
 }
 
 bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& record) const {
-  program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummaryListing);
+  program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummaryListingMode);
   program.enableTDReadOnly(is_read_only_, checks_read_only_);
   return program.SetProgram(record, checkTaskIds) && (!verifyOnLoad || verifyProgram(program.sections()));
 }
@@ -163,7 +163,7 @@ u32 max_descriptor_size(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
     const u32 size = program.first_descriptor(i).size;
-    if (size == CQtxProgram::kUnknown) {
+    if (size == CQtxProgram::kUnknownValue) {
       LOG_REFUSAL("tdIndex < pTdProp->tot");
       return 0;
     }
@@ -264,11 +264,11 @@ u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
     return 0;
   }
   if (events == kNoId) events = programs_[program].program.getTotalDbgEvent();
-  if (events == CQtxProgram::kUnknown) {
+  if (events == CQtxProgram::kUnknownValue) {
     ZQM_MESSAGE("totDbgEvent is invalid\n");
     return 0;
   }
-  const u64 whole_size = kMinStatistics + u64{events} * sizeof(DebugEventRecord);
+  const u64 whole_size = kMinStatisticsSize + u64{events} * sizeof(DebugEventRecord);
   const u32 size = static_cast<u32>(whole_size);
   if (size != whole_size) return 0;
   NEURAL_TRACE(*this, "statsBufferSizeGet(): sizeof: %d, %d, %d, %d. cnt=%d, totSize=%d", 32, 8, 12, 20,
@@ -294,7 +294,7 @@ void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
     case kBypassGraphEngine: bypasses_graph_engine_ = value & 1; return;
     case kAbortMode: return engine_.setAbortMode(static_cast<u8>(value));
     case kResetMode: return engine_.setResetMode(static_cast<u8>(value));
-    case kPrintTaskSwitches2: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));
+    case kPrintTaskSwitchesAlias: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));
     default: ZQM_ERROR(*this, "Unknown property");
   }
 }

@@ -12,12 +12,12 @@ u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
   const u32 count = sections_.procedures.count();
   if (procedure >= count) {
     ZQM_LOG("ERR: ", "getProcedureCallType(): invalid procedureId=%d, tot=%d\n", procedure, count);
-    return kUnknown;
+    return kUnknownValue;
   }
   const u32 type = content_of(procedure).read<ProcedureContent>().type;
   if (type != ProcedureContent::kOperation && type != ProcedureContent::kActions) {
     ZQM_LOG("ERR: ", "getProcedureCallType(): invalid procedureType=%d\n", type);
-    return kUnknown;
+    return kUnknownValue;
   }
   NEURAL_TRACE(*this, "procedureType=%d, addr=0x%llx", type,
                as_long_long(sections_.record.procedures.address));
@@ -27,7 +27,7 @@ u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
 u32 CQtxProgram::getNbrOfTd(u32 procedure) const {
   if (procedure >= procNbr) {
     ZQM_LOG("ERR: ", "procedureId < procNbr");
-    return kUnknown;
+    return kUnknownValue;
   }
   const Operation all = operation(procInfo[procedure]);
   return u32{all.last_descriptor} - all.first_descriptor + 1;
@@ -70,7 +70,7 @@ std::optional<Operation> CQtxProgram::getOp(u32 operation) const {
 
 u32 CQtxProgram::getOpType(u32 operation) const {
   const auto found = getOp(operation);
-  return found ? found->type : kUnknown;
+  return found ? found->type : kUnknownValue;
 }
 
 // Returns the properties of a task that the firmware executes itself, without the engine. Returns nothing if they are
@@ -104,10 +104,10 @@ MemoryView CQtxProgram::getSoftOpTaskDesc(u32 operation, u32 task) const {
 
 u32 CQtxProgram::getOpTaskType(u32 operation, u32 task) const {
   const MemoryView descriptor = getSoftOpTaskDesc(operation, task);
-  return descriptor ? descriptor.read<u32>(sizeof(u32)) : kUnknown;
+  return descriptor ? descriptor.read<u32>(sizeof(u32)) : kUnknownValue;
 }
 
 u32 CQtxProgram::getTDSize(u32 descriptor) const {
   const auto property = software_property(descriptor);
-  return property ? property->size : kUnknown;
+  return property ? property->size : kUnknownValue;
 }

@@ -45,7 +45,7 @@ TEST(Program, CopiesProceduresFromTheHostsMemory) {
   std::ranges::fill(file.procedures, std::byte{0xEE});  // the program must use its own copy
 
   EXPECT_EQ(program.getProcedureCallType(0), 2u);
-  EXPECT_EQ(program.getProcedureCallType(1), CQtxProgram::kUnknown);
+  EXPECT_EQ(program.getProcedureCallType(1), CQtxProgram::kUnknownValue);
   EXPECT_EQ(program.getNbrOfAction(0), 2u);
   EXPECT_EQ(program.getActionProperty(0, 0).read<u8>(7), 1);
   EXPECT_EQ(program.getActionProperty(0, 1).read<u8>(15), 2);
@@ -53,14 +53,14 @@ TEST(Program, CopiesProceduresFromTheHostsMemory) {
   EXPECT_FALSE(program.getActionProperty(0, 2));
   EXPECT_EQ(program.getNbrOfTd(0), 2u);
   EXPECT_EQ(program.getOpType(1), 3u);
-  EXPECT_EQ(program.getOpType(2), CQtxProgram::kUnknown);
+  EXPECT_EQ(program.getOpType(2), CQtxProgram::kUnknownValue);
   EXPECT_EQ(program.getOpTaskType(1, 2), 104u);
-  EXPECT_EQ(program.getOpTaskType(1, 3), CQtxProgram::kUnknown);
+  EXPECT_EQ(program.getOpTaskType(1, 3), CQtxProgram::kUnknownValue);
   EXPECT_EQ(program.getTDSize(4), 28u);
-  EXPECT_EQ(program.getTDSize(5), CQtxProgram::kUnknown);
+  EXPECT_EQ(program.getTDSize(5), CQtxProgram::kUnknownValue);
   file.text.clear();
   program.UnSetProgram();
-  EXPECT_EQ(program.getTotalDbgEvent(), CQtxProgram::kUnknown);
+  EXPECT_EQ(program.getTotalDbgEvent(), CQtxProgram::kUnknownValue);
   EXPECT_EQ(program.getNbrOfAction(0), 0u);
 }
 }  // namespace

@@ -70,7 +70,7 @@ bool CQtxProgramManager::fill_request(_sEngineRequest& request, const Process& p
   const u32 number = program.operation_of(call.procedure);
   const u32 type = program.getProcedureCallType(call.procedure);
   const Operation operation = program.operation(number);
-  if (type == CQtxProgram::kUnknown) return false;
+  if (type == CQtxProgram::kUnknownValue) return false;
   request.is_software = type == ProcedureContent::kActions;
   if (request.is_software && number) {
     ZQM_MESSAGE("opId should be zero");
@@ -97,7 +97,7 @@ bool CQtxProgramManager::fill_request(_sEngineRequest& request, const Process& p
 bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgram& program,
                                       const Operation& operation,
                                       std::span<const ProgramBuffer> buffers) const {
-  const auto output = std::ranges::find(buffers, kOutputBuffer, &ProgramBuffer::type);
+  const auto output = std::ranges::find(buffers, kOutputBufferType, &ProgramBuffer::type);
   if (output != buffers.end()) {
     request.outBuffer = {output->address, static_cast<u32>(output->size), output->index};
     NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d",

@@ -9,14 +9,14 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u32 kEventsPerTask = 3, kDefaultTasks = 64, kMaxTasks = 0xFFFF;
-constexpr u32 kDefaultCapacity = kEventsPerTask * kDefaultTasks;
+constexpr u32 kEventsPerTask = 3, kDefaultTaskCount = 64, kMaxTasks = 0xFFFF;
+constexpr u32 kDefaultCapacity = kEventsPerTask * kDefaultTaskCount;
 constexpr u32 kNoTask = ~0u;
 
 constexpr u64 entry_size(u32 tasks) {
   return sizeof(DebugEventEntry) + u64{kEventsPerTask} * tasks * sizeof(PerformanceRecord);
 }
-static_assert(entry_size(kDefaultTasks) == 3256 && entry_size(kMaxTasks) == 3145864);
+static_assert(entry_size(kDefaultTaskCount) == 3256 && entry_size(kMaxTasks) == 3145864);
 }  // namespace
 
 CQtxDebugEventsManager::CQtxDebugEventsManager(CSharedMemory& host, CObject* parent)
@@ -33,7 +33,7 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
     NEURAL_TRACE(*this, "initDbgEventMem failed due to outstanding entries being used.");
     return false;
   }
-  const u64 size = entry_size(per_task ? kMaxTasks : kDefaultTasks);
+  const u64 size = entry_size(per_task ? kMaxTasks : kDefaultTaskCount);
   auto memory = std::make_unique<const HostAllocation>(host_, mNumOfEntries * size, MemoryTag("DPTD"));
   if (!memory->address()) return false;
   entry_size_ = size;
@@ -68,20 +68,20 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
   const u64 index = free_.Get();
   ZQM_ASSERT_TEXT(index != CIndexPool::invalidIndex, "idx != CIndexPool::invalidIndex");
   ZQM_ASSERT_TEXT(tasks <= kMaxTasks, "tdCount <= 0xFFFF");
-  if (!b_debugEventPerTd && tasks > kDefaultTasks)
+  if (!b_debugEventPerTd && tasks > kDefaultTaskCount)
     NEURAL_TRACE(
         *this,
         "TD debug event record overflow may occur. b_debugEventPerTd %d, tdCount %d, default td num %d", 0,
-        tasks, kDefaultTasks);
+        tasks, kDefaultTaskCount);
   DebugEventEntry& own = entry(index);
   std::memset(static_cast<void*>(&own), 0, sizeof own);
   own.nid = network;
   own.tdCount = tasks;
-  own.capacity = b_debugEventPerTd || tasks <= kDefaultTasks ? kEventsPerTask * tasks : kDefaultCapacity;
+  own.capacity = b_debugEventPerTd || tasks <= kDefaultTaskCount ? kEventsPerTask * tasks : kDefaultCapacity;
   std::ranges::fill(own.first_tasks, kNoTask);
 
   statistics_[index] = {};
-  if (!memory || memory->size() < kMinStatistics) return index;
+  if (!memory || memory->size() < kMinStatisticsSize) return index;
   const u32 capacity = debug_event_capacity(memory->size());
   if (!capacity) return index;
   NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
@@ -103,7 +103,7 @@ void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const Eng
                          event.network,
                          event.type | event.previous_queue << 16,
                          {static_cast<u32>(reported.time), static_cast<u32>(reported.time >> 32)}},
-        kMinStatistics + statistics.seen * sizeof(DebugEventRecord));
+        kMinStatisticsSize + statistics.seen * sizeof(DebugEventRecord));
   ++statistics.seen;
   statistics.memory->write(
       DebugEventArea{statistics.capacity, statistics.seen, std::min(statistics.seen, statistics.capacity)},

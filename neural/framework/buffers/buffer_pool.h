@@ -6,7 +6,7 @@
 
 class CBufferPool : public CObject {
  public:
-  static constexpr u64 kNotManaged = ~u64{0};
+  static constexpr u64 kUnmanagedIndex = ~u64{0};
 
   CBufferPool(const char* name, CObject* parent, const PlaneLayout& layout, u32 capacity);
 
@@ -22,7 +22,7 @@ class CBufferPool : public CObject {
   static void IPCSyncEntrySet(CBuffer& buffer, BufferExchange* exchange) { buffer.exchange = exchange; }
 
   const PlaneLayout layout;
-  u64 index = kNotManaged;  // index of the pool in its manager
+  u64 index = kUnmanagedIndex;  // index of the pool in its manager
 
  private:
   BufferWaitQueue<CBuffer> free_;

@@ -51,7 +51,7 @@ void CBufferPoolDynamicManager::receive_lent_buffers() {
     ProcessH2T(loan->address, loan->length, loan->argument);
     const bool is_message = loan->argument & kBufferMessageFlag;
     // Always has room: reuses the entry of the received message.
-    from_host_.send({is_message ? loan->address : 0, 0, kLentBuffersAccepted});
+    from_host_.send({is_message ? loan->address : 0, 0, kLentBuffersAcceptedArgument});
   }
 }
 
@@ -109,7 +109,7 @@ void CBufferPoolDynamicManager::Unregister(u64 index) {
   const CScopedLock guard(&mutex_);
   ++changes_;
   if (index >= max_pools_ || !pools_[index].pool) return;
-  pools_[index].pool->index = CBufferPool::kNotManaged;
+  pools_[index].pool->index = CBufferPool::kUnmanagedIndex;
   pools_[index].pool = nullptr;
 }
 void CBufferPoolDynamicManager::RecycleModeSet(u64 index, RecycleMode mode) {
@@ -163,7 +163,7 @@ void CBufferPoolDynamicManager::DeliveryReturn(u64 index, u64 tag, std::span<con
   descriptor.planes = static_cast<u32>(addresses.size());
   descriptor.pool = static_cast<u32>(index);
   descriptor.tag = tag;
-  send(message, kBufferReturned);
+  send(message, kBufferReturnedArgument);
   count_returned(index);
 }
 void CBufferPoolDynamicManager::count_returned(u64 index) {
@@ -173,15 +173,15 @@ void CBufferPoolDynamicManager::count_returned(u64 index) {
 
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
   descriptor = {};
-  if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
+  if (!buffer || buffer->pool->index == CBufferPool::kUnmanagedIndex) return describes_missing_;
   // The message of an earlier GiveAccessToHost(), which has not been sent yet, already describes the buffer.
   if (buffer->exchange) return false;
-  const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
+  const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBackFlag : 0;
   if (buffer->is_dirty) buffer->WriteBack();
   descriptor.planes = buffer->layout.planes;
   for (u32 i = 0; i < descriptor.planes; ++i) {
     descriptor.addresses[i] = static_cast<u32>(buffer->planes[i].address);
-    descriptor.sizes[i] = flag | (buffer->planes[i].payload & zqmInterProcBuffDescr::kSize);
+    descriptor.sizes[i] = flag | (buffer->planes[i].payload & zqmInterProcBuffDescr::kSizeMask);
   }
   descriptor.pool = static_cast<u32>(buffer->pool->index);
   descriptor.tag = buffer->tag;
@@ -190,14 +190,14 @@ bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor,
 
 BufferExchange* CBufferPoolDynamicManager::FindFirstSyncEntry(std::span<CBuffer* const> buffers) {
   for (const CBuffer* const buffer : buffers)
-    if (buffer && buffer->pool->index != CBufferPool::kNotManaged && buffer->exchange)
+    if (buffer && buffer->pool->index != CBufferPool::kUnmanagedIndex && buffer->exchange)
       return buffer->exchange;
   return nullptr;
 }
 void CBufferPoolDynamicManager::SetBufferSyncEntry(std::span<CBuffer* const> buffers,
                                                    BufferExchange* exchange) {
   for (CBuffer* const buffer : buffers)
-    if (buffer && buffer->pool->index != CBufferPool::kNotManaged &&
+    if (buffer && buffer->pool->index != CBufferPool::kUnmanagedIndex &&
         static_cast<const CBufferPoolDynamic*>(buffer->pool)->options.is_synchronous)
       buffer->exchange = exchange;
 }

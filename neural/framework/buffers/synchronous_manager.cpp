@@ -15,7 +15,7 @@ void CBufferPoolDynamicManagerSynch::ProcessH2T(u64 address, u64 length, u64 arg
   ++buffer_messages_;
   if (!(argument & kBufferMessageFlag)) {
     const u64 addresses[zqmInterProcBuffDescr::kMaxPlanes] = {address};
-    return AddBuffer(argument & zqmInterProcBuffDescr::kSize, static_cast<u32>(length),
+    return AddBuffer(argument & zqmInterProcBuffDescr::kSizeMask, static_cast<u32>(length),
                      std::span(addresses, 1));
   }
   const auto message = HostMemory(address, sizeof(BufferMessage)).read<BufferMessage>();
@@ -39,7 +39,7 @@ void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u3
     for (u64 i = 0; i < message.count; ++i) BufferRefFill(message.buffers[i], buffers[i]);
     message.payload_length = sizeof value;
     std::memcpy(message.payload, &value, sizeof value);
-    send(message, kBuffersDelivered);
+    send(message, kBuffersDeliveredArgument);
     buffers = buffers.subspan(message.count);
   } while (!buffers.empty());
 }
@@ -75,7 +75,7 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer
 }
 
 void CBufferPoolDynamicManagerSynch::complete(BufferExchange& exchange) {
-  send(exchange.message, kBuffersDelivered | exchange.pin);
+  send(exchange.message, kBuffersDeliveredArgument | exchange.pin);
   pending_.remove(&exchange);
   free_.append(&exchange);
 }

@@ -11,9 +11,9 @@
 namespace {
 constexpr u64 kMaxWindowSize = u64{1} << 30;
 // Values of `page_users`: the number of a page's users, plus the flag kLentToFirmwareFlag if the host has lent some of
-// the page's bytes to the firmware. Heap pages have the value kHeapPage.
-constexpr u16 kLentToFirmwareFlag = 1 << 15, kUserCountMask = kLentToFirmwareFlag - 1, kHeapPage = 0xFFFF,
-              kMaxUsers = kUserCountMask - 1;
+// the page's bytes to the firmware. Heap pages have the value kHeapPageMarker.
+constexpr u16 kLentToFirmwareFlag = 1 << 15, kUserCountMask = kLentToFirmwareFlag - 1,
+              kHeapPageMarker = 0xFFFF, kMaxUsers = kUserCountMask - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
@@ -38,7 +38,7 @@ struct Pages {
   }
   bool can_be_shared() const {
     return !users.empty() && std::ranges::all_of(users, [](u16 now) {
-      return now != kHeapPage && (now & kUserCountMask) < kMaxUsers;
+      return now != kHeapPageMarker && (now & kUserCountMask) < kMaxUsers;
     });
   }
   void mark_reserved() const {
@@ -146,7 +146,7 @@ void* CMMU::WireHeap(void* base, u64* size) {
                    reinterpret_cast<unsigned long>(heap), static_cast<unsigned long>(*size));
     return nullptr;
   }
-  std::ranges::fill(pages.users, kHeapPage);
+  std::ranges::fill(pages.users, kHeapPageMarker);
   return heap;
 }
 

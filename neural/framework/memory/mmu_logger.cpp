@@ -68,7 +68,7 @@ CMMULogger::RegionRelation CMMULogger::find_relation(const Region& region) const
 }
 
 const char* CMMULogger::operation_name(Operation operation) {
-  constexpr const char* kNames[kOperations] = {"WIRED", "UNWIRED", "F_WIRING", "F_UNWIRING"};
+  constexpr const char* kNames[kOperationCount] = {"WIRED", "UNWIRED", "F_WIRING", "F_UNWIRING"};
   return kNames[operation];
 }
 

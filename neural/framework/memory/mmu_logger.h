@@ -30,7 +30,7 @@ class CMMULogger {
   bool has_history = true;  // otherwise changes are only counted
 
  private:
-  enum Operation : u32 { kWired, kUnwired, kWiringFailed, kUnwiringFailed, kOperations };
+  enum Operation : u32 { kWired, kUnwired, kWiringFailed, kUnwiringFailed, kOperationCount };
   static const char* operation_name(Operation operation);
   struct WiringEvent {
     Operation operation;
@@ -45,7 +45,7 @@ class CMMULogger {
   void print_history(Outputter out) const;
 
   List<Region, CMMULogger> regions_;
-  u64 counts_[kOperations] = {};
+  u64 counts_[kOperationCount] = {};
   static constexpr u32 kHistorySize = 256;
   WiringEvent history_[kHistorySize] = {};
   u32 next_ = 0;

@@ -15,17 +15,17 @@ void write(u32 value) { CPlatformGPIOManager::instance->Write(kScratchToken, val
 CIPSynchroReal::CIPSynchroReal(const char* name, CObject* parent, bool is_available) : CObject(name, parent) {
   instance = this;
   if (is_available) ignore(KSQ_semaphore_signal(semaphore_));
-  write(kTokenTaken);
+  write(kTokenTakenValue);
 }
 CIPSynchroReal::~CIPSynchroReal() { instance = nullptr; }
 
 void CIPSynchroReal::TokenGet() {
-  wait_for(kTokenAvailable);
-  write(kTokenTaken);
+  wait_for(kTokenAvailableValue);
+  write(kTokenTakenValue);
 }
 void CIPSynchroReal::TokenGive() {
-  wait_for(kTokenTaken);
-  write(kTokenAvailable);
+  wait_for(kTokenTakenValue);
+  write(kTokenAvailableValue);
 }
 
 void CIPSynchroReal::Info(Outputter out) const {

@@ -10,19 +10,22 @@
 namespace {
 // Stands for the number of a kernel thread, which is looked up by the thread's name. Some images do not have all of
 // these threads.
-constexpr u32 kKernelThread = ~0u;
+constexpr u32 kKernelThreadContext = ~0u;
 struct {
   const char* name;
   u32 context;
-} constexpr kSystemTaskNames[] = {{"SVC", kExceptionContext},       {"IRQ", kInterruptContext},
-                                  {"IDLE", kSleepContext},          {"power", kKernelThread},
-                                  {"System Thread", kKernelThread}, {"Terminator", kKernelThread}};
+} constexpr kSystemTaskNames[] = {{"SVC", kExceptionContext},
+                                  {"IRQ", kInterruptContext},
+                                  {"IDLE", kSleepContext},
+                                  {"power", kKernelThreadContext},
+                                  {"System Thread", kKernelThreadContext},
+                                  {"Terminator", kKernelThreadContext}};
 
 u32 find_thread_context(const char* thread) {
   const LockGuard guard(_ksq_thread_list_lock);
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
     if (_ksq_thread_list[id] && std::strcmp(_ksq_thread_list[id]->name, thread) == 0) return id;
-  return kKernelThread;  // still unknown, since no thread has this name
+  return kKernelThreadContext;  // still unknown, since no thread has this name
 }
 
 const char* state_name(u64 state) {
@@ -124,7 +127,7 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
   for (u32 i = 0; i < kSystemTaskCount; ++i) {
     const auto& [name, context] = kSystemTaskNames[i];
     system_[i].set_name(name);
-    system_[i].thread_id = context == kKernelThread ? find_thread_context(name) : context;
+    system_[i].thread_id = context == kKernelThreadContext ? find_thread_context(name) : context;
     update_usage(system_[i], elapsed, interval);
   }
   if (!elapsed || !interval) {

@@ -14,9 +14,9 @@ constexpr u32 kDataAlignment = 6, kTextAlignment = 14;  // as powers of 2
 constexpr u32 kMaxDescriptorSize = 4096;
 constexpr u32 kEngineCoreCount = 16, kOperationCoreCount = 8;
 
-constexpr u32 kHasBase = DescriptorHeader::kHasBase;
+constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
 // Numbers of the base address registers.
-constexpr u32 kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
+constexpr u32 kInputBaseIndex = 0, kOutputBaseIndex = 1, kKernelBaseIndex = 3, kTextBaseIndex = 4;
 
 template <typename T>
 T& at(u64 address) {
@@ -70,7 +70,16 @@ class ProgramBuilder {
 
  private:
   // Indices of the program's buffers.
-  enum : u32 { kInputs = 1, kOutputs, kOthers, kKernel, kDescriptors, kText, kOperations, kProcedures };
+  enum BufferIndex : u32 {
+    kInputs = 1,
+    kOutputs,
+    kOthers,
+    kKernel,
+    kDescriptors,
+    kText,
+    kOperations,
+    kProcedures
+  };
 
   // Adds a buffer to the program. Returns false if the memory is full.
   bool add(ProgramBuffer& buffer, u32 index, u32 type, u64 size, u32 alignment = 0) {
@@ -143,7 +152,7 @@ bool ProgramBuilder::add_descriptors() {
     properties[i] = {.task = 0, .offset = offset, .size = static_cast<u32>(size)};
     if (i) {
       link_to_next(previous, offset, static_cast<u32>(size));
-      header_of(previous).engine.next = kHasBase | kTextBase;
+      header_of(previous).engine.next = kHasBaseFlag | kTextBaseIndex;
       KSQ_cache_clean(previous.data(), previous.size());
     }
     previous = descriptor;
@@ -159,15 +168,15 @@ void ProgramBuilder::relocate_transfers(DescriptorText descriptor, u32 task) {
   };
   const _sBufListScratch &input = parts_.inputs[task], &output = parts_.outputs[task];
   const _sBufListScratch& kernel = parts_.kernels[task];
-  if (u32* const start = transfer_register(descriptor, kTileSource))
+  if (u32* const start = transfer_register(descriptor, kTileSourceRegister))
     move(start, "TileDMASrc", input.size ? inputs_->add(input) : 0);
-  if (u32* const start = transfer_register(descriptor, kTileDestination))
+  if (u32* const start = transfer_register(descriptor, kTileDestinationRegister))
     move(start, "TileDMADst", output.size ? outputs_->add_zeros(output.size) : 0);
   if (!kernel.size) return;
   const u32 offset = kernels_->add(kernel);
   // Moves the first transfer to the kernel's start, and the others by the same distance.
   std::optional<u32> shift;
-  for (u32 i = 0; i < kKernelSources; ++i) {
+  for (u32 i = 0; i < kKernelSourceCount; ++i) {
     u32* const start = transfer_register(descriptor, kernel_source(i));
     if (!start) continue;
     if (!shift) shift = offset - *start;
@@ -189,9 +198,9 @@ void ProgramBuilder::write_header(DescriptorText descriptor, u32 task) {
   if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegisterIndex))
     common_.word = *common;
   header.engine.cores = common_.core_mask();
-  header.engine.kernel = parts_.kernels[task].size ? kHasBase | kKernelBase : kUnused;
-  header.engine.source = parts_.inputs[task].size ? kHasBase | kInputBase : 0;
-  header.engine.destination = parts_.outputs[task].size ? kHasBase | kOutputBase : kOutputBase;
+  header.engine.kernel = parts_.kernels[task].size ? kHasBaseFlag | kKernelBaseIndex : kUnused;
+  header.engine.source = parts_.inputs[task].size ? kHasBaseFlag | kInputBaseIndex : 0;
+  header.engine.destination = parts_.outputs[task].size ? kHasBaseFlag | kOutputBaseIndex : kOutputBaseIndex;
 }
 
 bool ProgramBuilder::add_operation() {
@@ -204,11 +213,11 @@ bool ProgramBuilder::add_operation() {
       .last_descriptor = static_cast<u16>(parts_.count - 1),
       .cores = kOperationCoreCount,
       .bar_count = 5,
-      .bars = {{kInputBase, kInputs},
-               {kOutputBase, kOutputs},
+      .bars = {{kInputBaseIndex, kInputs},
+               {kOutputBaseIndex, kOutputs},
                {2, kOthers},
-               {kKernelBase, kKernel},
-               {kTextBase, kText}}};
+               {kKernelBaseIndex, kKernel},
+               {kTextBaseIndex, kText}}};
   return true;
 }
 

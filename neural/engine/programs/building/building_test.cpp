@@ -77,8 +77,8 @@ void append(host::NeuralBytes& text, std::initializer_list<u32> words) {
 // Returns a descriptor that reads a tile, reads a kernel from two addresses, and writes a tile.
 host::NeuralBytes task() {
   host::NeuralBytes text(sizeof(DescriptorHeader));
-  for (const auto& [control, start] : {std::pair{kTileSource, 0x111u},
-                                       {kTileDestination, 0x222u},
+  for (const auto& [control, start] : {std::pair{kTileSourceRegister, 0x111u},
+                                       {kTileDestinationRegister, 0x222u},
                                        {kernel_source(0), 0x1000u},
                                        {kernel_source(3), 0x1080u}}) {
     RegisterGroup group;
@@ -162,8 +162,8 @@ TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
     EXPECT_EQ(head.chain.next_size, is_last ? 0 : text.size() / 4 - 1);
     EXPECT_EQ(head.engine.word, 0x10000u | (is_last ? 0 : 0xC000u) | (has_data ? 0x98Bu : 0x103u));
     const u32 place = i == 2 ? 128 : 0;  // position in units of 64 bytes
-    EXPECT_EQ(start_in(record, i, kTileSource), place);
-    EXPECT_EQ(start_in(record, i, kTileDestination), place);
+    EXPECT_EQ(start_in(record, i, kTileSourceRegister), place);
+    EXPECT_EQ(start_in(record, i, kTileDestinationRegister), place);
     EXPECT_EQ(start_in(record, i, kernel_source(0)), has_data ? place : 0x1000u);
     EXPECT_EQ(start_in(record, i, kernel_source(3)), has_data ? place + 0x80 : 0x1080u);
   }

@@ -39,7 +39,15 @@ class ProgramLinker {
 
  private:
   // Indices of the new program's buffers.
-  enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
+  enum BufferIndex : u32 {
+    kGeneric = 1,
+    kKernel,
+    kText,
+    kOperations,
+    kProcedures,
+    kDescriptors,
+    kFirstBuffer
+  };
 
   ProgramLoad& allocate_record(ScratchAllocator& memory);
   void add_buffers(const BufferTable& buffers);
@@ -144,7 +152,7 @@ void ProgramLinker::add_descriptors(const ProgramSections& part) {
   for (u32 i = 0, count = part.descriptors.count(); i < count; ++i) {
     const DescriptorProperty here = moved(i);
     const DescriptorText descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset), here.size);
-    for (u32 k = 0; k < kKernelSources; ++k)
+    for (u32 k = 0; k < kKernelSourceCount; ++k)
       if (u32* const start = transfer_register(descriptor, kernel_source(k))) {
         trace_relocation(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
         *start += kernel_;
@@ -198,7 +206,7 @@ void ProgramLinker::add_content(const MemoryView& content) {
     if (!size) return;
     auto mask = content.read<EventMask>(at);
     for (u32 k = 0; k < std::min(mask.count, EventMask::kMaxActions); ++k) {
-      ZQM_ASSERT_TEXT(mask.actions[k].type == EventMask::kStartOperation,
+      ZQM_ASSERT_TEXT(mask.actions[k].type == EventMask::kStartOperationActionType,
                       "pEntry[j].ops[l].actionType == eCVrbProgramActionType_start_operation");
       mask.actions[k].operation += first_operation_;
     }

@@ -6,9 +6,10 @@
 
 using DescriptorText = std::span<u8>;
 
-// Control registers of the engine's transfers: one for reading tiles, one for writing them, and kKernelSources for
+// Control registers of the engine's transfers: one for reading tiles, one for writing them, and kKernelSourceCount for
 // reading kernel data. The register after each of them contains the start address.
-constexpr u32 kTileSource = 0xC800 / 4, kTileDestination = 0x1'0800 / 4, kKernelSources = 8;
+constexpr u32 kTileSourceRegister = 0xC800 / 4, kTileDestinationRegister = 0x1'0800 / 4,
+              kKernelSourceCount = 8;
 constexpr u32 kernel_source(u32 index) { return (0x1'8800 + 0x80 * index) / 4; }
 
 DescriptorHeader& header_of(DescriptorText descriptor);

@@ -253,7 +253,7 @@ TEST_F(Checker, RefusesCallsWithoutTheRequiredBuffers) {
     call.buffer_count = 2;
     call.buffers[0] = host::describe_buffer(host::kNeuralInputBufferIndex, 0, sys_shared_base, 256);
     call.buffers[1] =
-        host::describe_buffer(host::kNeuralOutputBufferIndex, kOutputBuffer, sys_shared_base, 256);
+        host::describe_buffer(host::kNeuralOutputBufferIndex, kOutputBufferType, sys_shared_base, 256);
     change(call);
     told.clear();
     EXPECT_EQ(verifyProcedure(program.sections(), call), !refusal) << told;
