@@ -115,7 +115,7 @@ void AlwaysOnProcessor::handle_detent_message(const RingRecord& record) {
 void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
-  if (!command || command->type != kDmaPowerCommand) return;
+  if (!command || command->type != kDmaPowerCommandType) return;
   DmaPowerRequest request;
   if (command->payload.size() != sizeof request)
     throw std::runtime_error("a power request has " + std::to_string(command->payload.size()) +
@@ -128,7 +128,7 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
                                           : "the image releases power for DMA twice");
     set_dma_power(request.on);
   }
-  answer(kPowerLinkIndex, kDmaPowerAnswer);
+  answer(kPowerLinkIndex, kDmaPowerAnswerType);
 }
 
 u64 AlwaysOnProcessor::now_in_microseconds() const {

@@ -22,7 +22,7 @@ constexpr u32 kAuxiliaryCommandChannel = 0, kAuxiliaryFrameChannel = 5;
 constexpr u32 kOpticalPowerPin = 71, kOpticalResetPin = 44;
 constexpr u32 kPinsDrivenAtStart[] = {41, 44, 45,  52,
                                       57, 71, 103, 112};  // already outputs when the firmware starts
-constexpr u32 kManagementEndpoint = 34;
+constexpr u32 kManagementEndpointNumber = 34;
 
 bool is_second_generation(std::string_view image) {
   return image != "sensefw_wx72" && image != "sensefw_wx73";
@@ -123,10 +123,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     optical_front_end->set_power(on);
     auxiliary_front_end.set_power(on);
   };
-  management_[kManagementEndpoint].on_message([this](u64 word) {
+  management_[kManagementEndpointNumber].on_message([this](u64 word) {
     constexpr u64 kDone = 0xFF00;
     management_words.push_back(word);
-    if (management_answers) management_[kManagementEndpoint].send(kDone);
+    if (management_answers) management_[kManagementEndpointNumber].send(kDone);
   });
   dma.before_copy = [this] {
     constexpr u32 kHostMemory = 1;

@@ -7,7 +7,7 @@
 //   host.set_property(kOptical, "board-rev", u32{7});
 //   host.trigger(kOptical);
 //   session.run_for(50 * soc::kMillisecond);
-//   host.set(kTelurix, kDeviceMode, {kContinuousMode});
+//   host.set(kTelurix, kDeviceModeReportId, {kContinuousMode});
 //
 // sense/platform/interfaces/hid_message.h describes these steps.
 #pragma once

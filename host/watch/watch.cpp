@@ -151,9 +151,9 @@ void Watch::start_sensing() {
     require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
-  require(host.set(kTelurix, kDeviceMode, {kContinuousMode}).status, "measure the heart rate");
+  require(host.set(kTelurix, kDeviceModeReportId, {kContinuousMode}).status, "measure the heart rate");
   require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "report skin contact");
-  require(host.set(kFerrane, kDeviceMode, {1}).status, "detect skin contact");
+  require(host.set(kFerrane, kDeviceModeReportId, {1}).status, "detect skin contact");
   if (host.devices[kTouch].properties.contains("cal-MtCl"))
     require(calibrate_touch(host), "calibrate the touch glass");
   require(host.trigger(kTouch), "start the touch device");

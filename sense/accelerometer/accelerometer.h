@@ -26,7 +26,7 @@ struct accel_client {
 };
 using accel_callback = void (*)(const accel_sample* sample);  // called on the service's thread
 
-constexpr u8 kAccelStatisticsClient = 0, kAccelWristClient = 2;
+constexpr u8 kAccelStatisticsClientId = 0, kAccelWristClientId = 2;
 constexpr u32 kAccelPeriodMicroseconds = 10'000;
 constexpr u8 kAccelLatency = 4;
 

@@ -26,8 +26,8 @@ accel_svc_statistics accel_svc_stats;
 namespace {
 constexpr u64 kMicrosecondsPerSecond = 1'000'000;  // number of microseconds per second
 constexpr u64 kRetryPauseMicroseconds = 1000;      // pause between attempts to send a setting
-constexpr u16 kSetPropertyCommand = 4, kAcknowledgementMessage = 0x84, kSampleMessage = 0xC2,
-              kMotionEventMessage = 0xC4;
+constexpr u16 kSetPropertyCommandType = 4, kAcknowledgementMessageType = 0x84, kSampleMessageType = 0xC2,
+              kMotionEventMessageType = 0xC4;
 
 // Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeoutMicroseconds
 // without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
@@ -39,7 +39,7 @@ struct Setting {
   u32 value = 0;
 };
 constexpr u32 kSettingCount = 3;
-enum : u32 { kPeriodSetting, kLatencySetting, kAlgorithmsSetting };
+enum SettingIndex : u32 { kPeriodSetting, kLatencySetting, kAlgorithmsSetting };
 Setting settings[kSettingCount] = {{.type = kPeriodType}, {.type = kLatencyType}, {.type = kAlgorithmsType}};
 bool is_sent[kSettingCount] = {true, true, true}, is_refused[kSettingCount], awaits_answer;
 u32 last_sent;
@@ -81,7 +81,7 @@ bool send_next_setting() {
   last_sent = static_cast<u32>(next - is_sent);
   sent_at = microseconds_now();
   const auto message = std::as_bytes(std::span(&settings[last_sent], 1));
-  awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetPropertyCommand, message) == 0;
+  awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetPropertyCommandType, message) == 0;
   *next = awaits_answer;
   if (!awaits_answer) ++accel_svc_stats.retries[last_sent];
   return awaits_answer;
@@ -183,11 +183,11 @@ void handle_event(const Packet& message) {
 
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
-  if (message.type == kAcknowledgementMessage)
+  if (message.type == kAcknowledgementMessageType)
     handle_answer(message);
-  else if (message.type == kSampleMessage && is_data)
+  else if (message.type == kSampleMessageType && is_data)
     handle_sample(message);
-  else if (message.type == kMotionEventMessage && is_data)
+  else if (message.type == kMotionEventMessageType && is_data)
     handle_event(message);
   else
     ++accel_svc_stats.unknown_commands;
@@ -221,7 +221,7 @@ bool start() {
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
   accel_register_statistics();
-  if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient}))
+  if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClientId}))
     KSQ_abort("[app]: accel_var client registration failure");
   return true;
 }

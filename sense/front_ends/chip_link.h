@@ -28,7 +28,7 @@ class ChipLink {
 
  private:
   // Number of words, including the end marker and the checksums.
-  static constexpr u32 kBufferWords = kMaxWords + 6;
+  static constexpr u32 kBufferWordCount = kMaxWords + 6;
 
   // Callers must hold `lock_`.
   bool transfer(u32 words);
@@ -40,5 +40,5 @@ class ChipLink {
   const bool has_pages_;
   _ksq_lock lock_;  // protects the sent and received words
   _ksq_semaphore finished_;
-  alignas(64) u16 sent_[kBufferWords] = {}, received_[kBufferWords] = {};
+  alignas(64) u16 sent_[kBufferWordCount] = {}, received_[kBufferWordCount] = {};
 };

@@ -13,7 +13,7 @@ constexpr u32 kFrameFlag =
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
 struct ChipFrame {
-  static constexpr u32 kWordPairs = units, kWordCount = 2 * units;
+  static constexpr u32 kWordPairCount = units, kWordCount = 2 * units;
   u32 time[2];  // value of the chip's counter, the higher half first
   u16 words[kWordCount];
 

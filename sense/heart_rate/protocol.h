@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-enum HeartRateMode : u8 {  // values for kDeviceMode
+enum HeartRateMode : u8 {  // values for kDeviceModeReportId
   kContinuousMode = 1,     // sends a HeartRateReport every five seconds
   kBeatMode = 6,           // sends a HeartBeatReport for each beat
 };

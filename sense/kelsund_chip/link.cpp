@@ -14,11 +14,11 @@
 #include "sense/merva/device/reports.h"
 
 namespace {
-constexpr u32 kFrameQueueSize = 16, kCommandBufferWords = 2 * kKelsundMaxCommandWordPairs;
+constexpr u32 kFrameQueueSize = 16, kCommandBufferWordCount = 2 * kKelsundMaxCommandWordPairCount;
 
 // Commands that fetch a frame: the status, which is cleared by reading, and the samples.
 constexpr auto kFrameCommands = [] {
-  std::array<u16, 2 * kKelsundFrameWordPairs> words{};
+  std::array<u16, 2 * kKelsundFrameWordPairCount> words{};
   words[0] = chip_command(kReadRegisters, 0);
   words[1] = chip_command(kStreamPort, 0xF0);
   words[64] = chip_command(kWriteRegisters, 0);
@@ -34,7 +34,7 @@ volatile bool is_ready;
 // received the frame commands, which are lost when it restarts.
 volatile u32 start_count = 1;
 u32 configured_start;
-u16 commands[kCommandBufferWords], results[kCommandBufferWords];
+u16 commands[kCommandBufferWordCount], results[kCommandBufferWordCount];
 
 _ksq_queue frames;
 volatile bool has_overflowed;
@@ -96,11 +96,11 @@ bool await_ready() {
 
 bool configure_coprocessor() {
   struct {
-    u16 units = kKelsundFrameWordPairs;
-    std::array<u16, 2 * kKelsundFrameWordPairs> words = kFrameCommands;
+    u16 units = kKelsundFrameWordPairCount;
+    std::array<u16, 2 * kKelsundFrameWordPairCount> words = kFrameCommands;
   } frame_list;
   const u32 current_start = start_count;
-  if (!kls_send(kKelsundBufferSize, kKelsundMaxCommandWordPairs) ||
+  if (!kls_send(kKelsundBufferSize, kKelsundMaxCommandWordPairCount) ||
       !kls_send(kKelsundFrameFetchCommands, &frame_list, sizeof frame_list) ||
       !kls_send(kKelsundEnableCommands, 1) || !kls_stream_enable(true))
     return false;
@@ -131,7 +131,8 @@ CommStatus kls_link_enable(bool on) {
 
 std::span<u16> kls_command_words() {
   std::ranges::fill(commands, u16{0});
-  return std::span(commands).first(kCommandBufferWords - 6);  // followed by the end marker and the checksums
+  // The commands are followed by the end marker and the checksums.
+  return std::span(commands).first(kCommandBufferWordCount - 6);
 }
 
 KelsundExchangeResult kls_exchange(u32 words) {

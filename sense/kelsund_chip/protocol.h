@@ -13,8 +13,8 @@ enum KelsundMessage : u8 {
 };
 
 constexpr u32 kKelsundSamplesPerFrame = 16;
-constexpr u32 kKelsundFrameWordPairs = 36;  // length of a frame, in units of two 16-bit words
-constexpr u32 kKelsundMaxCommandWordPairs = 139;
+constexpr u32 kKelsundFrameWordPairCount = 36;  // length of a frame, in units of two 16-bit words
+constexpr u32 kKelsundMaxCommandWordPairCount = 139;
 
 #pragma pack(push, 1)
 // The chip's answer to the commands that fetch a frame.
@@ -27,7 +27,7 @@ struct KelsundFrame {
   u8 is_held;  // whether the crown was held when the frame arrived
   u8 unused;
 
-  std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameWordPairs}; }
+  std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameWordPairCount}; }
 };
 #pragma pack(pop)
 static_assert(sizeof(KelsundFrame) == 154);

@@ -211,7 +211,7 @@ void kls_frame_process() {
     kls_handle_wake();
     return;
   }
-  if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairs}, frame.words())) {
+  if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairCount}, frame.words())) {
     kelsund_count_error(kKelsundBadChecksums);
     restart_stream();
     return;

@@ -15,7 +15,7 @@ u64 optical_report_time(u64 frame_time) {
 
 bool optical_is_frame_reported(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
-  if (!wanted || wanted == kAllFrameReports) return wanted;
+  if (!wanted || wanted == kAllFrameReportsMask) return wanted;
   // For each bit of the setting, the modes and algorithms to which it applies.
   constexpr struct {
     u32 bits, modes, algorithms;

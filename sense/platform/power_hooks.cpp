@@ -6,7 +6,7 @@
 #include "sense/platform/devices.h"
 
 namespace {
-constexpr u32 kMailboxRoute = 0;
+constexpr u32 kMailboxRouteIndex = 0;
 
 void check(KSQ_status status, const char* message) {
   if (status != KSQ_ST_OK) KSQ_abort(message, status);
@@ -14,16 +14,16 @@ void check(KSQ_status status, const char* message) {
 
 // Starts all endpoints of the route. They run all the time, since the host does not manage them.
 void start_endpoints() {
-  check(_ksq_mbi_route_set_enabled(kMailboxRoute, false), "[cpu]: route disable err [st=%x]");
-  check(_ksq_mbi_route_set_enabled(kMailboxRoute, true), "[cpu]: route enable err [st=%x]");
+  check(_ksq_mbi_route_set_enabled(kMailboxRouteIndex, false), "[cpu]: route disable err [st=%x]");
+  check(_ksq_mbi_route_set_enabled(kMailboxRouteIndex, true), "[cpu]: route enable err [st=%x]");
   for (const KSQ_endpoint_record* at = KSQ_platform_mbi_config; at->queue_depth; ++at)
-    if (const KSQ_status status = _ksq_mbi_endpoint_start(endpoint_handle(kMailboxRoute, at->number)))
+    if (const KSQ_status status = _ksq_mbi_endpoint_start(endpoint_handle(kMailboxRouteIndex, at->number)))
       KSQ_abort("[cpu]: mbox endpt status err [ep=%x; st=%x]", at->number, status);
 }
 
 void stop_endpoints_except_crash_log() {
-  check(_ksq_mbi_route_set_started(kMailboxRoute, false), "[cpu]: mbox endpt disable err [st=%x]");
-  ignore(_ksq_mbi_endpoint_start(endpoint_handle(kMailboxRoute, KSQ_EP_PEER_CRASHLOG)));
+  check(_ksq_mbi_route_set_started(kMailboxRouteIndex, false), "[cpu]: mbox endpt disable err [st=%x]");
+  ignore(_ksq_mbi_endpoint_start(endpoint_handle(kMailboxRouteIndex, KSQ_EP_PEER_CRASHLOG)));
 }
 }  // namespace
 

@@ -18,7 +18,7 @@ union TimerControl {
   Field32<0, 11> rate;
   Bit32<16> runs;
 };
-using TimerAcknowledge = WordRegister<4>;
+using TimerAcknowledgeRegister = WordRegister<4>;
 
 struct Watchdog {
   u32 limit;
@@ -80,7 +80,7 @@ void wdg_kick(u32 id) {
 }
 
 void wdg_check_timer() {
-  write(watchdog_timer, TimerAcknowledge{1});
+  write(watchdog_timer, TimerAcknowledgeRegister{1});
   for (u32 id = 0; id < registered; ++id) {
     Watchdog& record = records[id];
     if (!record.is_armed) continue;

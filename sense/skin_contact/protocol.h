@@ -1,5 +1,5 @@
-// The report of the device for skin contact (kFerrane). In mode 1 (kDeviceMode), the device reports within a few
-// seconds whether the watch is worn. If so, it monitors the contact, and reports when the watch is taken off.
+// The report of the device for skin contact (kFerrane). In mode 1 (kDeviceModeReportId), the device reports within a
+// few seconds whether the watch is worn. If so, it monitors the contact, and reports when the watch is taken off.
 //
 // The mode ends with each report that there is no contact. To notice that the watch is put on, the host has to select
 // the mode again and again.

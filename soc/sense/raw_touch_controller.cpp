@@ -124,7 +124,7 @@ class RawTouchController : public TouchController {
   void collect_packets() {
     while (has_data()) {
       const Bytes payload = next();
-      const bool is_frame = payload[0] == kRawFramePacket;
+      const bool is_frame = payload[0] == kRawFramePacketType;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
       write_packet(packet,
                    {.type = is_frame ? kUnconfirmedPacket : kConfirmedPacket,

@@ -49,7 +49,7 @@ struct FrontEndTest : testing::Test {
   std::vector<OrvaneRawFrame> frames() const {
     std::vector<OrvaneRawFrame> frames;
     for (const host::SensingReport& report : host.reports)
-      if (report.interface == kOptical && report.bytes[0] == kRawFrameReport &&
+      if (report.interface == kOptical && report.bytes[0] == kRawFrameReportId &&
           report.bytes.size() == sizeof frames[0])
         frames.push_back(host::value_at<OrvaneRawFrame>(report.bytes, 0));
     return frames;
@@ -218,7 +218,7 @@ TEST_F(FrontEndTest, StopsEvenIfItHasNotStartedYet) {
     set(0x32, {0});
     machine.session.run_for(3 * kPeriod);
     ASSERT_EQ(get(0x32), Bytes{0}) << delay << " ns";
-    ASSERT_EQ(machine.optical_front_end->get(0, kOrvaneRun.address) & 1, 0u) << delay << " ns";
+    ASSERT_EQ(machine.optical_front_end->get(0, kOrvaneRunBit.address) & 1, 0u) << delay << " ns";
   }
 }
 

@@ -70,7 +70,7 @@ double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
 
 void show_skin_contact(host::SensingMachine& machine) {
   start_light(machine);
-  ignore(machine.host.set(kFerrane, kDeviceMode, {1}).status);
+  ignore(machine.host.set(kFerrane, kDeviceModeReportId, {1}).status);
   const double until_on = seconds_until_worn(machine, true);
   const double worn = std::exchange(machine.skin.reflectance, 0);
   const double until_off = seconds_until_worn(machine, false);
@@ -112,7 +112,7 @@ void show_heart_rate(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(driver.set(kTelurix, kDeviceMode, {kBeatMode}).status);
+  ignore(driver.set(kTelurix, kDeviceModeReportId, {kBeatMode}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
   host::TableRows rows{
@@ -148,7 +148,7 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuousMode}).status);
+  ignore(machine.host.set(kTelurix, kDeviceModeReportId, {kContinuousMode}).status);
   std::cout << "The continuous algorithm also measures while the wearer moves. Rates with a low confidence "
                "are unreliable:\n";
   host::TableRows rows{{"the wearer", "the heart", "measured", "confidence"}};

@@ -34,7 +34,7 @@ u32 forward(std::span<u8> message, const HidHeader& request) {
   const u8* const report = &message[sizeof request];
   if (sizeof request + request.length > kForwardedMessageSize)
     return finish_answer(message, request, IoStatus::bad_argument);
-  if (request.type == kHidSet && request.length > 1 && report[1] == kClearConfirmation)
+  if (request.type == kHidSet && request.length > 1 && report[1] == kClearConfirmationValue)
     clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
   const HidHeader answer = hid_header(message);

@@ -36,7 +36,7 @@ constexpr ForwardedReport kForwardedReports[] = {{kDialReport, 4},
                                                  {kShortReport, kSendNotification},
                                                  {kSampleReport, kSendInBulk},
                                                  {kTraceReport, kSendInBulk},
-                                                 {kTurnReport, kSendNotification}};
+                                                 {kRotationReport, kSendNotification}};
 
 void copy(std::span<u8> to, const void* payload, u32 length) {
   std::copy_n(static_cast<const u8*>(payload), std::min(to.size(), std::size_t{length}), to.begin());

@@ -16,7 +16,7 @@ enum BridgeMessage : u8 {
   kShortReport = 207,
   kSampleReport = 223,
   kTraceReport = 239,
-  kTurnReport = 255,
+  kRotationReport = 255,
 };
 
 struct [[gnu::packed]] wqn_cal_msg {

@@ -16,7 +16,7 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constexpr u32 kEndpointUnavailable = 2;
+constexpr u32 kEndpointUnavailableStatus = 2;
 
 struct EndpointCounters {
   SaturatingCounter unused, sequence_errors, unused_too[2], sent, received;
@@ -194,14 +194,14 @@ bool wqn_comm_init() {
 REGISTER_START(coprocessor_link, wqn_comm_init);
 
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state) {
-  if (wqn_comm_ep_set(endpoint, message, true)) return kEndpointUnavailable;
+  if (wqn_comm_ep_set(endpoint, message, true)) return kEndpointUnavailableStatus;
   endpoints[endpoint].state = state;
   return 0;
 }
 
 u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint) return kEndpointUnavailable;
+  if (!endpoint) return kEndpointUnavailableStatus;
   if (is_local) endpoint->message = message;
   endpoint->status |= is_local ? wqn_comm_ep::has_handler : wqn_comm_ep::is_registered;
   return 0;
@@ -210,7 +210,7 @@ u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
 u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
   const LockGuard guard(sending);
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kEndpointUnavailable;
+  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kEndpointUnavailableStatus;
   const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
                                    .opcode = static_cast<u8>(opcode),
                                    .sequence = endpoint->sent++,

@@ -22,7 +22,7 @@
 
 template <typename Chip>
 class FrontEndBoard : public NativeChip {
-  static constexpr u64 kSequencerAddress = 0x1000'0000, kSerialAddress = 0x2000'0000,
+  static constexpr u64 kSequencerAddress = 0x1000'0000, kSerialInterfaceAddress = 0x2000'0000,
                        kPinsAddress = 0x3000'0000;
   static constexpr soc::Sequencer::InterruptLines kInterruptLines{0x1'0019, 0x1'001B, 0x1'001D};
 
@@ -82,9 +82,9 @@ class FrontEndBoard : public NativeChip {
   soc::Sequencer sequencer_model_{*this, kInterruptLines, &serial_model_};
   soc::Pins pins_model_{*this, 0x1'002D};
   NativeWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kWindowSize, sequencer_model_},
-      serial_window_{kSerialAddress, 0x100, serial_model_},
+      serial_window_{kSerialInterfaceAddress, 0x100, serial_model_},
       pins_window_{kPinsAddress, soc::Pins::kWindowSize, pins_model_};
-  SerialInterface serial_{{kSerialAddress, 0x100}};
+  SerialInterface serial_{{kSerialInterfaceAddress, 0x100}};
   bool has_ended_ = false;
 
  public:

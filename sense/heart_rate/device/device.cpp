@@ -160,7 +160,7 @@ IoStatus status(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus clear_optical_status(std::span<const u8> confirmation) {
-  if (confirmation.empty() || confirmation[0] != kClearConfirmation) return IoStatus::bad_argument;
+  if (confirmation.empty() || confirmation[0] != kClearConfirmationValue) return IoStatus::bad_argument;
   optical_status = {};
   return IoStatus::ok;
 }

@@ -98,7 +98,7 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
 
 // While an episode (a longer measurement that the scheduler has started) is in progress, this vote notifies the system
 // management controller that the optical sensor measures.
-constexpr u32 kEpisodeVoteClient = 1;
+constexpr u32 kEpisodeVoteClientId = 1;
 
 // The reports about episodes are repeated until the host has received them: the host ends some of the episodes, so it
 // must know whether one is in progress.
@@ -112,7 +112,7 @@ static bool send_episode_report(Report report) {
 
 void telurix_episode_start_report(const EpisodeStart& start) {
   constexpr u32 kWithoutReading = 4;
-  hw_arbiter_client_vote(kEpisodeVoteClient);
+  hw_arbiter_client_vote(kEpisodeVoteClientId);
   send_episode_report(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
                                          .time = start.time,
                                          .code = start.code,
@@ -120,7 +120,7 @@ void telurix_episode_start_report(const EpisodeStart& start) {
 }
 
 void telurix_episode_end_report(const EpisodeEnd& end) {
-  hw_arbiter_client_unvote(kEpisodeVoteClient);
+  hw_arbiter_client_unvote(kEpisodeVoteClientId);
   if (send_episode_report(EpisodeEndReport{.duration = end.duration, .code = end.code}))
     comm_wake_host(kTelurix);
 }

@@ -16,7 +16,7 @@ extern HeartRateBoardInfo heart_rate_board;  // defined by the generation; the h
 // Handles a SET request whose only data is the confirmation byte.
 template <auto action>
 IoStatus run_if_confirmed(const u8& confirmation) {
-  if (confirmation != kClearConfirmation) return IoStatus::error;
+  if (confirmation != kClearConfirmationValue) return IoStatus::error;
   action();
   return IoStatus::ok;
 }

@@ -13,7 +13,7 @@ HeartRateHistory heart_rate_history;
 namespace {
 constexpr u8 kMinWornScore = 204, kMinPatternEntries = 4, kMinPatternExcess = 3, kMinPatternSpan = 96,
              kMaxPatternGap = 60, kMinWornEntries = 108, kMinStrongEntries = 84;
-constexpr u32 kNeighbourEntries = 2;        // in entries
+constexpr u32 kNeighbourEntryCount = 2;     // in entries
 constexpr u32 kStatusHoldOffSeconds = 600;  // in seconds
 
 #pragma pack(push, 1)
@@ -120,8 +120,8 @@ bool HeartRateHistory::any_entry_is_counted(const Block& block, u32 from, u32 to
 
 void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const {
   u8& flags = block.flags[slot(position)];
-  const u32 before = position > kNeighbourEntries ? position - kNeighbourEntries : 0,
-            behind = std::min(position + 1 + kNeighbourEntries, kHistoryLength);
+  const u32 before = position > kNeighbourEntryCount ? position - kNeighbourEntryCount : 0,
+            behind = std::min(position + 1 + kNeighbourEntryCount, kHistoryLength);
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
@@ -308,7 +308,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;
   };
-  std::array<Candidate, kHistoryLength / (kNeighbourEntries + 1) + 1> list;
+  std::array<Candidate, kHistoryLength / (kNeighbourEntryCount + 1) + 1> list;
   u32 count = 0;
   for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;

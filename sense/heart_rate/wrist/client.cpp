@@ -13,7 +13,7 @@
 WristSettings wrist_settings;
 
 namespace {
-constexpr u8 kMotionClient = 13;
+constexpr u8 kMotionClientId = 13;
 constexpr float kSampleUnit = 1.f / 65536;
 
 WristClassifier classifier;
@@ -112,10 +112,10 @@ void send_motion(const accel_sample& sample, bool is_last) {
   ends_motion = false;
   comm_wake_host(kTelurix);
   if (wrist_settings.sends_motion) return;
-  accel_svc_request_stop(kMotionClient);
+  accel_svc_request_stop(kMotionClientId);
   // The host may have enabled the motion reports again just before the samples were stopped.
   if (wrist_settings.sends_motion)
-    accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
+    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
 }
 
 void send_decimator_report(const accel_sample& sample) {
@@ -154,15 +154,15 @@ void wrist_accel_client(const accel_sample* sample) {
   max_time = std::max(max_time, microseconds_now() - begin);
 }
 
-void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClient}); }
+void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClientId}); }
 
 IoStatus wrist_send_motion(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   wrist_settings.sends_motion = on;
   ends_motion = !on;
   if (on) {
-    accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
-    accel_svc_client_enable(kAccelWristClient, 1);
+    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
+    accel_svc_client_enable(kAccelWristClientId, 1);
   }
   return IoStatus::ok;
 }

@@ -44,7 +44,8 @@ IoStatus read_detection_status(Writer& answer) {
   return accept_if(merva_settings.run_state == kMervaDetecting);
 }
 IoStatus set_power_saving(std::span<const u8> data) {
-  constexpr u8 kGuard[] = {kClearConfirmation, kClearConfirmation, kClearConfirmation, kClearConfirmation};
+  constexpr u8 kGuard[] = {kClearConfirmationValue, kClearConfirmationValue, kClearConfirmationValue,
+                           kClearConfirmationValue};
   const bool is_confirmed =
       data.size() > sizeof kGuard && std::ranges::equal(data.first(sizeof kGuard), kGuard);
   if (is_confirmed && merva_settings.run_state != kMervaDetecting)

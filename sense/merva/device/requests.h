@@ -23,7 +23,7 @@ inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 // Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>
 IoStatus merva_run_if_confirmed(std::span<const u8> data) {
-  if (data.empty() || data[0] != kClearConfirmation) return IoStatus::bad_argument;
+  if (data.empty() || data[0] != kClearConfirmationValue) return IoStatus::bad_argument;
   action();
   return IoStatus::ok;
 }

@@ -58,7 +58,7 @@ IoStatus write_register_range(std::span<const u8> data) {
 
 IoStatus reset(const u8& kind) { return accept_if(!merva_chip_reset(kind)); }
 IoStatus write_configuration(std::span<const u8> data) {
-  const bool is_confirmed = data.size() == 1 || (!data.empty() && data[0] == kClearConfirmation);
+  const bool is_confirmed = data.size() == 1 || (!data.empty() && data[0] == kClearConfirmationValue);
   return is_confirmed ? accept_if(!merva_chip_write_config()) : IoStatus::bad_argument;
 }
 

@@ -10,19 +10,19 @@
 
 namespace {
 constexpr u32 kFrameChannel = 1, kBatchTriggerChannel = 2;
-constexpr u32 kFrameWords = sizeof(merva_frame) / sizeof(u32);
+constexpr u32 kFrameWordCount = sizeof(merva_frame) / sizeof(u32);
 constexpr u16 kFetchCommand = chip_command(kStreamPort, 3),
               kSetRateCommand = chip_command(kWriteRegisters, kMervaRateRegister);
 
-alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWords];
-alignas(64) u32 frame_ring[kMervaBatchSize * kFrameWords];
+alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWordCount];
+alignas(64) u32 frame_ring[kMervaBatchSize * kFrameWordCount];
 alignas(64) u32 wake_command = kSetRateCommand | merva_rate_mask(kMervaTurningRateIndex) << 16;
 alignas(64) u32 wake_answer;
 
 void load_commands(bool in_batches) {
   const u32 options = in_batches ? KSQ_SCM_CONTINUES : 0u;
   ignore(_ksq_dev_attach_buffer(&crown_sequencer, kFrameChannel, reinterpret_cast<u32*>(commands),
-                                kFrameWords, options));
+                                kFrameWordCount, options));
 }
 
 void finish(u32 frames) {
@@ -61,8 +61,8 @@ void merva_channels_open(bool in_batches, scm_handler done) {
   }
   KSQ_cache_clean(commands, sizeof commands);
   load_commands(in_batches);
-  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring, room * kFrameWords,
-                                  kFrameWords, 1, 0));
+  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring, room * kFrameWordCount,
+                                  kFrameWordCount, 1, 0));
   ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrameChannel, KSQ_SCM_THRESHOLD, frames, done, nullptr));
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrameChannel, true));
   if (in_batches) enable_wake_timer(true);

@@ -14,7 +14,7 @@ u32 optical_light_usage[8][8][5];
 OpticalStatus optical_status;
 
 namespace {
-constexpr u8 kNoUsage = 0, kSkinContactUsage = 16;
+constexpr u8 kNoUsage = 0, kSkinContactUsageIndex = 16;
 
 // The kinds of use that the statistics distinguish. `use` is taken from the first row whose `rate` is the current one,
 // whose `mode` is enabled and whose `algorithm` is running.
@@ -99,6 +99,6 @@ void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& ra
   const bool is_skin_measured =
       rates.skin == 8 && enabled >> kFerraneKey & 1 && has_algorithm(running, kFerraneDetector);
   if (!(enabled & kSkinIsIdle) && rates.skin)
-    count(last_skin, is_skin_measured ? kSkinContactUsage : kNoUsage);
+    count(last_skin, is_skin_measured ? kSkinContactUsageIndex : kNoUsage);
   count_light_usage(samples);
 }

@@ -10,9 +10,9 @@ OpticalLightStatistics optical_light_statistics;
 
 namespace {
 // The algorithms that need exclusive use of the LEDs, with a bit for each. `exclusive` contains those that run.
-constexpr u32 kExclusiveHeartRateAlgorithms = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
-              kExclusiveVandrelAlgorithms = 1 << kVandrelMeasurement,
-              kExclusiveAlgorithms = kExclusiveHeartRateAlgorithms | kExclusiveVandrelAlgorithms;
+constexpr u32 kExclusiveHeartRateAlgorithmMask = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
+              kExclusiveVandrelAlgorithmMask = 1 << kVandrelMeasurement,
+              kExclusiveAlgorithmMask = kExclusiveHeartRateAlgorithmMask | kExclusiveVandrelAlgorithmMask;
 u32 exclusive;
 
 struct {
@@ -27,7 +27,7 @@ u32 optical_off_time_bucket(u64 duration) {
 }
 
 void optical_update_exclusive_led_use(u8 enable_id, u8 disable_id) {
-  const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusiveAlgorithms : 0; };
+  const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusiveAlgorithmMask : 0; };
   exclusive = (exclusive | bit(enable_id)) & ~bit(disable_id);
   optical_mode_request(exclusive ? kIgnoreSaturation : kNoAcquisitionMode);
   optical_acquisition.state = exclusive ? kLedsInUse : kLedsIdle;
@@ -67,8 +67,8 @@ void optical_sensing_enable() {
 }
 
 void optical_mode_release(u8 mode_key) {
-  if (mode_key == kContinuousKey) exclusive &= ~kExclusiveHeartRateAlgorithms;
-  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrelAlgorithms;
+  if (mode_key == kContinuousKey) exclusive &= ~kExclusiveHeartRateAlgorithmMask;
+  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrelAlgorithmMask;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
   optical_acquisition.state = kLedsIdle;

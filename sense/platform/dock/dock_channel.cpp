@@ -17,14 +17,15 @@ union ChannelCounts {
   Field32<4, 7> channels;
 };
 
-using EnabledChannels = WordRegister<0x10>;  // enables the channels; their bits are at intervals of four
+// Enables the channels; their bits are at intervals of four.
+using EnabledChannelsRegister = WordRegister<0x10>;
 
 // Registers of an instance. Each channel has four bits for events, which wake the threads that wait for the FIFO, and
 // two for notices, which call the function that KSQ_DOCK_NOTIFY has set.
-using EventMask = WordRegister<0x8000>;
-using Events = WordRegister<0x8004>;  // writing the bits back clears them
-using NotificationMask = WordRegister<0x8008>;
-using Notifications = WordRegister<0x800C>;
+using EventMaskRegister = WordRegister<0x8000>;
+using EventsRegister = WordRegister<0x8004>;  // writing the bits back clears them
+using NotificationMaskRegister = WordRegister<0x8008>;
+using NotificationsRegister = WordRegister<0x800C>;
 constexpr u64 instance_offset(u32 instance) { return 0x4000 * u64{instance}; }
 
 template <typename Register>
@@ -59,10 +60,10 @@ KSQ_status DockChannel::start() {
   constexpr u32 kAll = ~0u;
   const Registers registers(*this);
   const u64 instance = instance_offset(instance_);
-  write(registers, EventMask{0}, instance);
-  write(registers, Events{kAll}, instance);
-  write(registers, NotificationMask{0}, instance);
-  write(registers, Notifications{kAll}, instance);
+  write(registers, EventMaskRegister{0}, instance);
+  write(registers, EventsRegister{kAll}, instance);
+  write(registers, NotificationMaskRegister{0}, instance);
+  write(registers, NotificationsRegister{kAll}, instance);
   KSQ_interrupt_attach(
       line_, [](void* block) { static_cast<DockChannel*>(block)->handle_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line_));
@@ -70,7 +71,7 @@ KSQ_status DockChannel::start() {
 }
 
 void DockChannel::enable_channel(u32 channel, bool on) {
-  set_bits<EnabledChannels>(*this, 1u << 4 * channel, on);
+  set_bits<EnabledChannelsRegister>(*this, 1u << 4 * channel, on);
 }
 
 KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
@@ -82,17 +83,17 @@ KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
 }
 
 void DockChannel::enable_events(u32 channel, u32 events, bool on) {
-  set_bits<EventMask>(*this, events << 4 * channel, on, instance_offset(instance_));
+  set_bits<EventMaskRegister>(*this, events << 4 * channel, on, instance_offset(instance_));
 }
 void DockChannel::enable_notification(u32 channel, bool on) {
-  set_bits<NotificationMask>(*this, 1u << 2 * channel, on, instance_offset(instance_));
+  set_bits<NotificationMaskRegister>(*this, 1u << 2 * channel, on, instance_offset(instance_));
 }
 
 void DockChannel::handle_interrupt() {
   const Registers registers(*this);
   const u64 instance = instance_offset(instance_);
-  const auto events = read<Events>(registers, instance);
-  const auto notices = read<Notifications>(registers, instance);
+  const auto events = read<EventsRegister>(registers, instance);
+  const auto notices = read<NotificationsRegister>(registers, instance);
   for (u32 channel = 0; channel < channel_count_; ++channel) {
     const u32 own_events = events.word >> 4 * channel & (kHasSpace | kHasData);
     const u32 own_notice = notices.word >> 2 * channel & 1;

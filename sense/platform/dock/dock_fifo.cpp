@@ -11,20 +11,20 @@
 KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
 
 namespace {
-using SpaceThreshold = WordRegister<0x0000>;  // number of free bytes that causes kHasSpace
-using DataThreshold = WordRegister<0x0004>;   // number of received bytes that causes kHasData
+using SpaceThresholdRegister = WordRegister<0x0000>;  // number of free bytes that causes kHasSpace
+using DataThresholdRegister = WordRegister<0x0004>;   // number of received bytes that causes kHasData
 using Configuration = WordRegister<0x0008>;
 union NotificationControl {
   static constexpr u64 offset = 0x000C;
   u32 word = 0;
   Bit32<8> enabled;
 };
-using ResetTransmitter = WordRegister<0x0010>;
-using ResetReceiver = WordRegister<0x8010>;
+using TransmitterResetRegister = WordRegister<0x0010>;
+using ReceiverResetRegister = WordRegister<0x8010>;
 
 // At these offsets plus 4 * n are the registers that transfer n bytes, n from 1 to 4.
-using TransmitData = WordRegister<0x4000>;
-using ReceiveData = WordRegister<0x4018>;
+using TransmitDataRegister = WordRegister<0x4000>;
+using ReceiveDataRegister = WordRegister<0x4018>;
 
 template <u64 at>
 union ByteCount {
@@ -32,8 +32,8 @@ union ByteCount {
   u32 word = 0;
   Field32<0, 11> bytes;
 };
-using FreeSpace = ByteCount<0x4014>;
-using ReceivedBytes = ByteCount<0x402C>;
+using FreeSpaceRegister = ByteCount<0x4014>;
+using ReceivedBytesRegister = ByteCount<0x402C>;
 
 constexpr u32 kDirectionMask = 3;
 bool is_receiving(u32 flags) { return (flags & kDirectionMask) == KSQ_XFER_DEV_TO_MEM; }
@@ -79,8 +79,8 @@ KSQ_status DockFifo::start(DockChannel* block) {
 }
 
 void DockFifo::reset() {
-  write(*this, ResetTransmitter{1});
-  write(*this, ResetReceiver{1});
+  write(*this, TransmitterResetRegister{1});
+  write(*this, ReceiverResetRegister{1});
 }
 
 KSQ_status DockFifo::set_notify_callback(NotifyCallback notify, void* context) {
@@ -101,7 +101,7 @@ void DockFifo::handle_events(u32 events, bool is_notification) {
   if (is_notification && notify_) notify_(context_, 1);
 }
 
-u32 DockFifo::free_bytes() const { return read<FreeSpace>(*this).bytes; }
+u32 DockFifo::free_bytes() const { return read<FreeSpaceRegister>(*this).bytes; }
 
 KSQ_status DockFifo::transfer(u32 flags, u8* buffer, u32* length) {
   return transfer_with_options(flags, buffer, length, flags & kWait ? kForever : 0);
@@ -136,7 +136,7 @@ KSQ_status DockFifo::wait_until_ready(u32 flags, u32* length, s64 limit) {
   const u32 enough = flags & kAllowPartial ? 1 : *length;
   const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
   for (;;) {
-    const u32 level = receives ? u32{read<ReceivedBytes>(registers).bytes} : free_bytes();
+    const u32 level = receives ? u32{read<ReceivedBytesRegister>(registers).bytes} : free_bytes();
     if (level >= enough) {
       *length = std::min(*length, level);
       return KSQ_ST_OK;
@@ -148,9 +148,9 @@ KSQ_status DockFifo::wait_until_ready(u32 flags, u32* length, s64 limit) {
     if (left <= 0) return KSQ_ST_TIMED_OUT;
 
     if (receives)
-      write(registers, DataThreshold{enough});
+      write(registers, DataThresholdRegister{enough});
     else
-      write(registers, SpaceThreshold{enough});
+      write(registers, SpaceThresholdRegister{enough});
     block_->enable_events(channel_, receives ? kHasData : kHasSpace, true);
     _ksq_semaphore* const event = receives ? &has_data_ : &has_space_;
     ignore(limit == kForever ? KSQ_semaphore_wait(event) : KSQ_semaphore_wait_timeout(event, left));
@@ -160,11 +160,11 @@ KSQ_status DockFifo::wait_until_ready(u32 flags, u32* length, s64 limit) {
 void DockFifo::receive(u8* buffer, u32 length) {
   const Registers registers(*this);
   for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
-    const u32 word = read<ReceiveData>(registers, sizeof(u32) * sizeof(u32)).word;
+    const u32 word = read<ReceiveDataRegister>(registers, sizeof(u32) * sizeof(u32)).word;
     std::memcpy(buffer, &word, sizeof word);
   }
   if (!length) return;
-  const u32 rest = read<ReceiveData>(registers, sizeof(u32) * length).word;
+  const u32 rest = read<ReceiveDataRegister>(registers, sizeof(u32) * length).word;
   std::memcpy(buffer, &rest, length);
 }
 
@@ -173,12 +173,12 @@ void DockFifo::transmit(const u8* buffer, u32 length) {
   for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
     u32 word;
     std::memcpy(&word, buffer, sizeof word);
-    write(registers, TransmitData{word}, sizeof(u32) * sizeof(u32));
+    write(registers, TransmitDataRegister{word}, sizeof(u32) * sizeof(u32));
   }
   if (!length) return;
   u32 rest = 0;
   std::memcpy(&rest, buffer, length);
-  write(registers, TransmitData{rest}, sizeof(u32) * length);
+  write(registers, TransmitDataRegister{rest}, sizeof(u32) * length);
 }
 
 bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length) {

@@ -15,7 +15,7 @@ void hid_report_probe_enable(hid_msg* message);
 void hid_report_text_info(hid_msg* message);
 
 // A memory block that the host can read. Only the part that fits into one answer is sent. A SET with the data byte
-// kClearConfirmation calls `action`.
+// kClearConfirmationValue calls `action`.
 struct hid_blob {
   void* bytes;
   u32 length;

@@ -4,7 +4,7 @@
 // 1. waits until the device has announced itself (AnnouncedDevice); earlier requests to it get no answer,
 // 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
 // 3. starts the device (kStartDevice), and waits for its StateChange, which most devices send only once,
-// 4. selects the device's mode (kDeviceMode), if it has modes. Mode 0 ends the measurement.
+// 4. selects the device's mode (kDeviceModeReportId), if it has modes. Mode 0 ends the measurement.
 //
 // kFerrane, kTelurix and kVandrel are started together with kOptical. The second generation refuses their modes with
 // IoStatus::not_ready until then. Later, a device refuses a mode in this way while a previous request still waits.
@@ -73,7 +73,8 @@ enum CommRequest : u8 {
   kStartDevice = 0xB4,        // u8 interface
   kSetWakeMode = 0xC1,        // WakeMode
 };
-constexpr u8 kDeviceMode = 0x00;  // request to kMerva, kFerrane, kTelurix, kKelsund or kVandrel: u8 mode
+// Request to kMerva, kFerrane, kTelurix, kKelsund or kVandrel: u8 mode.
+constexpr u8 kDeviceModeReportId = 0x00;
 
 // When the host receives reports that are not urgent, such as the continuous heart rate. Hosts that wait for these
 // reports need kWakeByNotification.

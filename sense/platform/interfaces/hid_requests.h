@@ -189,10 +189,10 @@ constexpr HidWriter writes() {
 }
 
 // A SET with this value clears the data that a GET reads.
-constexpr u8 kClearConfirmation = 0xAA;
+constexpr u8 kClearConfirmationValue = 0xAA;
 template <auto clear>
 IoStatus clear_if_confirmed(const u8& confirmation) {
-  if (confirmation != kClearConfirmation) return IoStatus::bad_argument;
+  if (confirmation != kClearConfirmationValue) return IoStatus::bad_argument;
   clear();
   return IoStatus::ok;
 }

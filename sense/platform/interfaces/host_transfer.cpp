@@ -50,7 +50,7 @@ IoStatus transfer_from_host(const HostTransfer& transfer) {
   if (!device || !device->host_transfer) return IoStatus::bad_argument;
   const IoStatus status =
       to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
-  if (transfer.kind == HostTransfer::kWithoutNotification) return status;
+  if (transfer.kind == HostTransfer::kKindWithoutNotification) return status;
   const TransferNotification notice{.address = transfer.address, .length = transfer.length};
   return comm_iface_send(kComm, &notice, sizeof notice, kSendInBulk) ? IoStatus::error : status;
 }

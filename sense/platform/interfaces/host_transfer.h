@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] HostTransfer {
-  static constexpr u8 kWithoutNotification = 3;
+  static constexpr u8 kKindWithoutNotification = 3;
   u8 kind;
   u8 padding[2];
   u64 address;

@@ -14,7 +14,7 @@ mbox_tl_stats _mbox_tl_log[3] = {
     {.interface = kMotionInterface}, {.interface = kCommInterface}, {.interface = kDetentInterface}};
 
 namespace {
-constexpr u32 kMaxMessageSize = 2048, kUnknownEndpoint = 39;
+constexpr u32 kMaxMessageSize = 2048, kUnknownEndpointNumber = 39;
 
 struct InterfaceState {
   u32 id, endpoint;
@@ -140,7 +140,7 @@ REGISTER_START(always_on_link, mbox_tl_init);
 
 u32 mbox_tl_iface_endpoint(u32 interface) {
   const InterfaceState* const found = mbox_tl_iface_find(interface);
-  return found ? found->endpoint : kUnknownEndpoint;
+  return found ? found->endpoint : kUnknownEndpointNumber;
 }
 
 u32 mbox_tl_iface_attach(u32 id, const mbox_tl_client& client) {

@@ -9,8 +9,8 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kManagementEndpoint = 34;
-constexpr KSQ_endpoint_record kEndpoints[] = {{kManagementEndpoint, 4, 0, "cvl_smc"}, {}};
+constexpr u32 kManagementEndpointNumber = 34;
+constexpr KSQ_endpoint_record kEndpoints[] = {{kManagementEndpointNumber, 4, 0, "cvl_smc"}, {}};
 u32 route = KSQ_ANY_ROUTE;
 
 struct {
@@ -22,7 +22,7 @@ u64 longest;
 u32 send_and_receive(const smc_msg& message) {
   constexpr u32 kTimeout = 1'000'000;
   constexpr u64 kDone = 0xFF00;
-  const _ksq_endpoint_handle handle = endpoint_handle(route, kManagementEndpoint);
+  const _ksq_endpoint_handle handle = endpoint_handle(route, kManagementEndpointNumber);
   const auto fail = [](SaturatingCounter& reason) {
     ++reason;
     return 1;

@@ -78,7 +78,7 @@ ActivityLevelOverride activity_level_override;
 }  // namespace
 
 IoStatus clear_statistics(const ClearStatisticsRequest& request) {
-  if (request.confirmation != kClearConfirmation) return IoStatus::bad_argument;
+  if (request.confirmation != kClearConfirmationValue) return IoStatus::bad_argument;
   if (!comm_iface_known(request.interface)) return IoStatus::error;
   update_device_statistics(request.interface, true);
   comm_stats_clear(request.interface);

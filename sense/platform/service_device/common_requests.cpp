@@ -90,7 +90,7 @@ void hid_report_blob(hid_msg* message, const hid_blob* blob) {
     finish_answer(bytes_of(message), request, status, 1 + data);
   };
   const bool is_get = request.type == kHidGet;
-  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClearConfirmation) {
+  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClearConfirmationValue) {
     finish(IoStatus::bad_argument);
     return;
   }

@@ -19,8 +19,8 @@
 PimboSettings pimbo_settings;
 
 namespace {
-constexpr u8 kMotionClient = 7;
-constexpr u32 kEpisodeVote = 2;
+constexpr u8 kMotionClientId = 7;
+constexpr u32 kEpisodeArbiterClientId = 2;
 
 u8 last_mode, last_client;
 u64 frame_time;
@@ -72,7 +72,7 @@ void pimbo_agc_client_set(bool on) {
 
 void begin_episode(u64 time, u32 seconds) {
   static u16 sequence;
-  accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
+  accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
   pimbo_agc_client_set(true);
   const StartReport report{.sequence = sequence++,
                            .tag = optical_settings.report_tag,
@@ -81,7 +81,7 @@ void begin_episode(u64 time, u32 seconds) {
                            .mode = pimbo_settings.mode,
                            .client = pimbo_settings.client};
   optical_state_send(state_report, &report, sizeof report);
-  hw_arbiter_client_vote(kEpisodeVote);
+  hw_arbiter_client_vote(kEpisodeArbiterClientId);
   monitor.deadline = time + u64{seconds} * sensing_second;
   monitor.is_active = true;
 }
@@ -90,8 +90,8 @@ void end_episode(u64 time) {
   static u16 sequence;
   const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
   optical_state_send(state_report, &report, sizeof report);
-  hw_arbiter_client_unvote(kEpisodeVote);
-  accel_svc_request_stop(kMotionClient);
+  hw_arbiter_client_unvote(kEpisodeArbiterClientId);
+  accel_svc_request_stop(kMotionClientId);
   pimbo_agc_client_set(false);
   monitor.is_active = false;
 }

@@ -63,12 +63,12 @@ class VandrelCycle {
     void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
       all_ += is_missing;
-      was_too_much_ |= in_turn_ > kMaxConsecutive || all_ >= kMaxIncompleteRows;
+      was_too_much_ |= in_turn_ > kMaxConsecutiveIncompleteRows || all_ >= kMaxIncompleteRows;
     }
     bool exceeds_limit() const { return was_too_much_; }
 
    private:
-    static constexpr u32 kMaxConsecutive = 16, kMaxIncompleteRows = 17;
+    static constexpr u32 kMaxConsecutiveIncompleteRows = 16, kMaxIncompleteRows = 17;
     u32 in_turn_ = 0, all_ = 0;
     bool was_too_much_ = false;
   };

@@ -8,7 +8,7 @@
 #include "sense/skin_contact/vandrel/vandrel.h"
 
 namespace {
-constexpr u32 kEpisodeVote = 1;
+constexpr u32 kEpisodeArbiterClientId = 1;
 
 enum Phase : u8 { kStarting, kWaiting, kMeasuring, kMeasured };
 struct {
@@ -44,14 +44,14 @@ void begin_episode(u64 time) {
   const EpisodeStartReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .time = optical_report_time(time)};
   vandrel_episode_send(&report, sizeof report);
-  hw_arbiter_client_vote(kEpisodeVote);
+  hw_arbiter_client_vote(kEpisodeArbiterClientId);
 }
 
 void vandrel_episode_end() {
   static u16 sequence;
   const EpisodeEndReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
-  hw_arbiter_client_unvote(kEpisodeVote);
+  hw_arbiter_client_unvote(kEpisodeArbiterClientId);
   if (vandrel_episode_send(&report, sizeof report)) comm_wake_host(kVandrel);
 }
 

@@ -133,7 +133,7 @@ bool remove_contacts(HidHeader& header, std::span<u8> data) {
 }
 
 u32 control_capture(std::span<u8> message, u32 length) {
-  enum : u8 {
+  enum Command : u8 {
     kStop = 0,
     kStart = 1,
     kStreamWithState = 2,
@@ -184,7 +184,7 @@ u32 handle_other_request(std::span<u8> message, u32 length) {
 }
 
 constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
-                                    {hid_prop::value, kLinkSwitchProperty, "cs"}};
+                                    {hid_prop::value, kLinkSwitchPropertyId, "cs"}};
 }  // namespace
 
 constinit const TouchThreadConfig kTouchThread;

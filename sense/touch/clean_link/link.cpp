@@ -16,7 +16,7 @@ _ksq_semaphore tulvo_fifo_sem;
 namespace {
 constexpr ChipChannel kTransferChannel{.parameter = 4, .first_time = 248, .second_time = 10},
     kEventChannel{.parameter = 15, .first_time = 248, .second_time = 10};
-constexpr u32 kPacketWords = sizeof(CleanPacket) / sizeof(u32);
+constexpr u32 kPacketWordCount = sizeof(CleanPacket) / sizeof(u32);
 constexpr u32 kReplyPauseMicroseconds = 1000;
 
 // A channel to the controller. Every transfer sends a packet and receives one.
@@ -25,13 +25,13 @@ class PacketChannel : public ControllerChannel {
   PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
       : ControllerChannel(number, words_of(sent), words_of(received)) {}
 
-  void run() { ControllerChannel::run(kPacketWords); }
+  void run() { ControllerChannel::run(kPacketWordCount); }
   const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
   const CleanPacket& pop_packet() { return *reinterpret_cast<const CleanPacket*>(pop_result().data()); }
 
  private:
   static std::span<u32> words_of(CleanPacket& packet) {
-    return {reinterpret_cast<u32*>(&packet), kPacketWords};
+    return {reinterpret_cast<u32*>(&packet), kPacketWordCount};
   }
 };
 struct PacketBuffers {
@@ -206,7 +206,7 @@ bool enable_zembla(bool on) {
   const LockGuard guard(link_lock);
   is_enabled = on;
   if (acknowledgements.enable(on) && events.enable(on)) return true;
-  ++link_statistics()[kSwitchFailed];
+  ++link_statistics()[kSwitchFailureCounterIndex];
   return false;
 }
 

@@ -25,7 +25,7 @@ ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track)
 
 // While there are fingers, every frame counts as a change.
 bool ContactReportFilter::should_send(u16 flags, bool has_contacts, u8 enabled_reasons) {
-  enum : u8 { kHasContacts = 1, kHasChanged = 8, kEveryFrame = 16 };
+  enum Reason : u8 { kHasContacts = 1, kHasChanged = 8, kEveryFrame = 16 };
   constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
   const bool is_quiet = (flags & kCompared) == flags_ && !(flags & kFingers);
   const u8 changes =

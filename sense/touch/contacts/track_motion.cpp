@@ -7,7 +7,7 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-constexpr s16 kStrongPeak = 551;
+constexpr s16 kMinStrongPeak = 551;
 // A blob counts as weak if its `weak_score` exceeds this limit, and as wide if its `wide_score` does.
 constexpr s32 kScoreLimit = 128;
 
@@ -203,7 +203,7 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 min_pea
       update_track(grid, timing, is_smooth, blob, track);
     track.strength = blob.strength;
     track.strength_rate = rate((track.strength - track.previous_strength) * 80, timing);
-    if (track.largest_peak >= kStrongPeak) track.threshold_dropped = 0;
+    if (track.largest_peak >= kMinStrongPeak) track.threshold_dropped = 0;
     track.age = 0;
   }
   // This is a separate loop, since has_absorbed() compares the new shapes of all contacts.

@@ -108,13 +108,13 @@ void tulvo_start() {
 }
 
 u32 tulvo_cmd_set_enable(u16 selector, u32* value) {
-  if (selector != kLinkSwitchProperty || *value > 1) return kHidBadArgument;
+  if (selector != kLinkSwitchPropertyId || *value > 1) return kHidBadArgument;
   switch_value = *value;
   if (enable_zembla(*value) && *value) ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return kHidDone;
 }
 u32 tulvo_cmd_get_enable(u16 selector, u32* value) {
-  if (selector != kLinkSwitchProperty) return kHidBadArgument;
+  if (selector != kLinkSwitchPropertyId) return kHidBadArgument;
   *value = switch_value;
   return kHidDone;
 }

@@ -7,7 +7,7 @@
 void tulvo_start();  // call when the host starts the touch device
 u32 tulvo_cmd_set_enable(u16 selector, u32* value);
 u32 tulvo_cmd_get_enable(u16 selector, u32* value);
-constexpr u16 kLinkSwitchProperty = 0xF8;
+constexpr u16 kLinkSwitchPropertyId = 0xF8;
 
 template <std::size_t n>
 consteval std::array<u8, 18 + 24 * n> describe_touch_reports(const unsigned (&reports)[n]) {

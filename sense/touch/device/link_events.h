@@ -12,7 +12,8 @@ constexpr LinkEvent kBadReplyChecksum{5, 0}, kWrongHeader{6, 2}, kWrongType{7, 2
     kWrongMarker{9, 2}, kWrongSequence{10, 1}, kWrongCommand{11, 2}, kRequestFailed{19, 6},
     kUnknownAcknowledgement{21, 8}, kUnacknowledgedSequenceGap{22, 9}, kAcknowledgedSequenceGap{23, 10},
     kNotificationReceived{24}, kReplyReceived{25};
-constexpr u32 kSwitchFailed = 16;  // index in link_statistics(): the link could not be switched on or off
+// Index in link_statistics(): the link could not be switched on or off.
+constexpr u32 kSwitchFailureCounterIndex = 16;
 
 extern SaturatingCounter _zembla_log[35];
 

@@ -35,14 +35,14 @@ void apply_mode() {
 TouchMode touch_mode_of(const ModeRecord& mode) {
   constexpr u32 kGestures = 0x7000, kRestricted = 1;
   if (!(mode.word & kGestures)) return TouchMode::contacts;
-  return mode.word & kRestricted ? TouchMode::restricted : TouchMode::gestures;
+  return mode.word & kRestricted ? TouchMode::restricted_gestures : TouchMode::gestures;
 }
 
 TouchMode effective_touch_mode(u32 options) {
   const auto choice = test_override(options, TouchTestOverride::mode);
   if (!choice) return touch_mode_of(touch_settings.mode);
   const auto mode = static_cast<TouchMode>(*choice);
-  return mode == TouchMode::gestures || mode == TouchMode::restricted ? mode : TouchMode::contacts;
+  return mode == TouchMode::gestures || mode == TouchMode::restricted_gestures ? mode : TouchMode::contacts;
 }
 
 bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage_setting(staged.mode, mode); }

@@ -47,9 +47,9 @@ struct TouchSettings {
 };
 enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 
-// What touches are for. `contacts`: to report fingers to the host. `gestures` and its variant `restricted`: to detect
-// gestures that wake the display.
-enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
+// What touches are for. `contacts`: to report fingers to the host. `gestures` and its variant `restricted_gestures`: to
+// detect gestures that wake the display.
+enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted_gestures = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
 // Returns the mode that the test options select. If they select none, returns the host's usual mode.
 TouchMode effective_touch_mode(u32 options);

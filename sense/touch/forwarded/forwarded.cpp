@@ -8,7 +8,7 @@
 
 namespace {
 constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
-                                    {hid_prop::value, kLinkSwitchProperty, "cs"}};
+                                    {hid_prop::value, kLinkSwitchPropertyId, "cs"}};
 constexpr auto kReportDescriptor = describe_touch_reports({0x43, 0x44, 0x45, 0x54});
 SaturatingCounter statistics_of_link[35], frame_statistics[18];
 }  // namespace

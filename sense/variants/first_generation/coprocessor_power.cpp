@@ -15,7 +15,7 @@ union PowerState {
   Field32<4, 7> actual;
   Bit32<28> request;
 };
-constexpr u32 kPowerOff = 0, kPowerOn = 15;
+constexpr u32 kPowerOffState = 0, kPowerOnState = 15;
 
 union Isolation {
   static constexpr u64 offset = 0x9'C200;
@@ -30,10 +30,10 @@ void set_power(const RegisterWindow& processor, u32 state) {
 }
 void power_up(const RegisterWindow& processor) {
   modify<PowerState>(processor, [](PowerState& power) {
-    power.target = kPowerOn;
+    power.target = kPowerOnState;
     power.request = 0;
   });
-  while (read<PowerState>(processor).actual != kPowerOn) {
+  while (read<PowerState>(processor).actual != kPowerOnState) {
   }
 }
 
@@ -43,7 +43,7 @@ bool pwr_wqn_init() {
   power_coprocessor(false);  // after a restart of this image, the coprocessor still runs and sends messages
   power_up(neighbour);
   modify<Isolation>(KSQ_dev_pmgr, [](Isolation& isolation) { isolation.lifted = 3; });
-  set_power(neighbour, kPowerOff);
+  set_power(neighbour, kPowerOffState);
   return true;
 }
 }  // namespace
@@ -52,7 +52,7 @@ REGISTER_START(coprocessor_power, pwr_wqn_init);
 
 void power_coprocessor(bool on) {
   if (!on) {
-    set_power(coprocessor, kPowerOff);
+    set_power(coprocessor, kPowerOffState);
     return;
   }
   power_up(coprocessor);

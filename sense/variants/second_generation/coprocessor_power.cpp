@@ -13,7 +13,7 @@ union PowerState {
   Field32<4, 7> actual;
   Bit32<13> bit13;
 };
-constexpr u32 kPowerOff = 0, kPowerOn = 15;
+constexpr u32 kPowerOffState = 0, kPowerOnState = 15;
 
 RegisterWindow coprocessor{0x2'3D28'01A0, 4};
 
@@ -28,10 +28,10 @@ REGISTER_START(coprocessor_power, pwr_wqn_init);
 
 void power_coprocessor(bool on) {
   modify<PowerState>(coprocessor, [on](PowerState& power) {
-    power.target = on ? kPowerOn : kPowerOff;
+    power.target = on ? kPowerOnState : kPowerOffState;
     if (on) power.bit13 = 1;
   });
-  while (on && read<PowerState>(coprocessor).actual != kPowerOn) {
+  while (on && read<PowerState>(coprocessor).actual != kPowerOnState) {
   }
 }
 

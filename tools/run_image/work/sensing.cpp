@@ -14,7 +14,7 @@ void measure_heart_rate(const char* image, CostTable& costs) {
   ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotification}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * kMillisecond);
-  ignore(machine.host.set(kTelurix, kDeviceMode, {kBeatMode}).status);
+  ignore(machine.host.set(kTelurix, kDeviceModeReportId, {kBeatMode}).status);
   machine.session.run_for(5 * kSecond);
   u32 frames = 0;
   const std::function<void(bool)> call = machine.optical_front_end->frame_is_ready;

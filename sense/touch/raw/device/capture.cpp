@@ -21,7 +21,7 @@ enum CaptureCommand : u8 {
   kStreamWithState = 2,
   kStream = 3,
   kWriteBlob = 0x54,
-  kInject = kRawFramePacket
+  kInject = kRawFramePacketType
 };
 
 struct InjectedFrame {

@@ -130,7 +130,7 @@ const CheckedCalibration* find_checked_calibration(u32 type, bool from_memory) {
 }
 
 u32 check(const CheckedCalibration& calibration, const TableLocation& record) {
-  enum : u32 { kWrongId = 1, kUnsupportedVersion = 2, kBadChecksum = 4, kRejected = 8 };
+  enum Fault : u32 { kWrongId = 1, kUnsupportedVersion = 2, kBadChecksum = 4, kRejected = 8 };
   const u16 id = u16_at(record.bytes, 0), version = u16_at(record.bytes, 1);
   u32 faults =
       version < calibration.first_version || version > calibration.last_version ? kUnsupportedVersion : 0u;
@@ -171,7 +171,7 @@ void set_product(u32 product) {
 }
 
 struct TableSelector {
-  enum : u32 { kObrelCover = 1 << 11, kLargeGlass = 1 << 12, kProductSpecific = 1 << 13 };
+  enum Flags : u32 { kObrelCover = 1 << 11, kLargeGlass = 1 << 12, kProductSpecific = 1 << 13 };
 
   u16 value;
 

@@ -53,7 +53,7 @@ void write_images(std::span<const u8> packet) {
 struct RecordSnapshot {
   static constexpr u32 kPartSize = 334, kPartCount = 8;
 
-  u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGain) + 192 + 388];
+  u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGainState) + 192 + 388];
   u8 phase = 0, cycle = 0;
 
   void store_records() {

@@ -59,7 +59,7 @@ IoStatus answer_table(Writer& answer, const T& table) {
   return IoStatus::ok;
 }
 IoStatus read_selected_data(Writer& answer) {
-  enum : u8 { kImageArea, kCommonModePattern, kResponseTable, kExtendedResponseTable };
+  enum DataSelector : u8 { kImageArea, kCommonModePattern, kResponseTable, kExtendedResponseTable };
   const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
   if (data_select == kImageArea) {
     if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
@@ -165,7 +165,7 @@ constexpr HidRequest kFirmwareRequestTable[] = {
 constexpr HidRequests kFirmwareRequests{kFirmwareRequestTable};
 
 bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
-  enum : u8 { kSelectedDataRequest = 0x9F, kTestEventRequest = 0xF4 };
+  enum RequestId : u8 { kSelectedDataRequest = 0x9F, kTestEventRequest = 0xF4 };
   constexpr u8 kControllerData = 4, kOwnEvent = 0x40;
   if (report[0] == kSelectedDataRequest && header.type == kHidGet)
     return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);

@@ -19,8 +19,8 @@ class DriftCompensation {
     u32 period;
     s32 steps[2];  // the largest change per period, for each image
   };
-  static constexpr TrackingLimits kUntouched{249, {3, 2}}, kPossiblyTouched{490, {1, 1}},
-      kActive{3136, {1, 1}}, kTouched{176400, {1, 1}};
+  static constexpr TrackingLimits kUntouchedLimits{249, {3, 2}}, kPossiblyTouchedLimits{490, {1, 1}},
+      kActiveLimits{3136, {1, 1}}, kTouchedLimits{176400, {1, 1}};
 
   void reset();
   void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }

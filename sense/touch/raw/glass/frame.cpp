@@ -26,7 +26,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
   frame.header = reader.read<RawFrameHeader>();
   frame.present = frame.flags = 0;
   frame.uses_second_pair = false;
-  if (reader.failed() || frame.header.packet != kRawFramePacket) return false;
+  if (reader.failed() || frame.header.packet != kRawFramePacketType) return false;
   for (u32 i = 0; i < frame.header.images; ++i) {
     const auto image = reader.read<RawImageHeader>();
     const auto values = reader.read_bytes(image.count * sizeof(s16));

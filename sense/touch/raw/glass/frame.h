@@ -16,10 +16,10 @@ inline s16 round_to_s16(float value) {
   return value == value ? static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f)) : s16{0};
 }
 
-constexpr u8 kRawFramePacket = 0x91;  // first byte of the packet
+constexpr u8 kRawFramePacketType = 0x91;  // first byte of the packet
 
 struct RawFrameHeader {
-  u8 packet = kRawFramePacket;
+  u8 packet = kRawFramePacketType;
   u8 number;
   u8 flags;
   u8 images;

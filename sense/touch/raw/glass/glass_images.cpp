@@ -76,15 +76,15 @@ void GlassImages::subtract_drift(u32 now, const Context& context, Changes& chang
     return;
   }
   const TouchState& touch = context.touch;
-  const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kUntouched;
+  const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kUntouchedLimits;
   if (context.options & kFreezeDrift)
     limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
-    limits = &DriftCompensation::kTouched;
+    limits = &DriftCompensation::kTouchedLimits;
   else if (touch.is_active)
-    limits = &DriftCompensation::kActive;
+    limits = &DriftCompensation::kActiveLimits;
   else if (context.may_be_touched)
-    limits = &DriftCompensation::kPossiblyTouched;
+    limits = &DriftCompensation::kPossiblyTouchedLimits;
   const bool has_updated_position =
       drift.subtract_drift(DriftCompensation::position, now, limits, positions());
   const bool has_updated_force = drift.subtract_drift(DriftCompensation::force, now, limits, forces());

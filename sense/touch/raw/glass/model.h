@@ -8,13 +8,13 @@
 #include "sense/touch/contacts/grid.h"
 #include "sense/touch/raw/glass/parameters.h"
 
-struct PressGain {
+struct PressGainState {
   float gain;
   float changes[5], estimates[5];  // a node's largest change, and the estimated gain, in the last 5 frames
   u32 is_pressed;
   u32 time_above;  // how long the gain has been high, in milliseconds
 };
-static_assert(sizeof(PressGain) == 52);
+static_assert(sizeof(PressGainState) == 52);
 
 // Returns the highest activity of the last 820 ms.
 class ActivityWindow {
@@ -64,7 +64,7 @@ class TouchModel {
 
   // The host can read these records.
   float state[ModelMatrices::kStateSize] = {};
-  PressGain press = {};
+  PressGainState press = {};
   Residuals residuals = {};
   NodeImage output = {};
 

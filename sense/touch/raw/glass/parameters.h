@@ -11,7 +11,7 @@ struct TouchParameters {
   float calibration_map[kMaxNodes];
   u8 channel_nodes[kChannelCount];
   float response[2][kMaxNodes];  // linear and quadratic response to a press
-  // TouchModel multiplies this by its estimate PressGain::gain, and adds the product to `response`.
+  // TouchModel multiplies this by its estimate PressGainState::gain, and adds the product to `response`.
   float extended_response[2][kMaxNodes];
   float drift[kMaxNodes];
   enum Cover : u8 { unknown_cover, obrel, glass } cover;

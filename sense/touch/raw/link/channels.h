@@ -3,9 +3,9 @@
 #include "sense/touch/device/controller_channel.h"
 #include "sense/touch/raw/link/packets.h"
 
-constexpr u32 kTransferWords = sizeof(ZemblaTransfer) / sizeof(u32);
+constexpr u32 kTransferWordCount = sizeof(ZemblaTransfer) / sizeof(u32);
 constexpr u32 transfer_words_for(u32 message) {
-  return kTransferWords + message / static_cast<u32>(sizeof(u32));
+  return kTransferWordCount + message / static_cast<u32>(sizeof(u32));
 }
 
 class ZemblaChannel : public ControllerChannel {
@@ -14,10 +14,11 @@ class ZemblaChannel : public ControllerChannel {
 
   void set_header(const ZemblaTransfer& header) { std::memcpy(sent_.data(), &header, sizeof header); }
   std::span<u8> message() {
-    return {reinterpret_cast<u8*>(&sent_[kTransferWords]), (sent_.size() - kTransferWords) * sizeof(u32)};
+    return {reinterpret_cast<u8*>(&sent_[kTransferWordCount]),
+            (sent_.size() - kTransferWordCount) * sizeof(u32)};
   }
   std::span<const u8> pop_message() {
-    const auto words = pop_result().subspan(kTransferWords);
+    const auto words = pop_result().subspan(kTransferWordCount);
     return {reinterpret_cast<const u8*>(words.data()), words.size_bytes()};
   }
 };

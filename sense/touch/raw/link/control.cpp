@@ -123,7 +123,7 @@ bool enable_zembla(bool on) {
   const LockGuard guard(zembla_ctl_lock);
   tulvo_fifo_ready = on;
   if (enable_notifications(on)) return true;
-  ++link_statistics()[kSwitchFailed];
+  ++link_statistics()[kSwitchFailureCounterIndex];
   return false;
 }
 

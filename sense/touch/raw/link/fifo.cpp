@@ -82,7 +82,7 @@ void finish_acknowledgement() {
 }
 
 void acknowledge_packet(const ZemblaPacket& packet) {
-  enum : u8 { kSequenceContinuation, kSequenceStart };
+  enum Status : u8 { kSequenceContinuation, kSequenceStart };
   count(kPacketAcknowledged);
   switch (packet.status) {
     case kSequenceContinuation: count(kSequenceContinued); break;

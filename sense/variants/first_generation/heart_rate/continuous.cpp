@@ -16,7 +16,7 @@ ArbiterResult arbiter_result;
 u64 arbiter_last_time;
 
 namespace {
-constexpr u32 kHeartRateMeasurement = 23;
+constexpr u32 kHeartRateMeasurementBit = 23;
 constexpr ChannelCodes kArbiterCodes[] = {{92}, {94}};
 constexpr u8 kNoFrameYet = 255;
 
@@ -122,7 +122,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (!arbiter) return kNotProcessed;
   if (was_started) arbiter->begin(input.head.time);
 
-  const bool is_skipped = uses_network && input.context.gain_flags >> kHeartRateMeasurement & 1;
+  const bool is_skipped = uses_network && input.context.gain_flags >> kHeartRateMeasurementBit & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kArbiterCodes, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();

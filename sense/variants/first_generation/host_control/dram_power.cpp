@@ -6,7 +6,7 @@
 constinit const u32 kFirstDmaChannel = 0;
 
 namespace {
-constexpr u32 kDramDevice = 0x4C;
+constexpr u32 kDramDeviceId = 0x4C;
 
 struct {
   u32 votes[kDramClientCount];
@@ -22,7 +22,7 @@ void dram_vote(u32 client, u32 on) {
   const LockGuard guard(dram.lock);
   if (dram.votes[client] == on) return;
   if (dram.is_on != bool(on))
-    ignore(KSQ_dev_pmgr.modify_field(kDramDevice, &PowerDevice::power_state,
+    ignore(KSQ_dev_pmgr.modify_field(kDramDeviceId, &PowerDevice::power_state,
                                      on ? kRequest | kBit13 : kRequest, on ? kRequested | kBit13 : 0));
   dram.is_on = on;
   dram.votes[client] = on;

@@ -42,8 +42,9 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
 // Returns the number of frames per second. The first sample is measured in every frame, except in patterns of the host.
 u32 frame_rate(const OpticalFrame& frame) {
   const u16 rate = frame.sample[0].rate;
-  return frame.sample_codes.requests & kHostRequest ? std::max(rate, scan_configuration(kHostPattern).rate)
-                                                    : rate;
+  return frame.sample_codes.requests & kHostRequestFlag
+             ? std::max(rate, scan_configuration(kHostPatternIndex).rate)
+             : rate;
 }
 
 // Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
@@ -137,7 +138,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
             motion_requests = is_primary ? requests : +frame.sample_codes.requests;
   // Auxiliary algorithms get every frame, whatever they have requested. So does the algorithm of the host's own
   // measurement, whose request contains no rate.
-  const bool gets_all = algorithm.list == kAuxiliaryList || algorithm.requests & kHostRequest;
+  const bool gets_all = algorithm.list == kAuxiliaryList || algorithm.requests & kHostRequestFlag;
   const u32 own_rate = gets_all ? 0 : hw_arbiter_rate(group, requests, true);
   const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
   const u32 frames_since_due = frames_since_start % frames_between;
@@ -199,7 +200,7 @@ bool algorithms_need_motion() {
   bool needs_motion = false;
   for (u8 group = 0; group < kOpticalGroupCount; ++group)
     for_each_running_algorithm(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
-      needs_motion = needs_motion || algorithm.requests & kHostRequest ||
+      needs_motion = needs_motion || algorithm.requests & kHostRequestFlag ||
                      hw_arbiter_rate2(group, algorithm.requests, true);
     });
   return needs_motion;
@@ -229,7 +230,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   // With new settings, the front end begins its sequence of patterns anew.
   if (frame->sample[0].status & kFrameConfigurationApplied) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
-  enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
+  enum FrameFlags : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->sample_codes.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
   const bool is_replayed = frame->sample[0].status & kFrameIsReplayed;

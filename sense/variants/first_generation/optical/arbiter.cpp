@@ -15,7 +15,7 @@ ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPatter
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kChangeDone = 0, kChangeFailed = 1, kChangeNotAllowedNow = 2;
+constexpr u32 kChangeDoneStatus = 0, kChangeFailedStatus = 1, kChangeNotAllowedStatus = 2;
 constexpr u32 kSlotCount = 16, kSubMeasurementCount = 4;
 
 struct DeferredSetting {
@@ -45,7 +45,7 @@ u64 remove_unsupported_extras(u64 requests) {
   if (!(requests & kAnyExtra)) return requests;
   const bool has_plain = requests & kPlain, has_others = requests & kOthers;
   const bool is_served = requests & kForms ? has_plain || has_others : has_plain && !has_others;
-  return requests & kHostRequest || !is_served ? requests & ~kExtras : requests;
+  return requests & kHostRequestFlag || !is_served ? requests & ~kExtras : requests;
 }
 
 CommStatus program_patterns(const OpticalConfiguration& configuration) {
@@ -242,37 +242,38 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailed;
+  if (!record) return kChangeFailedStatus;
   if (front_end_may_be_programmed()) return !orvane_pri_slot_bit_set(record->slot, on);
   defer(bits[record->slot], on);
-  return kChangeDone;
+  return kChangeDoneStatus;
 }
 
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailed;
+  if (!record) return kChangeFailedStatus;
   defer(currents[record->slot], current);
-  return kChangeDone;
+  return kChangeDoneStatus;
 }
 
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailed;
+  if (!record) return kChangeFailedStatus;
   defer(gains[record->slot][sub], code);
-  return kChangeDone;
+  return kChangeDoneStatus;
 }
 
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailed;
+  if (!record) return kChangeFailedStatus;
   return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code)
-                                       : kChangeNotAllowedNow;
+                                       : kChangeNotAllowedStatus;
 }
 
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailed;
-  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kChangeNotAllowedNow;
+  if (!record) return kChangeFailedStatus;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode)
+                                       : kChangeNotAllowedStatus;
 }
 
 void hw_arbiter_write_deferred_settings() {

@@ -6,7 +6,7 @@
 bool uses_other_photodiodes, uses_low_drive;
 
 const OpticalConfiguration& scan_configuration(u32 pattern) {
-  return pattern == kHostPattern ? quolla_configuration() : configuration_for_pattern(pattern);
+  return pattern == kHostPatternIndex ? quolla_configuration() : configuration_for_pattern(pattern);
 }
 
 const OpticalMeasurement& optical_measurement(u32 number) {

@@ -6,8 +6,8 @@
 
 #include "common/types.h"
 
-constexpr u32 kMeasurementCount = 28, kScanPatternCount = 69, kNoPattern = 34, kHostPattern = 67;
-constexpr u64 kHostRequest = 1 << 19;  // the request for kHostPattern; contains no rate
+constexpr u32 kMeasurementCount = 28, kScanPatternCount = 69, kNoPattern = 34, kHostPatternIndex = 67;
+constexpr u64 kHostRequestFlag = 1 << 19;  // the request for kHostPatternIndex; contains no rate
 
 // A measurement of the front end: a slot of the chip with its light and photodiodes.
 struct OpticalMeasurement {

@@ -21,7 +21,7 @@ TEST(ScanPatterns, MatchTheRequestedMeasurements) {
                         {0x10'4003, 5, 29},
                         {0x4'0390, 41, 26},  // lights of bit 18 are also requested individually
                         {0x10'0350, 43, 26},
-                        {0x8'0000, kHostPattern, 30}}) {
+                        {0x8'0000, kHostPatternIndex, 30}}) {
     SCOPED_TRACE(c.requests);
     EXPECT_EQ(scan_pattern_for(c.requests), c.pattern);
     EXPECT_EQ(configuration_index(c.pattern), c.configuration);

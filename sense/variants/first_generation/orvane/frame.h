@@ -28,7 +28,7 @@ union OrvaneTag {
 };
 
 // Number of units in a ChipFrame. In each unit, two words are sent to the chip and two are received.
-constexpr u32 kOrvaneFrameWordPairs = 116;
+constexpr u32 kOrvaneFrameWordPairCount = 116;
 
 // Indices of words in a received frame.
 constexpr u32 kFrameCounterIndex = 2, kFrameSamplesIndex = 3, kFrameStatusIndex = 219,
@@ -36,9 +36,9 @@ constexpr u32 kFrameCounterIndex = 2, kFrameSamplesIndex = 3, kFrameStatusIndex 
 enum OrvaneStatus : u16 { kOrvaneStarted = 1 };
 
 #pragma pack(push, 1)
-constexpr u8 kRawFrameReport = 0x32;
+constexpr u8 kRawFrameReportId = 0x32;
 struct OrvaneRawFrame {
-  u8 report = kRawFrameReport;
+  u8 report = kRawFrameReportId;
   u16 counter;
   u64 time;  // the chip's time when it measured the frame
   u8 zero = 0;
@@ -64,9 +64,9 @@ enum OrvaneFrameFlags : u32 {
   kOrvaneConfigured = 2,       // this is the first frame of a new configuration
   kOrvaneSettingsPending = 4,  // the settings written last are not in force yet
 };
-constexpr u8 kFrameRecordReport = 0x34;
+constexpr u8 kFrameRecordReportId = 0x34;
 struct OrvaneFrame {
-  u8 report = kFrameRecordReport;
+  u8 report = kFrameRecordReportId;
   u64 time;
   u32 flags;
   u16 reserved = 0;

@@ -116,7 +116,7 @@ void OrvaneFrontEnd::bring_up() {
     is_light_requested_ = false;
   }
   const bool measures = is_light_requested_;  // the host can change its request meanwhile
-  registers.set(kOrvaneRun, measures);
+  registers.set(kOrvaneRunBit, measures);
   // Saturation is normal for some time after the LEDs are switched on again. This call ends the monitoring, so that
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
@@ -173,7 +173,7 @@ void OrvaneFrontEnd::write_pending_settings() {
   if (std::exchange(must_stop_again_, false) || measures != is_measuring()) {
     // This comes first, since the effect of the host's next request depends on it.
     state_ = measures ? kStarting : kStopping;
-    registers.set(kOrvaneRun, measures);
+    registers.set(kOrvaneRunBit, measures);
     if (measures) saturation.orvane_pri_sat_monitor_reset();
   }
   write_settings();

@@ -97,7 +97,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 
   OrvaneChip chip_;
-  alignas(64) std::array<u16, OrvaneRawWords::kWordCount> commands_ = kFetchOrvaneFrame;
+  alignas(64) std::array<u16, OrvaneRawWords::kWordCount> commands_ = kOrvaneFrameFetchCommands;
   FrontEndFrameBuffer<OrvaneRawWords> ring_{};
   FrameChannel frames_;
   OrvaneClient clients_[4] = {};

@@ -280,7 +280,7 @@ struct StubbornChip : soc::OrvanePrimary {
   bool goes_on = false;
 
  private:
-  bool is_run_requested() const override { return goes_on || get(0, kOrvaneRun.address) & 1; }
+  bool is_run_requested() const override { return goes_on || get(0, kOrvaneRunBit.address) & 1; }
   bool applies_to_next_frame(u32) const override { return !goes_on; }
 };
 

@@ -8,12 +8,12 @@
 #include "sense/variants/first_generation/orvane/errors.h"
 #include "sense/variants/first_generation/orvane/settings_cache.h"
 
-using OrvaneRawWords = ChipFrame<kOrvaneFrameWordPairs>;
+using OrvaneRawWords = ChipFrame<kOrvaneFrameWordPairCount>;
 static_assert(sizeof(OrvaneRawWords) == 472);
 
 // The commands that fetch a frame: they read its number and the samples, read and clear the status, and read three
 // monitors.
-constexpr std::array<u16, OrvaneRawWords::kWordCount> kFetchOrvaneFrame = [] {
+constexpr std::array<u16, OrvaneRawWords::kWordCount> kOrvaneFrameFetchCommands = [] {
   std::array<u16, OrvaneRawWords::kWordCount> words{};
   words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x13);

@@ -11,7 +11,7 @@ constexpr u32 kOrvanePositionCount = 32, kOrvanePatternCount = 8, kOrvaneSlotCou
 
 // Each field consists of a page, an address, the first bit and the width. A further number is the distance between the
 // registers of two slots or patterns.
-constexpr ChipField kOrvaneRun{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5},
+constexpr ChipField kOrvaneRunBit{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5},
     kOrvanePeriod{0, 0x12, 0, 16}, kOrvaneSampleMode{0, 0x19, 3, 2}, kOrvaneMonitoring{0, 0x24, 0, 1},
     kOrvaneLockOut{0, 0x2A, 5, 1};
 constexpr ChipField kOrvanePatternLength{0, 0x58, 0, 4, 8}, kOrvanePatternFlag{0, 0x58, 4, 1, 8};

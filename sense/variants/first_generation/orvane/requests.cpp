@@ -19,7 +19,7 @@ OpticalBoardInfo optical_board;
 
 namespace {
 constexpr u16 kWindowPort = 0xF1;
-constexpr u32 kWindowWords = 256;
+constexpr u32 kWindowWordCount = 256;
 
 IoStatus require_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus status_from_success(bool success) { return success ? IoStatus::ok : IoStatus::error; }
@@ -70,21 +70,21 @@ IoStatus set_period(const u16& period) {
 }
 
 IoStatus read_window(Writer& answer) {
-  static u16 words[kWindowWords];
+  static u16 words[kWindowWordCount];
   if (!orvane_pri.read_port(kWindowPort, words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
 IoStatus write_window(std::span<const u8> data) {
-  constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
+  constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_words() <= kWindowWords + 2) return IoStatus::error;
+  if (batch.free_words() <= kWindowWordCount + 2) return IoStatus::error;
   batch.add(select_page_command(0));
   batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
-  batch.count += kWindowWords;
+  batch.count += kWindowWordCount;
   return IoStatus::ok;
 }
 

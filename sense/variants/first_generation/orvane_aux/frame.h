@@ -7,7 +7,7 @@
 
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingleMeasurement = 2, kAuxStreaming = 3 };
 
-constexpr u32 kAuxFrameWordPairs = 65;  // length of a frame, in pairs of 16-bit words
+constexpr u32 kAuxFrameWordPairCount = 65;  // length of a frame, in pairs of 16-bit words
 constexpr u32 kAuxSampleCount = 16;
 
 // Indices of words in a received frame.
@@ -15,8 +15,8 @@ constexpr u32 kAuxFrameStatusIndex = 2, kAuxFrameSamplesIndex = 6, kAuxFrameSing
 
 // The commands that fetch a frame. They read and clear the status, then read the samples, and finally the single
 // sample: an additional measurement, which has its own command.
-constexpr std::array<u16, 2 * kAuxFrameWordPairs> kFetchAuxFrame = [] {
-  std::array<u16, 2 * kAuxFrameWordPairs> words{};
+constexpr std::array<u16, 2 * kAuxFrameWordPairCount> kAuxFrameFetchCommands = [] {
+  std::array<u16, 2 * kAuxFrameWordPairCount> words{};
   words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x00, 2);
   words[2] = chip_command(kWriteRegisters, 0x00, 2);
@@ -88,9 +88,9 @@ struct AuxSingleSample {
   u32 tag;
 };
 
-constexpr u8 kAuxRawReport = 0x34;
+constexpr u8 kAuxRawFrameReportId = 0x34;
 struct AuxRawFrame {
-  u8 report = kAuxRawReport;
+  u8 report = kAuxRawFrameReportId;
   u16 sequence;
   u64 time;
   u8 tag;

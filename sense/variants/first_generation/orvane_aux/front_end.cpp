@@ -11,11 +11,11 @@
 namespace {
 constexpr u32 kPageCount = 2, kRegisterCount = 256;
 
-AuxStatus status_of(const ChipFrame<kAuxFrameWordPairs>& frame) {
+AuxStatus status_of(const ChipFrame<kAuxFrameWordPairCount>& frame) {
   return {.word = frame.words[kAuxFrameStatusIndex] | u32{frame.words[kAuxFrameStatusIndex + 1]} << 16};
 }
 
-void send_raw(const ChipFrame<kAuxFrameWordPairs>& frame) {
+void send_raw(const ChipFrame<kAuxFrameWordPairCount>& frame) {
   static AuxRawFrame report;
   report.time = frame.ticks();
   report.tag = kelsund_settings.raw_tag;

@@ -76,12 +76,12 @@ class AuxiliaryFrontEnd final : public FrontEnd {
  public:
   ChipRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficientCount> coefficients{};
-  u8 selection = 0;         // the signal source that the chip measures, 0 to 3
-  u8 rate = kFirstAuxRate;  // index in the table of rates
+  u8 selection = 0;                // the signal source that the chip measures, 0 to 3
+  u8 rate = kDefaultAuxRateIndex;  // index in the table of rates
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
-  using Frame = ChipFrame<kAuxFrameWordPairs>;
+  using Frame = ChipFrame<kAuxFrameWordPairCount>;
 
   void count(Fault fault) override;
   void record_queue_level(u32 max_queued, u32 rise) override;
@@ -107,7 +107,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   ChipLink link_;
   PinController& pins_;
   const AuxClient client_;
-  alignas(64) std::array<u16, Frame::kWordCount> commands_ = kFetchAuxFrame;
+  alignas(64) std::array<u16, Frame::kWordCount> commands_ = kAuxFrameFetchCommands;
   FrontEndFrameBuffer<Frame> ring_{};
   FrameChannel frames_;
 

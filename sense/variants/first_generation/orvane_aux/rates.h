@@ -16,5 +16,5 @@ constexpr AuxRate kAuxRates[] = {
     {0, 4, 0x1000, 0x105D}, {0, 3, 0x0800, 0x0857}, {0, 2, 0x0400, 0x0453}, {1, 5, 0x1E80, 0x1EE5},
     {1, 4, 0x0F40, 0x0F99}, {1, 3, 0x07A0, 0x07F3}, {1, 2, 0x03D0, 0x0420},
 };
-constexpr u32 kFirstAuxRate = 18;  // the rate that the registers contain after a reset
-static_assert(kAuxRates[kFirstAuxRate].period == 0x0121);
+constexpr u32 kDefaultAuxRateIndex = 18;  // the rate that the registers contain after a reset
+static_assert(kAuxRates[kDefaultAuxRateIndex].period == 0x0121);

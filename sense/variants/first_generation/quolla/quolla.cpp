@@ -29,7 +29,7 @@ void reset_setup() {
     QuollaSlot& slot = quolla_setup.slots[i];
     slot.slot = static_cast<u8>(i);
     for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
-      slot.photodiode[sub].code = sample_code(kFirstQuollaMeasurement + i, sub);
+      slot.photodiode[sub].code = sample_code(kFirstQuollaMeasurementIndex + i, sub);
   }
 }
 
@@ -39,7 +39,7 @@ CommStatus commit() {
   const auto patterns = std::span(quolla_setup.patterns).first(quolla_setup.pattern_count);
   for (QuollaPattern& pattern : patterns)
     for (QuollaPatternEntry& item : std::span(pattern.items).first(pattern.count)) {
-      const u32 slot = item.measurement - kFirstQuollaMeasurement;
+      const u32 slot = item.measurement - kFirstQuollaMeasurementIndex;
       if (slot >= quolla_setup.slot_count) return CommStatus::failed;
       item.photodiodes = quolla_setup.slots[slot].photodiodes;
     }
@@ -107,7 +107,7 @@ CommStatus start_measurement() {
 u32 quolla_configure(optical_alg_requirement* needs, u8) {
   constexpr u32 kMotionPeriod = 10'000;
   agc_client_enable(kAgcHostClient, 1);
-  *needs = {.accelerometer_period = kMotionPeriod, .requests = kHostRequest};
+  *needs = {.accelerometer_period = kMotionPeriod, .requests = kHostRequestFlag};
   return 0;
 }
 
@@ -138,7 +138,7 @@ CommStatus te_quolla_state_set(u32 state) {
 }
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement) {
-  const u32 slot = measurement - kFirstQuollaMeasurement;
+  const u32 slot = measurement - kFirstQuollaMeasurementIndex;
   if (slot >= kMaxQuollaSlots)
     KSQ_abort("te_quolla_get_optical_measurement invalid meas_idx %u", measurement);
   std::memcpy(out, &quolla_setup.slots[slot], sizeof(QuollaSlot));
@@ -146,6 +146,8 @@ void te_quolla_get_optical_measurement(void* out, u32 measurement) {
 
 const OpticalConfiguration& quolla_configuration() { return measuring.configuration; }
 const OpticalMeasurement& quolla_measurement(u32 measurement) {
-  return measuring.measurement[measurement - kFirstQuollaMeasurement];
+  return measuring.measurement[measurement - kFirstQuollaMeasurementIndex];
 }
-u8 quolla_selection(u32 measurement) { return measuring.selections[measurement - kFirstQuollaMeasurement]; }
+u8 quolla_selection(u32 measurement) {
+  return measuring.selections[measurement - kFirstQuollaMeasurementIndex];
+}

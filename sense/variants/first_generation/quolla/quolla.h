@@ -31,7 +31,7 @@ static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaPatternEntry) == 3);
 
 constexpr u32 kMaxQuollaSlots = 16, kMaxQuollaPatterns = 8, kMaxQuollaPatternEntries = 9,
               kMaxQuollaPositions = 32;
-constexpr u32 kFirstQuollaMeasurement = kMeasurementCount;
+constexpr u32 kFirstQuollaMeasurementIndex = kMeasurementCount;
 
 struct QuollaPattern {
   u8 count;

@@ -85,7 +85,7 @@ IoStatus write_patterns(Writer& answer, Entry entry) {
 
 IoStatus pattern_items(Writer& answer) {
   return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) {
-    return static_cast<u8>(pattern.items[i].measurement - kFirstQuollaMeasurement);
+    return static_cast<u8>(pattern.items[i].measurement - kFirstQuollaMeasurementIndex);
   });
 }
 IoStatus set_pattern_items(std::span<const u8> data) {
@@ -93,7 +93,7 @@ IoStatus set_pattern_items(std::span<const u8> data) {
     if (!std::ranges::all_of(slots, [](u8 slot) { return slot < set_up.slot_count; })) return false;
     pattern.count = static_cast<u8>(slots.size());
     std::ranges::transform(slots, pattern.items, [](u8 slot) {
-      return QuollaPatternEntry{static_cast<u16>(kFirstQuollaMeasurement + slot), 0};
+      return QuollaPatternEntry{static_cast<u16>(kFirstQuollaMeasurementIndex + slot), 0};
     });
     return true;
   });

@@ -15,7 +15,7 @@ LightLimits light_limits;
 LightCheck light_check;
 
 namespace {
-constexpr u32 kBlankMeasurement = 0, kSignalMeasurement = 22;
+constexpr u32 kBlankMeasurementIndex = 0, kSignalMeasurementIndex = 22;
 
 // The host's choice of photodiodes applies from the next detection on: during a detection, a change would look as if
 // the watch had been taken off.
@@ -73,12 +73,13 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
                                          const FailureMessages& failures) {
   PhotodiodeMeasurement result;
   if (const OpticalSample* const blank =
-          optical_slot_find(input, sample_code(kBlankMeasurement, photodiode))) {
+          optical_slot_find(input, sample_code(kBlankMeasurementIndex, photodiode))) {
     const auto [lit, dark] = light_of(*blank, photodiode, failures.blank);
     result.light.blank_lit = lit;
     result.light.blank_dark = dark;
   }
-  const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignalMeasurement, photodiode));
+  const OpticalSample* const sample =
+      optical_slot_find(input, sample_code(kSignalMeasurementIndex, photodiode));
   if (!sample) return result;
   result.content = ContactFrame::kMeasured;
   result.origin = {led_mask(*sample), photodiode_mask(*sample)};
@@ -137,7 +138,7 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
           .origin = a.origin};
 }
 
-void contact_enable_modulation(bool on) { hw_arbiter_slot_bit(kSignalMeasurement, on); }
+void contact_enable_modulation(bool on) { hw_arbiter_slot_bit(kSignalMeasurementIndex, on); }
 
 void contact_enable_gain_control(bool on) {
   if (on)
@@ -147,7 +148,7 @@ void contact_enable_gain_control(bool on) {
 }
 
 u8 contact_check_frame(const AlgorithmInput& input) {
-  const bool has_signal = optical_slot_find(input, sample_code(kSignalMeasurement, photodiodes.first));
+  const bool has_signal = optical_slot_find(input, sample_code(kSignalMeasurementIndex, photodiodes.first));
   return light_check.step(input, !has_signal);
 }
 

@@ -10,12 +10,12 @@
 using BexiteFrame = ChipFrame<105>;
 
 // Indices of words in a received frame.
-constexpr u32 kBexiteStatusWord = 1, kBexiteStartWord = 2, kBexiteErrorWord = 3, kBexiteSampleWords = 5,
-              kBexiteMonitorWord = 202;
+constexpr u32 kBexiteStatusWordIndex = 1, kBexiteStartWordIndex = 2, kBexiteErrorWordIndex = 3,
+              kBexiteFirstSampleWordIndex = 5, kBexiteMonitorWordIndex = 202;
 
 inline BexiteSampleWord bexite_sample(const BexiteFrame& frame, u32 number) {
   BexiteSampleWord sample;
-  std::memcpy(&sample.word, &frame.words[kBexiteSampleWords + 4 * number], sizeof sample.word);
+  std::memcpy(&sample.word, &frame.words[kBexiteFirstSampleWordIndex + 4 * number], sizeof sample.word);
   return sample;
 }
 

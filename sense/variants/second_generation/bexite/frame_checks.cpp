@@ -15,7 +15,7 @@ bool count_error_if(bool is_bad, BexiteError error) {
 // Returns whether the frame's status shows no error. LEDs with the external supply can cause harmless errors: if such
 // an LED is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_check_status(const BexiteFrame& frame) {
-  const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
+  const u32 status = frame.words[kBexiteStatusWordIndex], error = frame.words[kBexiteErrorWordIndex];
   const auto has = [=](u32 bit, BexiteError counted) { return count_error_if(status >> bit & 1, counted); };
   bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
                 count_error_if(error >= 0x4000, kHighErrorWords) | count_error_if(error & 0xFC, kErrorBits) |

@@ -22,7 +22,7 @@ TEST(BexiteFrameChecks, ExcuseErrorsOfTheExternalSupply) {
     bexite_regs.set(bexite_selector_supply_field(bexite_regs.get(bexite_selector_field(0))),
                     has_external_led);
     static BexiteFrame frame;
-    frame.words[kBexiteStatusWord] = static_cast<u16>(status);
+    frame.words[kBexiteStatusWordIndex] = static_cast<u16>(status);
     EXPECT_EQ(bexite_check_status(frame), is_good) << has_external_led << ' ' << std::hex << status;
   }
 }

@@ -4,7 +4,7 @@
 
 namespace {
 void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
-  std::memcpy(&frame.words[kBexiteSampleWords + 4 * number], &sample.word, sizeof sample.word);
+  std::memcpy(&frame.words[kBexiteFirstSampleWordIndex + 4 * number], &sample.word, sizeof sample.word);
 }
 
 // The chip's second resource, which measures the skin contact, is slower than the first one, which measures the heart

@@ -15,7 +15,7 @@
 namespace {
 constexpr ChipField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
     kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
-constexpr u32 kBothResourcesConfigured =
+constexpr u32 kBothResourcesConfiguredFlags =
     bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
 static_assert(sizeof(BexiteFrame) == 428);
 
@@ -31,8 +31,8 @@ void send_raw(const BexiteFrame& frame) {
   static_assert(sizeof report == 402);
   report.first_word = frame.words[0];
   report.time = frame.ticks();
-  std::memcpy(report.status, &frame.words[kBexiteStatusWord], sizeof report.status);
-  std::memcpy(report.samples, &frame.words[kBexiteSampleWords], sizeof report.samples);
+  std::memcpy(report.status, &frame.words[kBexiteStatusWordIndex], sizeof report.status);
+  std::memcpy(report.samples, &frame.words[kBexiteFirstSampleWordIndex], sizeof report.samples);
   optical_iface_send(&report, sizeof report);
 }
 }  // namespace
@@ -142,7 +142,7 @@ void BexiteFrontEnd::apply_changes() {
     if (had_light && !has_light_[i]) bexite_resource_changed[i] = true;
   }
   if (state_ == kRunning && !is_light_requested()) {
-    bexite_regs.set(kBexiteRun, 0);
+    bexite_regs.set(kBexiteRunBit, 0);
     state_ = kStopping;
   }
   if (!write_settings()) return;
@@ -188,7 +188,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
     return;
   }
   if (!trims.are_valid()) return;
-  bexite_regs.set(kBexiteStart, 0x1F);
+  bexite_regs.set(kBexiteStartRegister, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
   if (write_settings() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStartStep;
@@ -198,7 +198,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
 // each step, beginning with bit 2.
 void BexiteFrontEnd::continue_start(u16 confirmed) {
   const u32 step = state_ - kFirstStartStep;
-  bexite_regs.set_cached(kBexiteStart, confirmed);
+  bexite_regs.set_cached(kBexiteStartRegister, confirmed);
   if (!(confirmed >> (2 + step) & 1)) {
     restart();
     return;
@@ -221,7 +221,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   }
   bexite_regs.mark_all_changed();
   set_trims();
-  bexite_regs.set(kBexiteStart, 0x1C);
+  bexite_regs.set(kBexiteStartRegister, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
@@ -242,13 +242,13 @@ void BexiteFrontEnd::bexite_pri_configure() {
 // Resumes what the chip did before the reset.
 void BexiteFrontEnd::resume_after_reset() {
   bexite_record.flags |= bexite_frame_record::kRestarted;
-  if (bexite_regs.get(kBexiteRun)) {
+  if (bexite_regs.get(kBexiteRunBit)) {
     state_ = kRunning;
   } else if (is_light_requested()) {
     bexite_pri_start();
   } else if (!is_direct) {
     // An idle chip sends no frame, so the clients learn of the new configuration here.
-    bexite_record.flags |= kBothResourcesConfigured;
+    bexite_record.flags |= kBothResourcesConfiguredFlags;
     bexite_pri_dispatch();
     write_pending_settings();
   }
@@ -257,7 +257,7 @@ void BexiteFrontEnd::resume_after_reset() {
 // Starts measuring. Waiting clients are notified when the first frame has arrived.
 void BexiteFrontEnd::bexite_pri_start() {
   state_ = kRunning;  // first, since the effect of the host's next request depends on it
-  bexite_regs.set(kBexiteRun, 1);
+  bexite_regs.set(kBexiteRunBit, 1);
   bexite_pri_burst_clear();
   write_settings();
   // The host may have requested the stop just before the state changed. There was nothing to stop then.
@@ -271,7 +271,7 @@ void BexiteFrontEnd::check_for_stop() {
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
     if (++frames_since_stop_ <= kTimeout) return;
     bexite_pri_count_error(kMissingStops);
-    bexite_record.flags |= kBothResourcesConfigured;
+    bexite_record.flags |= kBothResourcesConfiguredFlags;
   }
   frames_since_stop_ = 0;
   state_ = kIdle;
@@ -289,8 +289,8 @@ void BexiteFrontEnd::bexite_pri_dispatch() {
 void BexiteFrontEnd::update_state(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;
   switch (state_) {
-    case kReset: start_bring_up(frame.words[kBexiteStatusWord]); return;
-    case kFirstStartStep ... kLastStartStep: continue_start(frame.words[kBexiteStartWord]); return;
+    case kReset: start_bring_up(frame.words[kBexiteStatusWordIndex]); return;
+    case kFirstStartStep ... kLastStartStep: continue_start(frame.words[kBexiteStartWordIndex]); return;
     case kBadTrims:
     case kIdle: return;
     case kStopping: check_for_stop(); break;
@@ -312,15 +312,15 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   }
   if (state_ != kReset) {
     if (sends_raw_frames) send_raw(frame);
-    if (frame.words[kBexiteStatusWord] & kBexiteReady) {
+    if (frame.words[kBexiteStatusWordIndex] & kBexiteReady) {
       bexite_pri_count_error(kUnexpectedResets);
       restart();
       return;
     }
   }
 
-  monitor = frame.words[kBexiteMonitorWord];
-  bexite_regs.set_cached(kBexiteErrorState, frame.words[kBexiteErrorWord]);
+  monitor = frame.words[kBexiteMonitorWordIndex];
+  bexite_regs.set_cached(kBexiteErrorState, frame.words[kBexiteErrorWordIndex]);
   const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
   bool is_good = bexite_check_status(frame);
   if (state_ >= kIdle) is_good &= bexite_check_samples(frame);
@@ -342,7 +342,7 @@ void BexiteFrontEnd::handle_request() {
     if (client.on_request) client.on_request();
   // The clients may have ended their measurements while the chip was off. It then stays idle after its start.
   if (state() == kReset && !is_light_requested()) {
-    bexite_regs.set(kBexiteRun, 0);
+    bexite_regs.set(kBexiteRunBit, 0);
     bexite_pri_pending_service();
   }
 }

@@ -43,7 +43,7 @@ struct BexiteBatch : CommandBatch<400> {
 
 // The commands that fetch a frame: they read the status and the samples, clear the status, and read the chip's
 // monitoring value.
-constexpr std::array<u16, BexiteFrame::kWordCount> kFetchBexiteFrame = [] {
+constexpr std::array<u16, BexiteFrame::kWordCount> kBexiteFrameFetchCommands = [] {
   std::array<u16, BexiteFrame::kWordCount> words{};
   words[0] = chip_command(kReadRegisters, 0x2C, 3);
   words[4] = chip_command(kStreamPort, 0xFD);
@@ -131,7 +131,7 @@ class BexiteFrontEnd final : public FrontEnd {
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
 
   ChipLink chip_;
-  alignas(64) std::array<u16, BexiteFrame::kWordCount> commands_ = kFetchBexiteFrame;
+  alignas(64) std::array<u16, BexiteFrame::kWordCount> commands_ = kBexiteFrameFetchCommands;
   FrontEndFrameBuffer<BexiteFrame> ring_{};
   SaturatingCounter overflows_;
   FrameChannel frames_;

@@ -19,10 +19,10 @@ extern ChipRegisters bexite_regs;
 extern bool bexite_resource_changed[kBexiteResourceCount];  // the chip has not confirmed the change yet
 
 constexpr ChipField bexite_register(u8 address) { return {0, address, 0, 16}; }
-constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStart = bexite_register(0x2D),
+constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStartRegister = bexite_register(0x2D),
                     kBexiteErrorState = bexite_register(0x2E);
 constexpr u32 kBexiteWindowPort = 0xFC;
-constexpr ChipField kBexiteRun{0, 0xBD, 15, 1};
+constexpr ChipField kBexiteRunBit{0, 0xBD, 15, 1};
 constexpr ChipField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
 constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
 // The value 2 of these fields selects measurements with both halves of the photodiodes.

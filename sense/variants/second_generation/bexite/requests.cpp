@@ -18,7 +18,7 @@
 OpticalBoardInfo optical_board{0x1'0000, ~0u, ~0u};
 
 namespace {
-constexpr u32 kWindowWords = 256;
+constexpr u32 kWindowWordCount = 256;
 
 IoStatus require_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -198,7 +198,7 @@ IoStatus read_registers(const RegisterRange& range) {
 }
 
 IoStatus read_window(Writer& answer) {
-  static u16 words[kWindowWords];
+  static u16 words[kWindowWordCount];
   if (!bexite_pri.read_window(words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
@@ -206,14 +206,14 @@ IoStatus read_window(Writer& answer) {
 // Adds a window (a block of words for the chip's window port) to the host's commands. Commands that are already in the
 // list are sent before it.
 IoStatus write_window(std::span<const u8> data) {
-  constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
+  constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_words() <= kWindowWords + 1) return IoStatus::error;
+  if (batch.free_words() <= kWindowWordCount + 1) return IoStatus::error;
   batch.add(chip_command(kWritePort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
-  batch.count += kWindowWords;
+  batch.count += kWindowWordCount;
   batch.ends_with_window = true;
   return IoStatus::ok;
 }

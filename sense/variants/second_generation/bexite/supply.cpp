@@ -46,7 +46,7 @@ CommStatus bexite_pri_line53_set(u32 mode) {
     // bexite_pri_pending_service() drives both pins high when LEDs need the supply.
     u8 has_supply = 0;
     ignore(bexite_pri_line103_get(&has_supply));
-    if (has_supply && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed())
+    if (has_supply && bexite_regs.get(kBexiteRunBit) && bexite_pri_ext_needed())
       ignore(bexite_pri_line45_set(1));
   }
   return result(always_on_pins.configure(
@@ -55,7 +55,8 @@ CommStatus bexite_pri_line53_set(u32 mode) {
 
 void bexite_pri_pending_service() {
   if (bexite_supply.is_overridden) return;
-  const bool is_wanted = bexite_supply.is_allowed && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed();
+  const bool is_wanted =
+      bexite_supply.is_allowed && bexite_regs.get(kBexiteRunBit) && bexite_pri_ext_needed();
   u8 is_on = 0;
   if (!bexite_pri_line103_get(&is_on) || bool(is_on) == is_wanted) return;
   ignore(bexite_pri_line103_set(is_wanted));

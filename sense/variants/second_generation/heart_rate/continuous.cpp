@@ -39,7 +39,7 @@ u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {
 
 u32 drossel_hr_start() {
   if (!run.start()) return 2;
-  accel_svc_client_enable(kAccelStatisticsClient, 1);
+  accel_svc_client_enable(kAccelStatisticsClientId, 1);
   alg_arena_reset();
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
   measurement = {.algorithm = place ? new (place) DrosselHeartRate(drossel_tables, times) : nullptr};
@@ -50,7 +50,7 @@ u32 drossel_hr_start() {
 
 u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
-  accel_svc_client_enable(kAccelStatisticsClient, 0);
+  accel_svc_client_enable(kAccelStatisticsClientId, 0);
   measurement = {};
   alg_arena_reset();
   agc_client_enable(kAgcContinuousClient, 0);

@@ -46,7 +46,7 @@ void send_request() {
   }
   const DmaPowerRequest request{.time = microseconds_now(), .on = is_requested};
   const auto message = std::as_bytes(std::span(&request, 1));
-  const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
+  const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommandType, message);
   if (failure == kMboxNotRunning) return;  // the request is sent when the link is open again
   last_sent = is_requested;
   if (!failure) return;
@@ -56,7 +56,7 @@ void send_request() {
 
 void gp_dma_power_answer(const Packet& answer) {
   u32 status;
-  if (answer.type != kDmaPowerAnswer || answer.payload.size() < sizeof status) {
+  if (answer.type != kDmaPowerAnswerType || answer.payload.size() < sizeof status) {
     ++dma_power_statistics.wrong_answers;
     return;
   }

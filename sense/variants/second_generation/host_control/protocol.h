@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 // The answer's first word is 0 if the power was granted.
-constexpr u16 kDmaPowerCommand = 0x20, kDmaPowerAnswer = 0xA0;
+constexpr u16 kDmaPowerCommandType = 0x20, kDmaPowerAnswerType = 0xA0;
 
 struct [[gnu::packed]] DmaPowerRequest {
   u32 status = 0;

@@ -15,7 +15,7 @@ ResourceState hw_arbiter_in_force[kBexiteResourceCount];
 bool hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kApplied = 0, kFrontEndBusy = 1;
+constexpr u32 kAppliedStatus = 0, kFrontEndBusyStatus = 1;
 constexpr u8 kMeasuringGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
@@ -87,26 +87,26 @@ void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8
 
 u32 hw_arbiter_apply(u32 resource) {
   constexpr u32 kUnitsPerSecond = 32768;
-  if (hw_arbiter_is_suspended) return kApplied;
+  if (hw_arbiter_is_suspended) return kAppliedStatus;
   ResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
   ProgrammedResource& now = programmed[resource];
-  if (wanted.key == now.request.key) return kApplied;
-  if (!front_end_may_be_programmed()) return kFrontEndBusy;
+  if (wanted.key == now.request.key) return kAppliedStatus;
+  if (!front_end_may_be_programmed()) return kFrontEndBusyStatus;
   for (const u8 group : kMeasuringGroups)
     for (u8 list = 0; list < kOpticalListCount; ++list)
       hw_arbiter_collect_max(group, &wanted, resource, list);
 
   const u32 pattern = pattern_for_key(resource, wanted.key);
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
-  if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kFrontEndBusy;
+  if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kFrontEndBusyStatus;
   select_leds(resource, pattern);
   if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};
   const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
   // An idle chip sends no frame that would confirm these settings.
   if (is_idle) hw_arbiter_in_force[resource] = {wanted.key, pattern};
-  return kApplied;
+  return kAppliedStatus;
 }
 
 void hw_arbiter_apply_all() {
@@ -176,9 +176,9 @@ void hw_arbiter_reset(u32 mode_key) {
 // Functions with which gain control changes the chip's settings
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   hal_set_level(measurement, current);
-  return kApplied;
+  return kAppliedStatus;
 }
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   hal_set_gain(measurement, sub, agc_gain_from_code(code));
-  return kApplied;
+  return kAppliedStatus;
 }

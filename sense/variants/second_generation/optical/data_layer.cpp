@@ -152,7 +152,7 @@ void hw_arbiter_clear_all() {
 
 void optical_dal_process(SecondGenerationFrame* frame) {
   // kHasMore: the frame contains more measurements than the algorithms use.
-  enum : u8 { kHasMore = 1, kWholeFrame = 2 };
+  enum FrameFlags : u8 { kHasMore = 1, kWholeFrame = 2 };
   const u32 own_number = frame->sample_section.number;
   if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = context_number++;
   constexpr u64 kForGainControl = u64{3} << 41;

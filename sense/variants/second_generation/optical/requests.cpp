@@ -30,11 +30,11 @@ IoStatus set_arbiter_option(const ArbiterOption& option) {
 
 // The host selects Pimbo's gain-control client by a number. 0, 1 and 2 all select the same client. 3, 4 and 5 select
 // clients that only the first generation has.
-constexpr u8 kLastPimboClient = 2;
+constexpr u8 kLastPimboClientIndex = 2;
 
 constexpr HidRequest kRequestTable[] = {
     {0x25, reads<arbiter_state>(), writes<set_arbiter_option>()},
-    {0xC6, reads(pimbo_settings.client), writes(pimbo_settings.client, kLastPimboClient)}};
+    {0xC6, reads(pimbo_settings.client), writes(pimbo_settings.client, kLastPimboClientIndex)}};
 }  // namespace
 
 constinit const HidRequests kOpticalCoreRequests{kRequestTable, &kPimboRequests};

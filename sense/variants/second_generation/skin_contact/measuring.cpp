@@ -10,9 +10,10 @@
 u8 contact_ratio = 85;
 
 namespace {
-// The samples that find() accepts, by the halves of the photodiodes that they were taken with. `kFirstHalfOnly`: only the
-// first half; `kIncludingSecondHalf`: the second half, with or without the first one.
-constexpr u16 kFirstHalfOnly = 1, kIncludingSecondHalf = 2 | 3;
+// The samples that find() accepts, by the halves of the photodiodes that they were taken with.
+// `kFirstHalfSamplesFilter`: only the first half; `kSecondHalfSamplesFilter`: the second half, with or without the
+// first one.
+constexpr u16 kFirstHalfSamplesFilter = 1, kSecondHalfSamplesFilter = 2 | 3;
 constexpr u16 kQuickCheckCodes[] = {22, 23};
 
 enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };
@@ -22,7 +23,7 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
     const OpticalSample& sample = input.samples[i];
     const bool is_ours = sample.type >= kFirstType && sample.type <= kLastType && !sample.mark;
     const u16 half = photodiode_mask(sample);
-    const bool is_wanted = halves == kFirstHalfOnly ? half == kFirstHalfOnly : half & 2;
+    const bool is_wanted = halves == kFirstHalfSamplesFilter ? half == kFirstHalfSamplesFilter : half & 2;
     if (is_ours && is_wanted &&
         (!is_quick || std::ranges::find(kQuickCheckCodes, input.codes[i]) != std::end(kQuickCheckCodes)))
       return &sample;
@@ -63,7 +64,7 @@ constinit QuickCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1)
 QuickCheckLight last_light;
 
 QuickCheckLight read_quick_check_light(const AlgorithmInput& input) {
-  const OpticalSample* const sample = find(input, kFirstHalfOnly, true);
+  const OpticalSample* const sample = find(input, kFirstHalfSamplesFilter, true);
   if (!sample) return {};
   const ContactLight light = light_of(*sample);
   const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
@@ -103,8 +104,8 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
-  const OpticalSample* const first = find(input, kFirstHalfOnly, false);
-  const OpticalSample* const second = uses_second ? find(input, kIncludingSecondHalf, false) : nullptr;
+  const OpticalSample* const first = find(input, kFirstHalfSamplesFilter, false);
+  const OpticalSample* const second = uses_second ? find(input, kSecondHalfSamplesFilter, false) : nullptr;
   ContactFrame frame{.content = content_of(first),
                      .gain_settles = !optical_mode_fault_free(input.context.gain_flags, kAgcContactClient),
                      .second_content = content_of(second)};

@@ -4,12 +4,12 @@
 
 namespace {
 constexpr VarianceTracker::Config kTrackerConfig{.min_confidence = 41, .includes_last_suppressed = true};
-constexpr u8 kLastFilterTable = DrosselBeats::kFilterTableCount - 1;
+constexpr u8 kLastFilterTableIndex = DrosselBeats::kFilterTableCount - 1;
 }  // namespace
 
 DrosselDetector::DrosselDetector(const DrosselFilterTables& tables)
-    : tables_{std::min(tables.lowest, kLastFilterTable), std::min(tables.highest, kLastFilterTable),
-              std::min(tables.first, kLastFilterTable)},
+    : tables_{std::min(tables.lowest, kLastFilterTableIndex), std::min(tables.highest, kLastFilterTableIndex),
+              std::min(tables.first, kLastFilterTableIndex)},
       tracker_(kTrackerConfig) {
   beats_.select_filter_table(tables_.first);
 }
