@@ -64,7 +64,7 @@ u32 DmaEndpoint::configure(HostMessage request) {
   if (state_ == kStateActive) return kWrongState;
   if (!segment_list.is_mapped()) return kNoSegmentList;
   const u32 unit = request.data;
-  if (!fits_segment_list(unit, FifoConfiguration::kSizeInUnitsFlag)) return kBadParameter;
+  if (!fits_segment_list(unit, FifoConfiguration::kSizeInUnits)) return kBadParameter;
   const void* const record = segment_list_unit(unit);
   KSQ_cache_clean_invalidate(record, sizeof(FifoConfiguration));
   FifoConfiguration wanted;
@@ -90,7 +90,7 @@ void DmaEndpoint::apply_configuration() {
 // The page count is copied, so that the host cannot change it after the check.
 bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
-  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kSizeInUnitsFlag))
+  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kSizeInUnits))
     return false;
   const auto* const descriptor = static_cast<const BufferDescriptor*>(segment_list_unit(unit));
   KSQ_cache_clean_invalidate(descriptor, sizeof *descriptor);
@@ -100,7 +100,7 @@ bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   buffer.tag = tag;
   buffer.repeat = request.repeat;
   return buffer.page_count &&
-         fits_segment_list(unit, u64{BufferDescriptor::kSizeInUnitsFlag} + buffer.page_count) &&
+         fits_segment_list(unit, u64{BufferDescriptor::kSizeInUnits} + buffer.page_count) &&
          !(descriptor->flags & BufferDescriptor::kNoMappingFlag);
 }
 

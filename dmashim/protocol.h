@@ -138,7 +138,7 @@ constexpr u32 kMaxSegmentUnits = 87381;
 struct BufferDescriptor {
   // This flag is not supported, because pages can only be accessed by mapping them.
   static constexpr u8 kNoMappingFlag = 1;
-  static constexpr u32 kSizeInUnitsFlag = 6;  // size of the descriptor in units; the page entries follow it
+  static constexpr u32 kSizeInUnits = 6;  // size of the descriptor in units; the page entries follow it
 
   u8 reserved[56];
   u8 flags;
@@ -146,7 +146,7 @@ struct BufferDescriptor {
   u32 page_count;
   u8 reserved3[8];
 };
-static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kSizeInUnitsFlag * kSegmentUnitSize);
+static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kSizeInUnits * kSegmentUnitSize);
 
 struct [[gnu::packed]] PageEntry {
   u64 address;
@@ -155,7 +155,7 @@ struct [[gnu::packed]] PageEntry {
 static_assert(sizeof(PageEntry) == kSegmentUnitSize);
 
 struct FifoConfiguration {
-  static constexpr u32 kSizeInUnitsFlag = 2;
+  static constexpr u32 kSizeInUnits = 2;
 
   u64 address;  // the address at which the shim accesses the peripheral
   u32 size;     // bytes of FIFO memory, a multiple of 4; cannot be changed later
@@ -166,7 +166,7 @@ struct FifoConfiguration {
   u32 limit;
   u32 reserved;
 };
-static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kSizeInUnitsFlag * kSegmentUnitSize);
+static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kSizeInUnits * kSegmentUnitSize);
 
 // The response buffer has one slot for each endpoint and tag, so unfinished buffers of an endpoint need different tags
 // from 1 to kMaxTag.

@@ -169,7 +169,7 @@ u32 ShimDriver::allocate_units(u32 count) {
 }
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
-  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kSizeInUnitsFlag);
+  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kSizeInUnits);
   std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnitSize], &configuration,
               sizeof configuration);
   driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
@@ -183,7 +183,7 @@ u32 ShimStream::free_tag() const {
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   const u32 pages = static_cast<u32>(buffer.ranges.size());
-  const u32 unit = driver_.allocate_units(BufferDescriptor::kSizeInUnitsFlag + pages);
+  const u32 unit = driver_.allocate_units(BufferDescriptor::kSizeInUnits + pages);
   std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnitSize];
   BufferDescriptor descriptor{};
   descriptor.page_count = pages;

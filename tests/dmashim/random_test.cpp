@@ -57,13 +57,11 @@ class Arena {
 // high, or the pages are empty, inside the arena, or at an address without memory (kNowhere).
 class Segments {
  public:
-  static constexpr u32 kDistance = 16, kSizeInUnitsFlag = 64 * kDistance,
-                       kMaxPages = kDistance - BufferDescriptor::kSizeInUnitsFlag;
+  static constexpr u32 kDistance = 16, kSizeInUnits = 64 * kDistance,
+                       kMaxPages = kDistance - BufferDescriptor::kSizeInUnits;
 
   Segments(host::Session& session, Random& random, Arena& arena)
-      : memory(session.memory.allocate(kSizeInUnitsFlag * kSegmentUnitSize)),
-        random_(random),
-        arena_(arena) {}
+      : memory(session.memory.allocate(kSizeInUnits * kSegmentUnitSize)), random_(random), arena_(arena) {}
 
   u32 random_unit() const {
     const u32 unit = random_() % 64 * kDistance;
@@ -81,7 +79,7 @@ class Segments {
     for (u32 i = 0; i < kMaxPages; ++i) {
       PageEntry entry = arena_.random_entry();
       if (random_() % 16 == 0) entry.address |= u64{1} << (48 + random_() % 16);  // an invalid address
-      put(unit + BufferDescriptor::kSizeInUnitsFlag + i, entry);
+      put(unit + BufferDescriptor::kSizeInUnits + i, entry);
     }
   }
 
@@ -133,7 +131,7 @@ TEST(AnyHost, CannotStopTheFirmware) {
   for (u32 i = 0; i < 500; ++i) segments.change_one();
   const host::Buffer responses = session.memory.allocate(kEndpointCount * kMaxTag * sizeof(BufferTimes)),
                      rest = session.memory.allocate(1 << 16);
-  driver.set(kSegmentListPage, segments.memory, Segments::kSizeInUnitsFlag);
+  driver.set(kSegmentListPage, segments.memory, Segments::kSizeInUnits);
   driver.set(kResponsePage, responses, kEndpointCount * kMaxTag);
   for (const u32 parameter : {kDumpTextPage, kWrapperTunablesPage, kFabricTunablesPage, kPowerRegistersPage})
     driver.set(parameter, rest, 24);

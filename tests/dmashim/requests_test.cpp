@@ -14,14 +14,14 @@ std::string to_text(const Answer& answer) {
   return text.str();
 }
 
-constexpr u32 kSizeInUnitsFlag = 1000, kSlots = response_slot_index(kMca0, 5) + 1;
+constexpr u32 kSizeInUnits = 1000, kSlots = response_slot_index(kMca0, 5) + 1;
 
 struct Requests : testing::Test, BareMachine {
   Requests() : BareMachine({{kMca, 1}}) {}
 
   void share_memory() {
-    segments = session.memory.allocate(kSizeInUnitsFlag * kSegmentUnitSize);
-    driver.set(kSegmentListPage, segments, kSizeInUnitsFlag);
+    segments = session.memory.allocate(kSizeInUnits * kSegmentUnitSize);
+    driver.set(kSegmentListPage, segments, kSizeInUnits);
     driver.set(kResponsePage, session.memory.allocate(kSlots * sizeof(BufferTimes)), kSlots);
   }
   template <typename Record>
@@ -103,7 +103,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
 
   const host::Buffer memory = session.memory.allocate(4096);
   put(10, BufferDescriptor{.page_count = 1});
-  put(10 + BufferDescriptor::kSizeInUnitsFlag, PageEntry{memory.address, 4096});
+  put(10 + BufferDescriptor::kSizeInUnits, PageEntry{memory.address, 4096});
   expect_acknowledge(enqueue);
   expect_error(configure, kWrongState, kStateActive);
   expect_error(request(kResume), kWrongState, kStateActive);
@@ -121,11 +121,11 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
 TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
   share_memory();
   const auto configure = [&](u32 unit, const FifoConfiguration& configuration) {
-    if (unit < kSizeInUnitsFlag) put(unit, configuration);
+    if (unit < kSizeInUnits) put(unit, configuration);
     return host_message(kMca0, 1, kConfigure, 0, unit);
   };
   constexpr u32 kMemory = soc::Shim::kFifoMemorySize;
-  for (const u32 unit : {kSizeInUnitsFlag - 1, kSizeInUnitsFlag, ~0u})
+  for (const u32 unit : {kSizeInUnits - 1, kSizeInUnits, ~0u})
     expect_error(configure(unit, kFifo), kBadParameter);
   const struct {
     u32 size, trigger, limit;
@@ -135,24 +135,24 @@ TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
     expect_error(
         configure(0, {.address = 0, .size = size, .trigger = trigger, .limit = limit, .reserved = 0}),
         kBadParameter);
-  expect_acknowledge(configure(kSizeInUnitsFlag - 2,
-                               {.address = 0, .size = 256, .trigger = 256, .limit = 256, .reserved = 0}));
+  expect_acknowledge(
+      configure(kSizeInUnits - 2, {.address = 0, .size = 256, .trigger = 256, .limit = 256, .reserved = 0}));
   expect_error(configure(0, {.address = 0, .size = 128, .trigger = 64, .limit = 64, .reserved = 0}),
                kBadParameter);
 
   const auto enqueue = [&](u32 tag, u32 unit, u32 page_count, u8 flags = 0) {
-    if (unit < kSizeInUnitsFlag) put(unit, BufferDescriptor{.flags = flags, .page_count = page_count});
+    if (unit < kSizeInUnits) put(unit, BufferDescriptor{.flags = flags, .page_count = page_count});
     return host_message(kMca0, tag, kEnqueue, 0, unit);
   };
   expect_error(enqueue(0, 0, 1), kMissingTag);
   for (const auto& request : {enqueue(6, 0, 1), enqueue(33, 0, 1), enqueue(255, 0, 1),
-                              enqueue(1, kSizeInUnitsFlag - 5, 1), enqueue(1, ~0u, 1)})
+                              enqueue(1, kSizeInUnits - 5, 1), enqueue(1, ~0u, 1)})
     expect_error(request, kBadParameter);
   expect_error(enqueue(1, 0, 0), kBadParameter);
-  expect_error(enqueue(1, 0, kSizeInUnitsFlag - 5), kBadParameter);
+  expect_error(enqueue(1, 0, kSizeInUnits - 5), kBadParameter);
   expect_error(enqueue(1, 0, ~0u), kBadParameter);
   expect_error(enqueue(1, 0, 1, BufferDescriptor::kNoMappingFlag), kBadParameter);
-  expect_acknowledge(enqueue(5, kSizeInUnitsFlag - 7, 1));  // the only page entry is 0: a page may be empty
+  expect_acknowledge(enqueue(5, kSizeInUnits - 7, 1));  // the only page entry is 0: a page may be empty
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(5); }));
 }
 }  // namespace
