@@ -24,20 +24,25 @@ constexpr char kRule[] =
 const std::vector<Example> examples = make_examples(kSeed);
 const Forest forest = learn_cycling(examples);
 
+const auto inverse_covariances = [] {
+  std::array<Covariance, TrainedActivity::kClasses> result;
+  for (u32 c = 0; c < result.size(); ++c) result[c] = inverse_covariance(examples, c);
+  return result;
+}();
+
 TrainedActivity trained_activity() {
   TrainedActivity trained{.cycling = forest.trees()};
-  for (u32 c = 0; c < TrainedActivity::kClasses; ++c) {
-    const Covariance inverse = inverse_covariance(examples, c);
-    for (u32 i = 0; i < kFeatures; ++i) std::ranges::copy(inverse[i], trained.inverse_covariances[c][i]);
-  }
+  for (u32 c = 0; c < TrainedActivity::kClasses; ++c)
+    for (u32 i = 0; i < kFeatures; ++i)
+      std::ranges::copy(inverse_covariances[c][i], trained.inverse_covariances[c][i]);
   return trained;
 }
 
 void print_gaussians() {
   std::printf("constinit const TrainedActivity kTrainedActivity = {\n    .inverse_covariances = {\n");
-  for (u32 c = 0; c < GaussianClasses::kClasses; ++c) {
+  for (const Covariance& inverse : inverse_covariances) {
     std::printf("        {");
-    for (const auto& row : inverse_covariance(examples, c)) {
+    for (const auto& row : inverse) {
       std::printf("{");
       for (const double value : row) std::printf("%.7g, ", value);
       std::printf("},\n         ");

@@ -4,12 +4,13 @@
 // others. This takes some minutes. Each run writes the same weights, as long as the simulated glass stays the same.
 // When recordings of real glasses are available, return them in FrameSource::next().
 #include <cstdio>
-#include <future>
+#include <iterator>
 #include <vector>
 
 #include "tools/make_touch_weights/benefit.h"
 #include "tools/make_touch_weights/examples.h"
 #include "tools/make_touch_weights/network.h"
+#include "tools/training/parallel.h"
 
 namespace {
 // The frames with which the network is trained, with which the best result is chosen, and with which it is finally
@@ -23,11 +24,7 @@ constexpr TrainingSettings kTrials[] = {{6, 20}, {6, 30}, {6, 40}};
 // Trains with all settings, and returns the best result.
 FrameKernelWeights train_weights(double pitch) {
   const std::vector<Example> examples = make_examples(pitch, kTrainingSeed);
-  std::vector<std::future<FrameKernelWeights>> trainings;
-  for (const TrainingSettings& settings : kTrials)
-    trainings.push_back(std::async(std::launch::async, [&] { return train(examples, settings); }));
-  std::vector<FrameKernelWeights> trained;
-  for (auto& training : trainings) trained.push_back(training.get());
+  const auto trained = run_parallel(std::size(kTrials), [&](u32 i) { return train(examples, kTrials[i]); });
   return best_of(trained, pitch, kChoiceSeed);
 }
 

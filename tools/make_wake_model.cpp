@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "tools/make_wake_model/examples.h"
-#include "tools/make_wake_model/parallel.h"
 #include "tools/make_wake_model/trees.h"
+#include "tools/training/parallel.h"
 
 namespace {
 // People have numbers. The training uses the first ones.

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "tools/boosting/gain.h"
+#include "tools/training/gain.h"
 
 namespace {
 using Node = BoostedTrees::Node;

@@ -51,7 +51,7 @@ struct Activity {
   const char* name;
   double share;  // of the day; an estimate
   u32 scenes;    // for each person
-  float weight;  // of looks during the activity, or of a watch that nobody wears, in the training
+  float weight;  // how much the training counts looks during this activity, or an unworn watch
   Place place;
   soc::Wrist::Movement posture, movement;
   double min_strength, max_strength;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numeric>
 
-#include "tools/boosting/gain.h"
-#include "tools/make_wake_model/parallel.h"
+#include "tools/training/gain.h"
+#include "tools/training/parallel.h"
 
 namespace {
 using Tree = WakeModel::Tree;
