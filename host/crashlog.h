@@ -29,7 +29,7 @@ struct CrashLog {
   struct CallStack {
     std::optional<u32> thread;
     bool in_handler;
-    std::vector<u64> addresses;  // call sites, innermost first; the last one may be a CallChainError
+    std::vector<u64> addresses;  // call sites, innermost first; the last entry may be a CallChainError
   };
   std::optional<CallStack> calls;
 

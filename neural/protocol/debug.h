@@ -29,8 +29,8 @@ enum Query : u16 {
   kStateMachineCount = 14,     // uses StateMachineCount
   kStateMachineByIndex = 15,   // uses IndexedStateMachine
   kStateMachineByName = 16,    // uses NamedStateMachine
-  kStateMachineLevel = 17,     // uses LevelRecord, like the next one
-  kSetStateMachineLevel = 18,  // returns the previous level
+  kStateMachineLevel = 17,     // uses LevelRecord
+  kSetStateMachineLevel = 18,  // uses LevelRecord; returns the previous level
   kStateMachineLog = 19,       // uses ObjectText
 
   kUnitTests = 26,        // uses UnitTests

@@ -19,7 +19,7 @@ class Emulator {
   void prepare_for_core();  // call before the first start of the firmware
   void release_core();      // clears the memory
 
-  bool has_process_ended();  // also works in a process forked from the one that started the emulator
+  bool has_process_ended();  // a forked child process may call this, too
 
   // Resumes the core and returns when the monitor has stopped it again. Does not return when the monitor only reports
   // the core's position, unless the firmware is caught in endless exceptions (see skip_doorbell_exits()).

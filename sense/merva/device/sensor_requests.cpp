@@ -21,7 +21,7 @@ IoStatus set_output_pin(const MervaOutputPin& output) {
   return IoStatus::ok;
 }
 
-MervaOutputPin processor_pin;  // a pin of this processor; `merva_output_pin` is the one of the sensor's chip
+MervaOutputPin processor_pin;  // a pin of this processor; `merva_output_pin` is a pin of the sensor's chip
 IoStatus set_processor_pin(const MervaOutputPin& output) {
   constexpr u32 kPin = 51, kDriven = 0x4'0001, kOff = KSQ_PIN_OFF;
   if (always_on_pins.configure(kPin, output.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)

@@ -21,7 +21,7 @@ bool is_at_maximum(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kMaxPhotodiodeValue;
 }
 
-// What a frame shows about the channel's gains and LED current.
+// Says whether a frame was measured with the gains and the LED current that the channel has requested.
 struct AppliedSettings {
   bool changes = true;  // whether the chip uses those that were changed last
   bool others = true;   // whether the chip uses the others

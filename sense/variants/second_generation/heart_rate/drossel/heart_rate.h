@@ -34,7 +34,7 @@ class DrosselHeartRate {
   explicit DrosselHeartRate(const DrosselFilterTables& tables = {}, const Times& times = {})
       : tables_(tables), detector_(tables), times_(times) {}
   void begin(u64 time) { start_ = time; }
-  void drossel_state_reset();          // call if the next frame does not continue the last one
+  void drossel_state_reset();          // call after missing or faulty frames
   u32 add(const DrosselFrame& frame);  // returns the number of frames missing before this one
   void restart(
       const DrosselFilterTables& tables);  // takes effect with the next frame; discards the last beats
