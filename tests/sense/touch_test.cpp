@@ -920,6 +920,27 @@ TEST_P(GestureTest, GesturesWakeTheDisplay) {
   EXPECT_EQ(gestures[2].kind, hold);
 }
 
+// On its way up, the finger rests for a moment and goes back a little.
+TEST_P(GestureTest, ASwipeThatHesitatesKeepsItsDirection) {
+  constexpr u8 kUp = 1;
+  expect_touches();
+  ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  std::vector<u8> directions;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto gesture = host::parse_gesture(report)) directions.push_back(gesture->direction);
+  };
+  const double start = now();
+  machine.touch->scan([=](double seconds) {
+    constexpr double kSpeed = 100, kPause = 0.2, kBack = 0.5;  // in millimetres and seconds
+    const double time = seconds - start, way = time < 0.08 ? time : std::max(0.08, time - kPause);
+    const double back = time > 0.15 ? kBack : 0;
+    return way > 0.2 ? std::vector<soc::Finger>{} : std::vector<soc::Finger>{{11, 25 - kSpeed * way + back}};
+  });
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(directions, std::vector{kUp});
+}
+
 TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();

@@ -73,8 +73,9 @@ Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
                             std::max(gesture.largest_offset.y, step.y)};
   gesture.smallest_offset = {std::min(gesture.smallest_offset.x, step.x),
                              std::min(gesture.smallest_offset.y, step.y)};
-  const s32 x = std::abs(gesture.reference.x - track.position.x),
-            y = std::abs(gesture.reference.y - track.position.y);
+  // The direction results from the whole distance, since single steps can go backwards while the finger hesitates.
+  const s32 right = track.position.x - gesture.reference.x, down = track.position.y - gesture.reference.y,
+            x = std::abs(right), y = std::abs(down);
   const MarginCheck inside{grid, track, 1.5};
   const auto swipe = [&](SwipeDirection direction, bool is_straight) {
     if (!tulvo_gesture_valid(track) || !is_straight) return Gesture::rejected;
@@ -82,10 +83,10 @@ Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
     return Gesture::swiped;
   };
   if (y > x && y > kFarAlong)
-    return swipe(gesture.largest_offset.y > 0 ? SwipeDirection::down : SwipeDirection::up,
+    return swipe(down > 0 ? SwipeDirection::down : SwipeDirection::up,
                  track.most.x - track.least.x <= kStraightAlong && inside.keeps_horizontal_margin());
   if (x > y && x > kFarAcross)
-    return swipe(gesture.largest_offset.x > 0 ? SwipeDirection::right : SwipeDirection::left,
+    return swipe(right > 0 ? SwipeDirection::right : SwipeDirection::left,
                  track.most.y - track.least.y <= kStraightAcross && inside.keeps_vertical_margin());
   return Gesture::moving;
 }
