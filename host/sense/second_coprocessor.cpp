@@ -24,7 +24,7 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
       reads_(session.chip,
              [this] {
                while (!mailbox_.inbox.empty()) {
-                 const CoprocessorWord word{mailbox_.inbox.front()};
+                 const CoprocessorControlWord word{mailbox_.inbox.front()};
                  mailbox_.inbox.pop_front();
                  handle_word(word);
                }
@@ -47,12 +47,12 @@ void SecondCoprocessor::power_off() {
   mailbox_.power_off();
 }
 
-void SecondCoprocessor::handle_word(CoprocessorWord word) {
+void SecondCoprocessor::handle_word(CoprocessorControlWord word) {
   switch (word.command) {
-    case kOwnRingAddress: incoming_.address = word.argument; break;
-    case kOwnRingLength: open(incoming_, word.argument); break;
-    case kPeerRingAddress: outgoing_.address = word.argument; break;
-    case kPeerRingLength:
+    case kSenderRingAddress: incoming_.address = word.argument; break;
+    case kSenderRingLength: open(incoming_, word.argument); break;
+    case kReceiverRingAddress: outgoing_.address = word.argument; break;
+    case kReceiverRingLength:
       open(outgoing_, word.argument);
       send_word(kRingsReady);
       break;

@@ -39,17 +39,17 @@ class SecondCoprocessor {
     u32 address = 0;
 
    private:
-    void notify_reader() override { mailbox_.send(coprocessor_word(kMessageReady).word); }
+    void notify_reader() override { mailbox_.send(coprocessor_control_word(kMessageReady).word); }
     soc::Mailbox32& mailbox_;
   };
 
-  void handle_word(CoprocessorWord word);
+  void handle_word(CoprocessorControlWord word);
   void open(Ring& ring, u32 size);
   void register_endpoints();
   void read_messages();
   void answer(u8 endpoint, u8 opcode, Payload payload);
   void send_word(CoprocessorCommand command, u32 argument = 0) {
-    mailbox_.send(coprocessor_word(command, argument).word);
+    mailbox_.send(coprocessor_control_word(command, argument).word);
   }
 
   Session& session_;

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] MotionEvent {
-  enum Kind : u8 { kState = 0, kCounter = 1, kUnused = 2 } kind;
+  enum Kind : u8 { kMotionState = 0, kActivityCounter = 1, kUnused = 2 } kind;
   u64 time;  // in ticks
   u32 value;
 };

@@ -6,7 +6,7 @@
 
 u8 accel_reports_enabled_clients, accel_reports_requests;
 
-void accel_report_clients(u32 id, u32 clients) {
+void accel_send_client_report(u32 id, u32 clients) {
   static u16 numbers[2];
   constexpr u32 kEnabledClients = 0x45;
   const bool is_first = id == kEnabledClients;

@@ -30,7 +30,7 @@ struct AccelVarianceWindow {
 void accel_report_motion(const accel_motion& motion, const AccelVarianceWindow& window);  // sends report 0x42
 
 // Sends report 0x45 (the enabled clients) or 0x46 (the clients with requests).
-void accel_report_clients(u32 report, u32 clients);
+void accel_send_client_report(u32 report, u32 clients);
 
 // The host enables these reports through the heart-rate device.
 extern u8 accel_reports_enabled_clients, accel_reports_requests;

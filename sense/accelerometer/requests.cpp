@@ -22,7 +22,7 @@ void accel_svc_request_start(u8 client, u32 requested_period, u8 option) {
       accel_svc_config(period, latest_latency);
     }
   }
-  accel_report_clients(0x46, requesters);
+  accel_send_client_report(0x46, requesters);
 }
 
 bool accel_svc_is_on() { return period != 0; }
@@ -35,5 +35,5 @@ void accel_svc_request_stop(u8 client) {
     period = 0;
     accel_svc_config(0, 0);
   }
-  accel_report_clients(0x46, requesters);
+  accel_send_client_report(0x46, requesters);
 }

@@ -71,7 +71,7 @@ void accel_svc_client_enable(u8 client, u32 enable) {
   if (found == all.end() || bool(enabled & bit) == bool(enable)) return;
   found->settings.enabled = enable != 0;
   enabled ^= bit;
-  accel_report_clients(0x45, enabled);
+  accel_send_client_report(0x45, enabled);
 }
 
 bool accel_svc_has_client(u8 client) {
@@ -82,7 +82,8 @@ bool accel_svc_has_client(u8 client) {
 void accel_svc_set_client_field(u8 client, AccelClientField field, u8 value) {
   for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id != client) continue;
-    (field == kAccelEnabled ? each.settings.enabled : each.settings.flags[field - kAccelFirstFlag]) = value;
+    (field == kAccelClientEnabled ? each.settings.enabled : each.settings.flags[field - kAccelClientFlag1]) =
+        value;
   }
 }
 

@@ -7,7 +7,7 @@
 #include "sense/accelerometer/reports.h"
 
 static std::vector<u32> reported;
-void accel_report_clients(u32, u32 clients) { reported.push_back(clients); }
+void accel_send_client_report(u32, u32 clients) { reported.push_back(clients); }
 
 // The clients take no samples until the ring is full.
 TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {

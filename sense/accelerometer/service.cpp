@@ -32,15 +32,16 @@ constexpr u16 kSetPropertyCommandType = 4, kAcknowledgementMessageType = 0x84, k
 // Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeoutMicroseconds
 // without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
 // second after the processor has refused a setting.
-enum SettingType : u32 { kPeriodType = 0, kLatencyType = 22, kAlgorithmsType = 208 };
+enum SettingId : u32 { kSamplePeriodId = 0, kSampleLatencyId = 22, kAlgorithmsRunningId = 208 };
 struct Setting {
   u32 zero = 0;
-  const SettingType type;
+  const SettingId type;
   u32 value = 0;
 };
 constexpr u32 kSettingCount = 3;
 enum SettingIndex : u32 { kPeriodSetting, kLatencySetting, kAlgorithmsSetting };
-Setting settings[kSettingCount] = {{.type = kPeriodType}, {.type = kLatencyType}, {.type = kAlgorithmsType}};
+Setting settings[kSettingCount] = {
+    {.type = kSamplePeriodId}, {.type = kSampleLatencyId}, {.type = kAlgorithmsRunningId}};
 bool is_sent[kSettingCount] = {true, true, true}, is_refused[kSettingCount], awaits_answer;
 u32 last_sent;
 u64 sent_at;  // in microseconds
@@ -128,7 +129,7 @@ void update_maxima_per_second(u64 time) {
 }
 
 // Returns the flags for a gap before this sample.
-u8 count_gap(u64 time) {
+u8 record_gap_before_sample(u64 time) {
   const u64 period = sensing_second / 100, gap = (sensing_second + 94) / 95;
   const u64 distance = time - last_time;
   if (!last_time || distance < gap) return 0;
@@ -149,7 +150,7 @@ void handle_sample(const Packet& message) {
   std::memcpy(&payload, message.payload.data(), sizeof payload);
   const u64 time = to_sensing_time(message.time, kMicrosecondsPerSecond);
   accel_sample sample{.time = time,
-                      .flags = static_cast<u8>(accel_sample::kValid | count_gap(time)),
+                      .flags = static_cast<u8>(accel_sample::kValid | record_gap_before_sample(time)),
                       .x = payload.x,
                       .y = payload.y,
                       .z = payload.z,
@@ -171,8 +172,8 @@ void handle_event(const Packet& message) {
   std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
   const u64 time = to_sensing_time(event.time, kMicrosecondsPerSecond);
   switch (event.kind) {
-    case MotionEvent::kState: optical_event_hook_mode(time, event.value & 0xFF); return;
-    case MotionEvent::kCounter: optical_event_hook_1(time, event.value); return;
+    case MotionEvent::kMotionState: optical_event_hook_mode(time, event.value & 0xFF); return;
+    case MotionEvent::kActivityCounter: optical_event_hook_1(time, event.value); return;
     default: break;
   }
   u8(&latest)[4] = accel_svc_stats.latest_unknown_events;

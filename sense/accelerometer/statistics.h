@@ -6,14 +6,14 @@
 
 #include "common/types.h"
 
-constexpr u32 kAccelBlockCount = 5;
+constexpr u32 kAccelStatisticsBlockCount = 5;
 
 struct BlockSampleCounts {
-  u32 current, previous[kAccelBlockCount], total;
+  u32 current, previous[kAccelStatisticsBlockCount], total;
 
   u32 close() {  // returns the number of samples in the window
-    total += current - previous[kAccelBlockCount - 1];
-    std::shift_right(previous, previous + kAccelBlockCount, 1);
+    total += current - previous[kAccelStatisticsBlockCount - 1];
+    std::shift_right(previous, previous + kAccelStatisticsBlockCount, 1);
     previous[0] = current;
     current = 0;
     return total;
@@ -24,7 +24,7 @@ struct AxisWindow {
   struct Sums {
     float values, squares;
   };
-  Sums current, previous[kAccelBlockCount];
+  Sums current, previous[kAccelStatisticsBlockCount];
 
   void add(float value) {
     current.values += value;
@@ -33,7 +33,7 @@ struct AxisWindow {
   // Completes a block and returns the variance over the window. The blocks are added up anew each time, because rounding
   // errors would accumulate in a running total.
   float close(u32 samples) {
-    std::shift_right(previous, previous + kAccelBlockCount, 1);
+    std::shift_right(previous, previous + kAccelStatisticsBlockCount, 1);
     previous[0] = current;
     current = {};
     Sums total{};

@@ -16,6 +16,6 @@ TEST(AxisWindow, ReportsNoVarianceAfterMovementHasEnded) {
   };
   for (u32 i = 0; i < kMovingBlocks; ++i) add_block(0.3f + static_cast<float>(i % 100) / 1000);
   EXPECT_GT(variance, 0.1f);
-  for (u32 i = 0; i < kAccelBlockCount; ++i) add_block(0);
+  for (u32 i = 0; i < kAccelStatisticsBlockCount; ++i) add_block(0);
   EXPECT_LT(variance, 100 * kSampleUnit);
 }

@@ -5,25 +5,26 @@
 // Control words in the small mailboxes.
 enum CoprocessorCommand : u8 {
   kStartLink = 1,
-  kOwnRingAddress = 2,  // address of the ring that this processor writes; kOwnRingLength follows
-  kOwnRingLength = 3,
-  kPeerRingAddress = 4,
-  kPeerRingLength = 5,
+  // Address of the ring that the sender of this command writes. The command kSenderRingLength follows.
+  kSenderRingAddress = 2,
+  kSenderRingLength = 3,
+  kReceiverRingAddress = 4,
+  kReceiverRingLength = 5,
   kRingsReady = 6,  // sent by the other processor; this processor confirms it with the same command
   kRegisterEndpoint = 7,
   kEndpointRegistered = 8,
   kMessageReady = 9,  // a message was written to an empty ring
 };
-union CoprocessorWord {
+union CoprocessorControlWord {
   u32 word = 0;
   Field32<0, 7> command;
   Field32<8, 31> argument;  // addresses without the high bits that are common to the whole memory
   Field32<8, 15> endpoint;
 };
-constexpr CoprocessorWord coprocessor_word(CoprocessorCommand command, u32 argument = 0) {
+constexpr CoprocessorControlWord coprocessor_control_word(CoprocessorCommand command, u32 argument = 0) {
   return {.word = command | argument << 8};
 }
-constexpr u32 kOwnRingSize = 1152, kPeerRingSize = 2176, kMaxCoprocessorMessageSize = 1024;
+constexpr u32 kOutgoingRingSize = 1152, kIncomingRingSize = 2176, kMaxCoprocessorMessageSize = 1024;
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,

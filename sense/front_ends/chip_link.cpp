@@ -46,9 +46,9 @@ bool ChipLink::send(std::span<const u16> words) {
   return finish(static_cast<u32>(words.size()));
 }
 
-bool ChipLink::send_changes(ChipRegisters& registers) {
+bool ChipLink::send_changes(FrontEndRegisters& registers) {
   const LockGuard guard(lock_);
-  const auto changes = registers.write_changes(std::span(sent_).first(kMaxWords));
+  const auto changes = registers.write_update_commands(std::span(sent_).first(kMaxWords));
   return changes.empty() || finish(static_cast<u32>(changes.size()));
 }
 
@@ -98,7 +98,7 @@ bool ChipLink::read_port(u32 number, std::span<u16> values) {
   const u32 first = begin(number), count = static_cast<u32>(values.size());
   if (!count || first + count >= kMaxWords) return false;
   std::fill_n(sent_ + first, count + 1, u16{0});
-  sent_[first] = chip_command(kStreamPort, number & 0xFF);
+  sent_[first] = chip_command(kStreamFromPort, number & 0xFF);
   if (!finish(first + count + 1)) return false;
   std::copy_n(received_ + first + 1, count, values.begin());
   return true;

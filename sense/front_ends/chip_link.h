@@ -2,8 +2,8 @@
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 #include "kernel/threads/semaphore.h"
-#include "sense/front_ends/chip_registers.h"
 #include "sense/front_ends/command_words.h"
+#include "sense/front_ends/front_end_registers.h"
 #include "sense/platform/chip_channel.h"
 
 class ChipLink {
@@ -18,8 +18,8 @@ class ChipLink {
 
   // These functions return false if the chip has not accepted the commands.
   bool send(std::span<const u16> words);
-  bool send_changes(ChipRegisters& registers);
-  bool write(u32 number, u16 value);  // see ChipRegister::number()
+  bool send_changes(FrontEndRegisters& registers);
+  bool write(u32 number, u16 value);  // see FrontEndRegister::number()
   bool read(u32 number, std::span<u16> values);
   bool read_port(u32 number, std::span<u16> values);
 

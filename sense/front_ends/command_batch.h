@@ -2,7 +2,7 @@
 // next registers that the firmware changes.
 #pragma once
 #include "kernel/scheduler/lock.h"
-#include "sense/front_ends/chip_registers.h"
+#include "sense/front_ends/front_end_registers.h"
 
 template <u32 max_words>
 struct CommandBatch {
@@ -12,13 +12,13 @@ struct CommandBatch {
   u32 count;
   _ksq_lock lock;  // protects the words
 
-  u32 free_words() const { return kMaxWords - count; }
+  u32 free_word_count() const { return kMaxWords - count; }
   std::span<const u16> list() const { return {words, count}; }
   void add(u16 word) { words[count++] = word; }
   // Returns false if the changes do not fit. They are then sent later.
-  bool add_changes(ChipRegisters& registers) {
+  bool add_changes(FrontEndRegisters& registers) {
     if (!registers.has_changes()) return true;
-    const auto changes = registers.write_changes(std::span(words).subspan(count));
+    const auto changes = registers.write_update_commands(std::span(words).subspan(count));
     count += static_cast<u32>(changes.size());
     return !changes.empty();
   }

@@ -8,11 +8,11 @@
 #include "common/types.h"
 
 enum ChipOperation : u16 {
-  kWritePort = 1,
+  kWriteToPort = 1,
   kReadRegisters = 2,
   kWriteRegisters = 4,
-  kControl = 5,
-  kStreamPort = 6
+  kSendControl = 5,
+  kStreamFromPort = 6
 };
 
 constexpr u16 chip_command(ChipOperation operation, u32 address, u32 count = 1) {

@@ -11,8 +11,8 @@
 
 constexpr u32 kRegistersPerPage = 256;  // number of registers on each page
 
-constexpr IoStatus ok_or_error(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
-constexpr IoStatus ok_or_error(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
+constexpr IoStatus result_to_io_status(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+constexpr IoStatus result_to_io_status(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
 
 template <u32... pins>
 IoStatus read_pin_levels(Writer& answer) {

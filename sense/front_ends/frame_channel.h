@@ -7,8 +7,7 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameFlag =
-    1u << 31;  // flag in a frame's time (see Settings::must_flag); times never reach it
+constexpr u32 kTimeSyncLostFlag = 1u << 31;  // flag in a frame's time; times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
@@ -17,8 +16,8 @@ struct ChipFrame {
   u32 time[2];  // value of the chip's counter, the higher half first
   u16 words[kWordCount];
 
-  u64 ticks() const { return u64{time[0] & ~kFrameFlag} << 32 | time[1]; }
-  bool is_flagged() const { return time[0] & kFrameFlag; }
+  u64 ticks() const { return u64{time[0] & ~kTimeSyncLostFlag} << 32 | time[1]; }
+  bool has_lost_time_sync() const { return time[0] & kTimeSyncLostFlag; }
 };
 
 // The buffer into which the sequencer writes a frame. It shares no cache line with other data, because writing that
@@ -34,7 +33,8 @@ class FrameChannel {
     ChipChannel channel;
     const char* name;
     bool stops_when_full = true;    // otherwise frames are dropped
-    bool (*must_flag)() = nullptr;  // called when a frame arrives; true: sets kFrameFlag in the frame
+    // Called when a frame arrives. If it returns true, the frame gets kTimeSyncLostFlag.
+    bool (*is_time_sync_lost)() = nullptr;
   };
 
   // `ring` has space for one frame; `commands` fetch it.
@@ -47,7 +47,7 @@ class FrameChannel {
         overflows_(overflows),
         settings_(settings) {}
 
-  bool start(u32 max_queued);
+  bool start(u32 max_queued_frames);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
@@ -58,8 +58,8 @@ class FrameChannel {
       std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
   bool has_overflowed() const { return has_overflowed_; }
   void recover();
-  u32 max_queued() const { return max_queued_; }
-  void reset_max_queued() { max_queued_ = 0; }
+  u32 max_queued_frames() const { return max_queued_frames_; }
+  void reset_max_queued_frames() { max_queued_frames_ = 0; }
 
  private:
   static void on_done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_frame_fetched(); }
@@ -74,5 +74,5 @@ class FrameChannel {
   u16 checksum_ = 0;  // checksum of the commands
   _ksq_queue frames_ = {};
   volatile bool has_overflowed_ = false;
-  volatile u32 max_queued_ = 0;
+  volatile u32 max_queued_frames_ = 0;
 };

@@ -44,7 +44,7 @@ void FrontEnd::handle_next_event() {
   if (channel_.has_overflowed()) channel_.recover();
   if (is_requested) handle_request();
   while (!must_restart_ && process_next_frame()) is_silent_ = false;
-  const u32 level = channel_.max_queued();
+  const u32 level = channel_.max_queued_frames();
   record_queue_level(level, max_queue_level_.raise_to(level));
   // Frames are expected from the time when the chip is switched on until it is idle.
   wdg_set_active(watchdog_, is_on_ && !is_idle() && !is_direct);

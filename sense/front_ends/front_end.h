@@ -18,7 +18,7 @@ class FrontEnd {
   bool is_unresponsive() const { return is_silent_; }
   void restart();              // called when the chip has failed
   void on_watchdog_timeout();  // called by the watchdog
-  void reset_max_queued() { channel_.reset_max_queued(); }
+  void reset_max_queued_frames() { channel_.reset_max_queued_frames(); }
   ReadBackBuffer read_back;  // register values for the host
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
@@ -30,13 +30,13 @@ class FrontEnd {
   ~FrontEnd() = default;
 
   // `watchdog`: number of the watchdog, which calls on_watchdog_timeout() when no frames arrive.
-  void set_watchdog(u32 watchdog) { watchdog_ = watchdog; }
+  void set_watchdog_number(u32 watchdog) { watchdog_ = watchdog; }
   void kick_watchdog();  // notifies the watchdog that the chip works
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Fault fault) = 0;
-  // `rise`: by how much `max_queued` exceeds the highest previous value; 0: it does not.
-  virtual void record_queue_level(u32 max_queued, u32 rise) = 0;
+  // `rise`: by how much `max_queued_frames` exceeds the highest previous value; 0: it does not.
+  virtual void record_queue_level(u32 max_queued_frames, u32 rise) = 0;
   virtual void power_cycle() = 0;    // restarts the chip
   virtual bool is_idle() const = 0;  // whether the chip sends no frames
   virtual void handle_request() = 0;

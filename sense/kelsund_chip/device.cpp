@@ -86,13 +86,13 @@ IoStatus set_manual_mode(const u8& on) {
   if (on) {
     kelsund_is_manual = true;
     if (kls_state != kKelsundWaiting) kls_wdg_set(0);
-    return ok_or_error(kls_link_enable(true));
+    return result_to_io_status(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
   kelsund_mode_reset();
   ignore(kls_shadow_flush());
-  return ok_or_error(kls_link_enable(kelsund_holds_link));
+  return result_to_io_status(kls_link_enable(kelsund_holds_link));
 }
 
 IoStatus keep_link_on(const u8& on) {
@@ -159,7 +159,7 @@ IoStatus mark_periods_directly(const PeriodMarks& marks) {
   if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkLength ||
       marks.second_length > kMaxMarkLength)
     return IoStatus::error;
-  return ok_or_error(kls_set_reg0f(marks));
+  return result_to_io_status(kls_set_reg0f(marks));
 }
 
 // Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
@@ -177,11 +177,11 @@ IoStatus override_line(const LineOverride& request) {
   const auto [line, holds, level] = request;
   if (line >= kKelsundLineCount || holds > 1 || level > 1) return IoStatus::error;
   kls_line_is_held[line] = holds;
-  return holds ? ok_or_error(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
+  return holds ? result_to_io_status(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
 }
 constexpr u32 kResetPin = 44;
 IoStatus hold_in_reset(const u8& on) {
-  return on > 1 ? IoStatus::bad_argument : ok_or_error(kls_gpio44_set(on));
+  return on > 1 ? IoStatus::bad_argument : result_to_io_status(kls_gpio44_set(on));
 }
 
 IoStatus share_clock(const u8& on) {
@@ -216,7 +216,7 @@ u8 running_state() {
 }
 IoStatus run(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (on) return ok_or_error(kls_enter_run());
+  if (on) return result_to_io_status(kls_enter_run());
   if (kls_state < kKelsundStreaming) return IoStatus::error;
   if (kls_state == kKelsundRunning) kls_state = kKelsundPausing;
   return IoStatus::ok;
@@ -227,7 +227,7 @@ u8 streaming_state() {
 }
 IoStatus stream(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  return ok_or_error(on ? kls_start(false) : kls_stop());
+  return result_to_io_status(on ? kls_start(false) : kls_stop());
 }
 
 u8 channels() {
@@ -263,12 +263,12 @@ IoStatus write_registers(std::span<const u8> data) {
   RegisterRange range;
   if (!parse_register_values(data, range, values) || u32{range.first} + range.count > kRegistersPerPage)
     return IoStatus::bad_argument;
-  return ok_or_error(kls_block_write(range.first, values, range.count));
+  return result_to_io_status(kls_block_write(range.first, values, range.count));
 }
 IoStatus read_values(Writer& answer) { return answer_read_back_values(kls_read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kRegistersPerPage) return IoStatus::bad_argument;
-  return ok_or_error(kls_read_back.append(
+  return result_to_io_status(kls_read_back.append(
       range.count, [&](std::span<u16> to) { return kls_reg_read(to.data(), range.first, range.count); }));
 }
 

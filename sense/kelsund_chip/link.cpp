@@ -20,7 +20,7 @@ constexpr u32 kFrameQueueSize = 16, kCommandBufferWordCount = 2 * kKelsundMaxCom
 constexpr auto kFrameCommands = [] {
   std::array<u16, 2 * kKelsundFrameWordPairCount> words{};
   words[0] = chip_command(kReadRegisters, 0);
-  words[1] = chip_command(kStreamPort, 0xF0);
+  words[1] = chip_command(kStreamFromPort, 0xF0);
   words[64] = chip_command(kWriteRegisters, 0);
   words[65] = 0xFFFF;
   words[66] = kEndOfCommands;

@@ -7,7 +7,7 @@
 #include "sense/kelsund_chip/link.h"
 
 namespace {
-constexpr ChipRegister kRegisters[] = {
+constexpr FrontEndRegister kRegisters[] = {
     {0, 0x00, 0x2000}, {0, 0x01, 0x9FFA}, {0, 0x02, 0x0000}, {0, 0x03, 0x8780}, {0, 0x04, 0x0000},
     {0, 0x05, 0x0000}, {0, 0x06, 0x8000}, {0, 0x07, 0xC200}, {0, 0x08, 0xB30B}, {0, 0x09, 0x8001},
     {0, 0x0C, 0x8000}, {0, 0x0D, 0x8000}, {0, 0x0E, 0x8001}, {0, 0x0F, 0x8000}, {0, 0x10, 0x0303},
@@ -18,7 +18,7 @@ constexpr ChipRegister kRegisters[] = {
 u16 values[std::size(kRegisters)];
 bool changed[std::size(kRegisters)];
 
-constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirstTrim{0, 0xC0, 0, 6}, kSecondTrim{0, 0xC0, 8, 6},
+constexpr RegisterField kTrimBit{0, 0xB2, 3, 1}, kFirstTrim{0, 0xC0, 0, 6}, kSecondTrim{0, 0xC0, 8, 6},
     kThirdTrim{0, 0x10, 0, 6}, kFourthTrim{0, 0x10, 8, 6};
 constexpr u32 kRegisterCount = 256;
 
@@ -35,7 +35,7 @@ CommStatus kls_xact(u32 words) {
 }
 }  // namespace
 
-constinit ChipRegisters kls_registers(kRegisters, values, changed);
+constinit FrontEndRegisters kls_registers(kRegisters, values, changed);
 ReadBackBuffer kls_read_back;
 KelsundTrimCalibration kelsund_trim;
 
@@ -50,14 +50,14 @@ void kls_apply_calibration() {
 
 CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
-  const auto list = kls_registers.write_changes(kls_command_words());
+  const auto list = kls_registers.write_update_commands(kls_command_words());
   const CommStatus result = kls_xact(static_cast<u32>(list.size()));
   if (result == CommStatus::not_now) kls_registers.mark_all_changed();
   return result;
 }
 
-CommStatus kls_reg_write(const ChipField& field, u32 value) {
-  kls_registers.set_cached(field, value);
+CommStatus kls_reg_write(const RegisterField& field, u32 value) {
+  kls_registers.set_without_sending(field, value);
   const auto list = kls_command_words();
   list[0] = chip_command(kWriteRegisters, field.address);
   list[1] = kls_registers.get({0, field.address, 0, 16});

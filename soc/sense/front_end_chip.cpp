@@ -114,13 +114,13 @@ void FrontEndChip::execute_command(u16 command) {
     answers_.insert(answers_.end(), words.begin(), words.end());
   };
   switch (command & 7) {
-    case kControl:
+    case kSendControl:
       if (command == kEndOfCommands)
         since_end_ = 1;
       else
         page_ = command >> 3 & 15;
       break;
-    case kWritePort:
+    case kWriteToPort:
       ports_[address_].clear();
       port_left_ = kPortWords;
       break;
@@ -128,7 +128,7 @@ void FrontEndChip::execute_command(u16 command) {
     case kReadRegisters:
       for (u32 i = 0; i < count; ++i) answers_.push_back(get(page_, address_ + i));
       break;
-    case kStreamPort:
+    case kStreamFromPort:
       if (address_ != sample_port()) {
         answer(port(address_));
         break;

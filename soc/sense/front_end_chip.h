@@ -85,7 +85,7 @@ class FrontEndChip : public SpiChip {
   // 0 until the command that ends the list of commands sets this to 1. Each further word adds 1.
   u32 since_end_ = 0;
   u16 sum_sent_ = 0, sum_answered_ = 0;
-  u32 port_left_ = 0;  // number of words that the current kWritePort command still writes
+  u32 port_left_ = 0;  // number of words that the current kWriteToPort command still writes
   bool was_fetched_ = false, has_new_settings_ = false;
 };
 

@@ -108,11 +108,11 @@ void Merva::receive_word(u16 sent) {
       for (u32 i = 0; i < count; ++i)
         answers_.push_back(address_ + i == kIdentity ? identity : get(address_ + i));
       break;
-    case kStreamPort:
+    case kStreamFromPort:
       update_frame_timer();
       is_fetched_ = true;
       break;
-    case kControl: set_reset(false); break;
+    case kSendControl: set_reset(false); break;
     default: break;
   }
 }

@@ -7,8 +7,8 @@ namespace soc {
 class SyncClock : public Storage {
  public:
   void write(u64 offset, int width, u64 value) override {
-    constexpr u64 kControl = 0x24, kUpdates = 1 << 4;
-    Storage::write(offset, width, offset == kControl ? value & ~kUpdates : value);
+    constexpr u64 kSendControl = 0x24, kUpdates = 1 << 4;
+    Storage::write(offset, width, offset == kSendControl ? value & ~kUpdates : value);
   }
 };
 

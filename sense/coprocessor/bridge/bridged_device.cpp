@@ -10,14 +10,14 @@
 #include "sense/platform/startup.h"
 
 namespace {
-struct ReportRange {
+struct ReportIdRange {
   u8 first, last;
 };
-constexpr ReportRange kForwardedRequests[] = {{0x00, 0x0D}, {0x10, 0x17}, {0x20, 0x20}, {0x30, 0x33},
-                                              {0x40, 0x48}, {0x82, 0x82}, {0xA0, 0xA1}, {0xF0, 0xF0},
-                                              {0xF3, 0xF3}, {0xFF, 0xFF}};
+constexpr ReportIdRange kForwardedRequests[] = {{0x00, 0x0D}, {0x10, 0x17}, {0x20, 0x20}, {0x30, 0x33},
+                                                {0x40, 0x48}, {0x82, 0x82}, {0xA0, 0xA1}, {0xF0, 0xF0},
+                                                {0xF3, 0xF3}, {0xFF, 0xFF}};
 bool is_forwarded(u8 report) {
-  return std::ranges::any_of(kForwardedRequests, [report](const ReportRange& range) {
+  return std::ranges::any_of(kForwardedRequests, [report](const ReportIdRange& range) {
     return report >= range.first && report <= range.last;
   });
 }

@@ -50,7 +50,7 @@ void send_detent_command(const void* payload, u32 length) {
 }
 
 // Adds the firmware's own counters to the bridged device's answer.
-void insert_firmware_counters(u32 opcode) {
+void add_firmware_counters_to_answer(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
   if (opcode == BridgeCounterLayout::id) {
@@ -70,7 +70,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
     case kWriteCalibration: copy(bytes_of(latest_calibration), payload, length); return;
     case kPeerStatistics: copy(peer_statistics, payload, length); return;
     case kBridgeStatistics: copy(bridge_statistics, payload, length); return;
-    default: copy(reply, payload, length); insert_firmware_counters(opcode);
+    default: copy(reply, payload, length); add_firmware_counters_to_answer(opcode);
   }
 }
 

@@ -52,7 +52,7 @@ void wait_for(_ksq_semaphore& event) {
     KSQ_abort("[WQN]: control endpoint timeout");
 }
 
-void switch_on() {
+void switch_on_coprocessor() {
   const u64 start = microseconds_now();
   power_coprocessor(true);
   coprocessor_outbox.wake();
@@ -62,7 +62,7 @@ void switch_on() {
   if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);
 }
 
-void switch_off() {
+void switch_off_coprocessor() {
   control.is_switching_off = true;
   announce_switch_off();
   wait_for(control.answer);
@@ -79,12 +79,12 @@ REGISTER_START(coprocessor_control, wqn_control_init);
 
 void coprocessor_acquire() {
   const LockGuard guard(power.lock);
-  if (!power.users) switch_on();
+  if (!power.users) switch_on_coprocessor();
   ++power.users;
 }
 
 void coprocessor_release() {
   const LockGuard guard(power.lock);
-  if (power.users == 1) switch_off();
+  if (power.users == 1) switch_off_coprocessor();
   power.users -= power.users != 0;
 }

@@ -37,10 +37,10 @@ struct {
 } totals;
 static_assert(sizeof totals == 20);
 
-enum LinkState : u32 { idle, starting, rings_sent, ready } link_state;
+enum LinkState : u32 { idle, starting, ring_addresses_sent, ready } link_state;
 
 void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
-  if (const KSQ_status status = coprocessor_inbox.send(coprocessor_word(command, argument).word, 0))
+  if (const KSQ_status status = coprocessor_inbox.send(coprocessor_control_word(command, argument).word, 0))
     KSQ_abort("wqn comm: send_msg failed, ret[%d], opcode[%d]", status, command);
 }
 
@@ -67,7 +67,7 @@ class SharedRing final : public SmdRing {
 
   KSQ_mc_cookie cookie_;
 };
-alignas(SmdRing::kCacheLineSize) std::byte our_memory[kOwnRingSize], their_memory[kPeerRingSize];
+alignas(SmdRing::kCacheLineSize) std::byte our_memory[kOutgoingRingSize], their_memory[kIncomingRingSize];
 SharedRing rings[2];
 SharedRing &our_ring = rings[0], &their_ring = rings[1];
 _ksq_lock sending;  // protects the ring for sending and the sequence numbers
@@ -140,11 +140,11 @@ void read_messages() {
 void send_ring_addresses() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starting;
-  wqn_comm_send_msg(kOwnRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
-  wqn_comm_send_msg(kOwnRingLength, sizeof our_memory);
-  wqn_comm_send_msg(kPeerRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
-  wqn_comm_send_msg(kPeerRingLength, sizeof their_memory);
-  link_state = rings_sent;
+  wqn_comm_send_msg(kSenderRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
+  wqn_comm_send_msg(kSenderRingLength, sizeof our_memory);
+  wqn_comm_send_msg(kReceiverRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
+  wqn_comm_send_msg(kReceiverRingLength, sizeof their_memory);
+  link_state = ring_addresses_sent;
 }
 
 void register_endpoint(u32 number) {
@@ -154,7 +154,7 @@ void register_endpoint(u32 number) {
   if (endpoints[number].state) endpoints[number].state(1);
 }
 
-void handle_word(CoprocessorWord word) {
+void handle_word(CoprocessorControlWord word) {
   switch (word.command) {
     case kStartLink: send_ring_addresses(); return;
     case kRingsReady:
@@ -173,7 +173,7 @@ void handle_word(CoprocessorWord word) {
 void wqn_comm_thread(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&words_received));
-    for (CoprocessorWord word; KSQ_queue_try_remove(&words, &word) == KSQ_ST_OK;) handle_word(word);
+    for (CoprocessorControlWord word; KSQ_queue_try_remove(&words, &word) == KSQ_ST_OK;) handle_word(word);
   }
 }
 
@@ -182,7 +182,7 @@ bool wqn_comm_init() {
   iop_smd_ring_init(our_memory, sizeof our_memory, 0);
   iop_smd_ring_init(their_memory, sizeof their_memory, 1);
   comm_counters_set(kCoprocessorCounters, totals);
-  if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
+  if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorControlWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
     KSQ_abort("Unable to create wqn_comm thread");
   coprocessor_outbox.line = coprocessor_interrupt_line();

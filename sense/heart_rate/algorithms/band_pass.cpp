@@ -41,7 +41,7 @@ bool is_over;  // the next sample begins a new StreamSegment
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);
-  *needs = {.accelerometer_period = 10'000, .requests = kBandPassLights.requests()};
+  *needs = {.accelerometer_period = 10'000, .requests = kBandPassLights.measurement_requests()};
   return 0;
 }
 
@@ -70,22 +70,22 @@ void band_pass_reset_state(const AlgorithmInput& input) {
   segment = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
 }
 
-void count_streamed_second() {
+void count_second_of_streaming() {
   if (segment.rate == BandPassStream::kMinSampleRate) heart_rate_statistics.milliseconds_at_64 += 1000;
   if (segment.rate == BandPassStream::kMaxSampleRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {
   auto& bins = segment.bins;
-  if (bins.count_frame(segment.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
+  if (bins.count_frame(segment.rate) && heart_rate_diagnostics[kInvalidSampleCountRecords]) {
     std::array<u16, 4> clipped{};
     if (kBandPassLights.reports_clipped)  // the record contains the number for each light twice
-      for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged_count(i / 2);
-    send_bins_record(time, clipped, bins.missing_count(), bins.flags());
+      for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.invalid_sample_count(i / 2);
+    send_invalid_sample_counts(time, clipped, bins.missing_sample_count(), bins.flags());
   }
   BandPassReport report;
   if (!segment.stream->add(sample, time, bins.flags(), &report.block)) return;
-  count_streamed_second();
+  count_second_of_streaming();
   telurix_send(report);
 }
 
@@ -101,11 +101,11 @@ void process_samples(const AlgorithmInput& input) {
   BandPassSample sample{};
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannelCount; ++i) {
-    const ChannelLight light = read_channel_light(input, kBandPassLights.channels[i]);
+    const ChannelLightLevels light = read_channel_light_levels(input, kBandPassLights.channels[i]);
     sample.light[i] = light.dark - light.lit;  // blood absorbs light, so beats become maxima
     is_flagged |= light.flags != 0;
     const bool is_clipped = (light.flags & kSampleClipped) != 0;
-    bins.add_flagged_samples(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));
+    bins.add_invalid_samples(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));
   }
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
@@ -126,7 +126,7 @@ void process_samples(const AlgorithmInput& input) {
 }
 
 u32 band_pass_process(const AlgorithmInput& input) {
-  if (const auto refused = band_pass_run.check_frame(input, heart_rate_diagnostics[kSkipReasons]))
+  if (const auto refused = band_pass_run.check_frame(input, heart_rate_diagnostics[kSkippedFrameRecords]))
     return *refused;
   const bool is_skipped = kBandPassLights.are_settling(input);
   if (heart_rate_diagnostics[kChannelRecords])

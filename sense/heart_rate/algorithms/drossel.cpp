@@ -10,31 +10,31 @@
 #include "sense/heart_rate/memory/median_ring.h"
 
 namespace {
-constexpr u32 kRowCount = 16;
-constexpr u16 kSlowFrameRate = AlgorithmLights::kSlowFrameRate,
-              kFastFrameRate = AlgorithmLights::kFastFrameRate;
+constexpr u32 kRowsPerReport = 16;
+constexpr u16 kSlowFramesPerSecond = AlgorithmLights::kSlowFramesPerSecond,
+              kFastFramesPerSecond = AlgorithmLights::kFastFramesPerSecond;
 
 enum DrosselRowFlags : u32 {
-  kFirstRow = 0x002,
-  kUpperChannelsFlagged = 0x008,
-  kLowerChannelsFlagged = 0x010,
+  kFirstSampleRow = 0x002,
+  kUpperChannelsInvalid = 0x008,
+  kLowerChannelsInvalid = 0x010,
   kNoMotion = 0x020,
   kAfterGap = 0x040,
   kRestarted = 0x080,
-  kRawMotion = 0x100,
-  kMedianMotion = 0x200,
-  kMediansReady = 0x400,
+  kMotionIsRaw = 0x100,
+  kMotionIsMedian = 0x200,
+  kMotionMediansReady = 0x400,
 };
 
 #pragma pack(push, 1)
-struct DrosselRow {
+struct DrosselReportRow {
   u32 flags;
   struct {
     float light[2], dark[2];
   } upper, lower;
   u32 motion[3];  // for each axis an s32 or, if the first generation reports medians, a float
 };
-static_assert(sizeof(DrosselRow) == 48);
+static_assert(sizeof(DrosselReportRow) == 48);
 struct DrosselReport {
   u8 id = 0x9B;
   u16 sequence;
@@ -43,7 +43,7 @@ struct DrosselReport {
   u64 time;        // time of the first row
   u8 purpose;      // 2: the scheduler has started Drossel; 1: the host has, by selecting the capture mode
   u8 gains[2][4];  // for `upper` and `lower`: the gains of both channels, each with up to two photodiodes
-  DrosselRow rows[kRowCount];
+  DrosselReportRow rows[kRowsPerReport];
 };
 static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
@@ -72,7 +72,7 @@ void clear() {
 u32 drossel_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcDrosselClient, 1);
   lights = &drossel_lights();
-  *needs = {.accelerometer_period = 10'000, .requests = lights->requests()};
+  *needs = {.accelerometer_period = 10'000, .requests = lights->measurement_requests()};
   return 0;
 }
 
@@ -94,18 +94,18 @@ u32 drossel_stop() {
   return 0;
 }
 
-void read_channels(const AlgorithmInput& input, DrosselRow& row) {
+void read_channels(const AlgorithmInput& input, DrosselReportRow& row) {
   for (u32 i = 0; i < lights->channels.size(); ++i) {
     const bool is_upper = i < 2;
     auto& half = is_upper ? row.upper : row.lower;
-    const ChannelLight light = read_channel_light(input, lights->channels[i]);
+    const ChannelLightLevels light = read_channel_light_levels(input, lights->channels[i]);
     half.light[i % 2] = light.lit - light.dark;
     half.dark[i % 2] = light.dark;
-    if (light.flags) row.flags |= is_upper ? kUpperChannelsFlagged : kLowerChannelsFlagged;
+    if (light.flags) row.flags |= is_upper ? kUpperChannelsInvalid : kLowerChannelsInvalid;
   }
 }
 
-void read_motion(const AlgorithmInput& input, DrosselRow& row) {
+void read_motion(const AlgorithmInput& input, DrosselReportRow& row) {
   if (input.motion.size() < 2) {
     row.flags |= kNoMotion;
     return;
@@ -114,15 +114,15 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   if (motion.status != kMotionValid) row.flags |= kNoMotion;
   const s32 axes[] = {motion.x, motion.y, motion.z};
   if (!(input.context.enabled & kCaptureModeBit) || !has_medians) {
-    row.flags |= kRawMotion;
+    row.flags |= kMotionIsRaw;
     std::memcpy(row.motion, axes, sizeof axes);
     return;
   }
-  row.flags |= kMedianMotion;
+  row.flags |= kMotionIsMedian;
   if (rows % (rate / 32) == 0)
     medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
   if (!medians.is_full()) return;
-  row.flags |= kMediansReady;
+  row.flags |= kMotionMediansReady;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
     if (kRoundsFilteredMotion)
@@ -132,7 +132,7 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   }
 }
 
-void store_gains(const AlgorithmInput& input, u32 half) {
+void store_channel_pair_gains(const AlgorithmInput& input, u32 half) {
   u8* gain = block.gains[half];
   for (const auto& [first, second] : lights->channels.subspan(2 * half, 2))
     for (const u16 code : {first, second}) {
@@ -142,10 +142,10 @@ void store_gains(const AlgorithmInput& input, u32 half) {
     }
 }
 
-void send_block(const AlgorithmInput& input) {
-  for (u32 half = 0; half < std::size(block.gains); ++half) store_gains(input, half);
+void send_full_report(const AlgorithmInput& input) {
+  for (u32 half = 0; half < std::size(block.gains); ++half) store_channel_pair_gains(input, half);
   block.purpose = input.context.enabled & kContinuousModeBit ? 2 : 1;
-  block.rate_code = rate == kSlowFrameRate ? 1 : 3;
+  block.rate_code = rate == kSlowFramesPerSecond ? 1 : 3;
   telurix_send(block);
   ++blocks;
   block = {};
@@ -154,7 +154,7 @@ void send_block(const AlgorithmInput& input) {
 
 u32 drossel_process(const AlgorithmInput& input) {
   const bool was_started = drossel_run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = drossel_run.check_frame(input, drossel_diagnostics[kDrosselSkips]))
+  if (const auto refused = drossel_run.check_frame(input, drossel_diagnostics[kDrosselSkippedFrameRecords]))
     return *refused;
   const u16 number = static_cast<u16>(input.head.number);
   const bool follows_gap = !was_started && number != next_number;
@@ -162,22 +162,22 @@ u32 drossel_process(const AlgorithmInput& input) {
   const bool is_skipped = lights->are_settling(input);
   if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->recorded, is_skipped);
   rate = lights->rate(input);
-  if (is_skipped || (rate != kSlowFrameRate && rate != kFastFrameRate)) return kProcessed;
+  if (is_skipped || (rate != kSlowFramesPerSecond && rate != kFastFramesPerSecond)) return kProcessed;
 
   const bool is_restarted = input.status() & kFrameRestarted;
   if (is_restarted) clear();
-  DrosselRow row{.flags = (was_started ? u32{kFirstRow} : 0) | (follows_gap ? u32{kAfterGap} : 0) |
-                          (is_restarted ? u32{kRestarted} : 0)};
+  DrosselReportRow row{.flags = (was_started ? u32{kFirstSampleRow} : 0) |
+                                (follows_gap ? u32{kAfterGap} : 0) | (is_restarted ? u32{kRestarted} : 0)};
   read_channels(input, row);
   read_motion(input, row);
   if (rows == 0) block.time = input.head.time;
   block.rows[rows++] = row;
-  if (rows == kRowCount) send_block(input);
+  if (rows == kRowsPerReport) send_full_report(input);
   return kProcessed;
 }
 }  // namespace
 
-u32 drossel_elapsed_seconds() { return rate >= kRowCount ? blocks / (rate / kRowCount) : 0; }
+u32 drossel_elapsed_seconds() { return rate >= kRowsPerReport ? blocks / (rate / kRowsPerReport) : 0; }
 void drossel_reset_elapsed_seconds() { blocks = 0; }
 
 constinit optical_alg_desc drossel{.alg_id = kDrossel,

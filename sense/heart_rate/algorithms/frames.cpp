@@ -7,7 +7,7 @@
 std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool is_recorded) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNoDataYet };
   const auto skip = [&](Reason reason, ProcessResult result) {
-    if (is_recorded) telurix_bulk_send(kSkipRecord, input.head.time, reason);
+    if (is_recorded) telurix_bulk_send(kSkippedFrameRecord, input.head.time, reason);
     return result;
   };
   if (input.head.kind != kSampleSection) return skip(kNotOptical, kNotProcessed);
@@ -27,9 +27,9 @@ std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool i
   return {};
 }
 
-ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes& codes) {
+ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelCodes& codes) {
   const SampleValues first = optical_slot_timing(input, codes.first);
-  ChannelLight light{first.dark, first.lit, first.flags, first.current};
+  ChannelLightLevels light{first.dark, first.lit, first.flags, first.current};
   if (codes.second == kNoSampleCode) return light;
   const SampleValues second = optical_slot_timing(input, codes.second);
   light.dark += second.dark;
@@ -38,13 +38,13 @@ ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes&
   return light;
 }
 
-void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags) {
+void send_invalid_sample_counts(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags) {
   const struct [[gnu::packed]] {
     std::array<u16, 4> clipped;
     u16 missing;
     u8 flags_too_many, misses_too_many;
-  } record{clipped, static_cast<u16>(missing), (flags & kTooManyFlagged) != 0,
-           (flags & kTooManyMissing) != 0};
+  } record{clipped, static_cast<u16>(missing), (flags & kTooManyInvalidSamples) != 0,
+           (flags & kTooManyMissingSamples) != 0};
   static_assert(sizeof record == 12);
-  telurix_bulk_send(kSampleBinsRecord, time, record);
+  telurix_bulk_send(kInvalidSampleCountsRecord, time, record);
 }

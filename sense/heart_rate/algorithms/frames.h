@@ -42,15 +42,15 @@ enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
 struct ChannelCodes {
   u16 first, second = kNoSampleCode;
 };
-struct ChannelLight {
+struct ChannelLightLevels {
   float dark = 0, lit = 0;
   u16 flags = 0;    // SampleStatus of both diodes
   u16 current = 0;  // code of the LED's current, from the first diode's sample
 };
-ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes& codes);
+ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelCodes& codes);
 
 // Sends the number of clipped samples in up to four channels, and of missing samples, during the last eight seconds.
-void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);
+void send_invalid_sample_counts(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);
 
 void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
                          bool is_skipped);

@@ -12,11 +12,11 @@ struct AlgorithmLights {
   bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
-  u64 requests() const { return optical_shared_rate() == kSlowFrameRate ? slow : fast; }
+  u64 measurement_requests() const { return optical_shared_rate() == kSlowFramesPerSecond ? slow : fast; }
   bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 
-  static constexpr u16 kSlowFrameRate = 64, kFastFrameRate = 256;
+  static constexpr u16 kSlowFramesPerSecond = 64, kFastFramesPerSecond = 256;
 };
 extern const AlgorithmLights kTachogramLights, kBandPassLights;
 

@@ -23,12 +23,12 @@ u32 telurix_alg_scheduler(const AlgorithmInput& input) {
   HeartRateScheduler::Input source{.frame_time = input.head.time,
                                    .sample_period = rate ? sensing_second / rate : 0};
   if (has_algorithm(running, kDrossel)) {
-    source.kind = kDrosselSpot;
+    source.kind = kDrosselSpotMeasurement;
     source.elapsed = drossel_elapsed_seconds();
   } else if (has_algorithm(running, kBandPass)) {
-    source.kind = kGapEpisode;
+    source.kind = kHeartRateGapMeasurement;
   } else if (has_algorithm(running, kTachogram)) {
-    source.kind = kTachogramSpot;
+    source.kind = kTachogramSpotMeasurement;
     source.elapsed = tachogram_elapsed_time();
     if (!source.elapsed) return HeartRateScheduler::kNoInput;
   } else if (has_algorithm(running, kVarianceArbiter) && arbiter_result.kind != ArbiterResult::kNone) {

@@ -8,7 +8,7 @@ extern optical_alg_desc variance_arbiter, tachogram, drossel, band_pass, heart_r
 struct ArbiterResult;
 extern ArbiterResult arbiter_result;  // result of `variance_arbiter` for the latest frame
 
-constexpr TachogramSettings kDefaultTachogramSettings{}, kSpotTachogramSettings{1, 200, 0};
+constexpr TachogramSettings kDefaultTachogramSettings{}, kSpotMeasurementTachogramSettings{1, 200, 0};
 extern TachogramSettings tachogram_settings;
 void tachogram_configure_params(const TachogramSettings& settings);
 u32 tachogram_elapsed_time();  // time from the start to the latest frame's result in 1/256 seconds; 0: no result

@@ -31,7 +31,7 @@ struct Measurement {
 // Reports to the host.
 
 #pragma pack(push, 1)
-struct ResultReport {
+struct TachogramReport {
   u8 id = 0x89;
   u16 sequence;
   u64 time;
@@ -45,7 +45,7 @@ struct ResultReport {
   u16 missing, saturated;
   u8 reports_per_second;
 };
-static_assert(sizeof(ResultReport) == 50);
+static_assert(sizeof(TachogramReport) == 50);
 #pragma pack(pop)
 
 void tachogram_quality_report(const TachogramBeat& beat) {
@@ -61,14 +61,14 @@ void tachogram_quality_report(const TachogramBeat& beat) {
 
 void tachogram_result_report(const TachogramResult& result) {
   measurement.elapsed = float_to_uq_sat(8, result.elapsed);
-  ResultReport report{.time = measurement.last_time,
-                      .elapsed = measurement.elapsed,
-                      .takes_medians = tachogram_settings.takes_medians,
-                      .motion_count = result.motion_count,
-                      .restart_offset = static_cast<s16>(float_to_q_sat(8, result.restart_offset)),
-                      .missing = result.missing,
-                      .saturated = result.saturated,
-                      .reports_per_second = tachogram_settings.reports_per_second};
+  TachogramReport report{.time = measurement.last_time,
+                         .elapsed = measurement.elapsed,
+                         .takes_medians = tachogram_settings.takes_medians,
+                         .motion_count = result.motion_count,
+                         .restart_offset = static_cast<s16>(float_to_q_sat(8, result.restart_offset)),
+                         .missing = result.missing,
+                         .saturated = result.saturated,
+                         .reports_per_second = tachogram_settings.reports_per_second};
   for (u32 i = 0; i < 3; ++i) {
     report.sums[i] = float_to_q_sat(16, result.sums[i]);
     report.squares[i] = float_to_uq_sat(16, result.squares[i]);
@@ -91,7 +91,7 @@ constexpr TachogramCallbacks kTachogramCallbacks{.on_beat = tachogram_quality_re
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcTachogramClient, 1);
-  *needs = {.accelerometer_period = 10'000, .requests = kTachogramLights.requests()};
+  *needs = {.accelerometer_period = 10'000, .requests = kTachogramLights.measurement_requests()};
   return 0;
 }
 
@@ -121,7 +121,7 @@ u32 tachogram_stop() {
 TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
   for (u32 i = 0; i < kTachogramChannelCount; ++i) {
-    const ChannelLight light = read_channel_light(input, kTachogramLights.channels[i]);
+    const ChannelLightLevels light = read_channel_light_levels(input, kTachogramLights.channels[i]);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
     result.dark[i] = light.dark;
@@ -139,7 +139,7 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
 }
 
 // Returns the difference between the numbers of this frame and of the last one that the Tachogram has used.
-u16 frames_since_last(const AlgorithmInput& input) {
+u16 frames_since_last_used_frame(const AlgorithmInput& input) {
   const u16 frame = static_cast<u16>(input.head.number);
   return static_cast<u16>(frame - std::exchange(measurement.last_frame, frame));
 }
@@ -147,7 +147,8 @@ u16 frames_since_last(const AlgorithmInput& input) {
 u32 tachogram_process(const AlgorithmInput& input) {
   measurement.elapsed = 0;
   const bool was_started = tachogram_run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = tachogram_run.check_frame(input, tachogram_diagnostics[kTachogramSkips]))
+  if (const auto refused =
+          tachogram_run.check_frame(input, tachogram_diagnostics[kTachogramSkippedFrameRecords]))
     return *refused;
   auto& [detector, last_input, last_frame, start_time, last_time, elapsed] = measurement;
   if (was_started) start_time = last_time = input.head.time;
@@ -156,11 +157,11 @@ u32 tachogram_process(const AlgorithmInput& input) {
     send_channel_record(input, kTachogramLights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
 
-  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowFrameRate;
+  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowFramesPerSecond;
   TachogramInput record = tachogram_read_input(input);
   // The Tachogram counts 256 samples per second, so at 64 frames per second, each frame counts as 4 samples. It needs a
   // count of its own, since the frames' numbers wrap around after 16 bits.
-  const u32 new_frames = frames_since_last(input);
+  const u32 new_frames = frames_since_last_used_frame(input);
   record.number = last_input ? last_input->number + new_frames * (is_slow ? 4 : 1) : last_frame;
   const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {

@@ -84,34 +84,36 @@ IoStatus forward_to_scheduler(const T& value) {
   (scheduler.*member)(value);
   return IoStatus::ok;
 }
-IoStatus set_spot_period(const u16& seconds) {
-  return forward_to_scheduler<&HeartRateScheduler::set_spot_period>(seconds);
+IoStatus set_spot_measurement_period(const u16& seconds) {
+  return forward_to_scheduler<&HeartRateScheduler::set_spot_measurement_period>(seconds);
 }
-IoStatus enable_gap_detection(const u8& on) {
-  return forward_to_scheduler<&HeartRateScheduler::enable_gap_detection>(on);
+IoStatus enable_heart_rate_gap_detection(const u8& on) {
+  return forward_to_scheduler<&HeartRateScheduler::enable_heart_rate_gap_detection>(on);
 }
-IoStatus select_spot_kind(const u8& kind) {
+IoStatus select_spot_measurement_kind(const u8& kind) {
   return forward_to_scheduler<&HeartRateScheduler::telurix_spot_select>(kind);
 }
-IoStatus force_episode(const ForcedEpisode& episode) {
-  if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
-  return forward_to_scheduler<&HeartRateScheduler::force>(episode);
+IoStatus force_measurement(const ForcedMeasurement& measurement) {
+  if (measurement.kind >= kDrosselSpotMeasurement) return IoStatus::bad_argument;
+  return forward_to_scheduler<&HeartRateScheduler::force>(measurement);
 }
 SchedulerState scheduler_state() { return scheduler.persistent_state(); }
 void telurix_scheduler_reset() { scheduler.reset(); }
 
-struct [[gnu::packed]] NextSpotAnswer {
+struct [[gnu::packed]] NextSpotMeasurementAnswer {
   u64 next;
   u8 resyncs;
 };
-NextSpotAnswer next_spot_answer() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
-void resync_spot_measurements() { scheduler.state.resyncs_spots = 1; }
-void clear_gap_refusal_count() { scheduler.state.gap_refusals = 0; }
-u8 spot_kind() {
-  if (scheduler.state.has_tachogram_spots) return kTachogramSpots;
-  return scheduler.state.has_drossel_spots ? kDrosselSpots : kNoSpots;
+NextSpotMeasurementAnswer next_spot_measurement_answer() {
+  return {scheduler.state.next_spot_measurement, scheduler.state.resyncs_spot_measurements};
 }
-IoStatus enable_checks(const u8& on) {
+void resync_spot_measurements() { scheduler.state.resyncs_spot_measurements = 1; }
+void clear_refused_gap_measurement_count() { scheduler.state.refused_gap_measurements = 0; }
+u8 spot_measurement_kind() {
+  if (scheduler.state.has_tachogram_spot_measurements) return kSpotMeasurementsByTachogram;
+  return scheduler.state.has_drossel_spot_measurements ? kSpotMeasurementsByDrossel : kNoSpotMeasurements;
+}
+IoStatus enable_heart_rate_checks(const u8& on) {
   scheduler.state.allows_checks = on != 0;
   return IoStatus::ok;
 }
@@ -134,15 +136,15 @@ IoStatus select_low_rate_channel(const u8& choice) {
   if (choice != 1) scheduler.telurix_channel_switch(1, false);
   return IoStatus::ok;
 }
-constexpr HidByteSetting kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
-                                             {&history.channels[2].threshold, 0xFF}};
+constexpr HidByteSetting kLowHeartRateThresholds[] = {{&history.channels[1].threshold, 0xFF},
+                                                      {&history.channels[2].threshold, 0xFF}};
 constexpr HidByteSetting kAlertModes[] = {{&scheduler.state.reports_wear},
                                           {&history.channels[0].alert_mode, 2},
                                           {&history.channels[1].alert_mode, 2},
                                           {&history.channels[2].alert_mode, 2}};
-HeartRateHistory::CheckCounts check_counts() { return history.check_counts(); }
-IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
-  history.set_check_counts(counts);
+HeartRateHistory::MatchingHeartRates matching_heart_rates() { return history.matching_heart_rates(); }
+IoStatus set_matching_heart_rates(const HeartRateHistory::MatchingHeartRates& counts) {
+  history.set_matching_heart_rates(counts);
   return IoStatus::ok;
 }
 constexpr u8 kReportModeLimits[kSchedulerReportCount] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
@@ -150,7 +152,8 @@ constexpr u8 kReportModeLimits[kSchedulerReportCount] = {1, 1, 1, 2, 2, 2, 2, 2,
 // The host enables two reports about the accelerometer with these bytes. Both reports are sent on the heart-rate
 // interface.
 
-constexpr HidByteSetting kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
+constexpr HidByteSetting kMotionReportSettings[] = {{&accel_reports_enabled_clients},
+                                                    {&accel_reports_requests}};
 
 // Requests about the device itself.
 
@@ -171,26 +174,26 @@ u8 unused_flag;
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<heart_rate_set_mode>()},
     {0x01, reads(unused_setting), writes(unused_setting)},
-    {0x04, reads(wrist_settings.sends_motion), writes<wrist_send_motion>()},
+    {0x04, reads(wrist_settings.sends_motion), writes<enable_wrist_motion_reports>()},
     {0x05, reads(wrist_settings.reports_changes_only),
      writes(wrist_settings.reports_changes_only, 1, IoStatus::bad_argument)},
     {0x06, reads(wrist_settings.diagnostics), writes(wrist_settings.diagnostics, 3, IoStatus::bad_argument)},
-    {0x07, reads<wear_detector_settings>(), writes<wrist_change_wear_detector>()},
+    {0x07, reads<wear_detector_settings>(), writes<change_wear_detector>()},
     {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
     {0x20, reads(report_tag), writes(report_tag)},
     {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},
-    {0x23, reads_bytes<kMotionReports>(), writes_bytes<kMotionReports>()},
+    {0x23, reads_bytes<kMotionReportSettings>(), writes_bytes<kMotionReportSettings>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
-    {0x68, reads(heart_rate_statistics), runs_if_confirmed<[] { heart_rate_statistics = {}; }>()},
+    {0x68, reads(heart_rate_statistics), runs_action_if_confirmed<[] { heart_rate_statistics = {}; }>()},
     {0x70, reads(tachogram_settings), writes<set_tachogram_settings>()},
     {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
 
-    {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
-    {0x81, reads<next_spot_answer>(), runs_if_confirmed<resync_spot_measurements>()},
+    {0x80, reads(heart_rate_scheduler.spot_measurement_period), writes<set_spot_measurement_period>()},
+    {0x81, reads<next_spot_measurement_answer>(), runs_action_if_confirmed<resync_spot_measurements>()},
     {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_rate_channel>()},
-    {0x83, reads(heart_rate_scheduler.state.detects_gaps), writes<enable_gap_detection>()},
+    {0x83, reads(heart_rate_scheduler.state.detects_gaps), writes<enable_heart_rate_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
     {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
     {0x86, reads(heart_rate_scheduler.state.gap_budget), writes(heart_rate_scheduler.state.gap_budget)},
@@ -202,24 +205,25 @@ constexpr HidRequest kRequestTable[] = {
      writes(heart_rate_scheduler.state.uses_second_state, 1)},
     {0x8B, reads(heart_rate_scheduler.state.gap_hour_budget),
      writes(heart_rate_scheduler.state.gap_hour_budget)},
-    {0x8C, reads<scheduler_state>(), runs_if_confirmed<telurix_scheduler_reset>()},
-    {0x8D, reads(heart_rate_scheduler.motion.counter_override),
-     writes(heart_rate_scheduler.motion.counter_override)},
-    {0x8E, reads<spot_kind>(), writes<select_spot_kind>()},
+    {0x8C, reads<scheduler_state>(), runs_action_if_confirmed<telurix_scheduler_reset>()},
+    {0x8D, reads(heart_rate_scheduler.motion.activity_counter_override),
+     writes(heart_rate_scheduler.motion.activity_counter_override)},
+    {0x8E, reads<spot_measurement_kind>(), writes<select_spot_measurement_kind>()},
     {0x8F, reads_bytes<kAlertModes>(), writes_bytes<kAlertModes>()},
-    {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
-    {0x91, reads(heart_rate_scheduler.state.gap_refusals), runs_if_confirmed<clear_gap_refusal_count>()},
+    {0x90, reads(heart_rate_scheduler.forced), writes<force_measurement>()},
+    {0x91, reads(heart_rate_scheduler.state.refused_gap_measurements),
+     runs_action_if_confirmed<clear_refused_gap_measurement_count>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
     {0x94, reads<enabled_low_rate_channel>(), writes<select_low_rate_channel>()},
-    {0x95, reads_bytes<kLowThresholds>(), writes_bytes<kLowThresholds>()},
+    {0x95, reads_bytes<kLowHeartRateThresholds>(), writes_bytes<kLowHeartRateThresholds>()},
     {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
-    {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<enable_checks>()},
+    {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<enable_heart_rate_checks>()},
     {0x99, reads(heart_rate_scheduler.state.check_budget), writes(heart_rate_scheduler.state.check_budget)},
     {0x9A, reads(heart_rate_scheduler.gap_verdict), writes(heart_rate_scheduler.gap_verdict, 1)},
     {0x9C, reads(heart_rate_scheduler.verdict), writes(heart_rate_scheduler.verdict)},
-    {0x9D, reads<check_counts>(), writes<set_check_counts>()},
+    {0x9D, reads<matching_heart_rates>(), writes<set_matching_heart_rates>()},
     {0x9E, reads(heart_rate_scheduler.check), writes(heart_rate_scheduler.check)},
 
     {0xA0, reads<status>(), writes<clear_optical_status>()},
@@ -251,9 +255,9 @@ bool start() {
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
   optical_event_push = telurix_event_push;
-  optical_override_hook = [](u8 kind) { heart_rate_scheduler.start_test_episode(kind); };
+  optical_override_hook = [](u8 kind) { heart_rate_scheduler.start_test_measurement(kind); };
   agc_table_hook = report_gain_control;
-  wrist_start();
+  register_wrist_accel_client();
   comm_stats_add(kTelurix, alg_arena_fault_counts);
   comm_stats_add(kTelurix, comm_failed_reports[kTelurix]);
   comm_stats_add(kTelurix, nullptr, 16);

@@ -23,8 +23,8 @@ enum ReportId : u8 {
   kResultReport = 0x80,
   kBeatReport = 0x88,
   kTachogramReport = 0x89,
-  kEpisodeStartReport = 0x92,
-  kEpisodeEndReport = 0x93,
+  kMeasurementStartReport = 0x92,
+  kMeasurementEndReport = 0x93,
   kWearReport = 0x96,
   kHistoryStatusReport = 0x97,
   kDrosselReport = 0x9B
@@ -37,8 +37,8 @@ bool wakes_host(u8 report) {
     case kResultReport: return has_algorithm(running, kVarianceArbiter) || has_algorithm(running, 0);
     case kBeatReport:
     case kTachogramReport: return has_algorithm(running, kTachogram);
-    case kEpisodeStartReport:
-    case kEpisodeEndReport:
+    case kMeasurementStartReport:
+    case kMeasurementEndReport:
     case kWearReport:
     case kHistoryStatusReport: return true;
     case kDrosselReport: return has_algorithm(running, kDrossel);
@@ -54,24 +54,24 @@ u32 telurix_report_route(const void* report, u32 length) {
 
 #pragma pack(push, 1)
 namespace {
-struct EpisodeStartReport {
-  u8 id = kEpisodeStartReport;
+struct MeasurementStartReport {
+  u8 id = kMeasurementStartReport;
   u16 sequence;
   u8 tag;
   u16 is_without_reading;
   u64 time;
   u32 code, duration;
 };
-static_assert(sizeof(EpisodeStartReport) == 22);
+static_assert(sizeof(MeasurementStartReport) == 22);
 
-struct EpisodeEndReport {
-  u8 id = kEpisodeEndReport;
+struct MeasurementEndReport {
+  u8 id = kMeasurementEndReport;
   u16 sequence;
   u8 tag;
   u64 duration;
   u32 code;
 };
-static_assert(sizeof(EpisodeEndReport) == 16);
+static_assert(sizeof(MeasurementEndReport) == 16);
 }  // namespace
 #pragma pack(pop)
 
@@ -98,29 +98,29 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
 
 // While an episode (a longer measurement that the scheduler has started) is in progress, this vote notifies the system
 // management controller that the optical sensor measures.
-constexpr u32 kEpisodeVoteClientId = 1;
+constexpr u32 kMeasurementVoteClientId = 1;
 
 // The reports about episodes are repeated until the host has received them: the host ends some of the episodes, so it
 // must know whether one is in progress.
-static constinit StateReport episode_report(kTelurix);
+static constinit StateReport measurement_report(kTelurix);
 template <typename Report>
-static bool send_episode_report(Report report) {
+static bool send_measurement_report(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
-  telurix_set_sequence(report);
-  return episode_report.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
+  telurix_set_sequence_number(report);
+  return measurement_report.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
 }
 
-void telurix_episode_start_report(const EpisodeStart& start) {
+void telurix_episode_start_report(const MeasurementStart& start) {
   constexpr u32 kWithoutReading = 4;
-  hw_arbiter_client_vote(kEpisodeVoteClientId);
-  send_episode_report(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
-                                         .time = start.time,
-                                         .code = start.code,
-                                         .duration = start.duration});
+  hw_arbiter_client_vote(kMeasurementVoteClientId);
+  send_measurement_report(MeasurementStartReport{.is_without_reading = start.code == kWithoutReading,
+                                                 .time = start.time,
+                                                 .code = start.code,
+                                                 .duration = start.duration});
 }
 
-void telurix_episode_end_report(const EpisodeEnd& end) {
-  hw_arbiter_client_unvote(kEpisodeVoteClientId);
-  if (send_episode_report(EpisodeEndReport{.duration = end.duration, .code = end.code}))
+void telurix_episode_end_report(const MeasurementEnd& end) {
+  hw_arbiter_client_unvote(kMeasurementVoteClientId);
+  if (send_measurement_report(MeasurementEndReport{.duration = end.duration, .code = end.code}))
     comm_wake_host(kTelurix);
 }

@@ -14,39 +14,39 @@ u32 telurix_iface_send_wake(const void* report, u32 length);
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>
-void telurix_set_sequence(Report& report) {
+void telurix_set_sequence_number(Report& report) {
   static u16 sequence;
   report.sequence = sequence++;
   if constexpr (requires { report.tag; }) report.tag = report_tag;
 }
 template <typename Report>
 u32 telurix_send(Report&& report) {
-  telurix_set_sequence(report);
+  telurix_set_sequence_number(report);
   return telurix_report_route(&report, sizeof report);
 }
 
 // Records of variable length, for debugging the algorithms.
 enum BulkRecordType : u32 {
   kGainStepRecord = 32,
-  kSampleBinsRecord = 33,
+  kInvalidSampleCountsRecord = 33,
   kGainMonitorRecord = 36,
   kGainControlRecord = 37,
   kChannelRecord = 38,
-  kSkipRecord = 39,  // the reason why a frame was not used
+  kSkippedFrameRecord = 39,  // the reason why a frame was not used
   kTachogramRecord = 40,
-  kEpisodeRecord = 50,
-  kSpotRecord = 51,
-  kBudgetRecord = 52,
-  kMotionRecord = 54,
+  kMeasurementRecord = 50,
+  kSpotMeasurementRecord = 51,
+  kGapMeasurementBudgetRecord = 52,
+  kSpotMeasurementMotionRecord = 54,
   kSnapshotRecord = 55,
   kWearRecord = 56,
-  kGapVerdictRecord = 57,
+  kHeartRateGapVerdictRecord = 57,
   kEventRecord = 58,
-  kCheckRecord = 59,
+  kHeartRateCheckRecord = 59,
   kPimboEpisodeRecord = 60,
   kPimboStillnessRecord = 61,
   kPimboHeartRateRecord = 62,
-  kCheckBudgetRecord = 63,
+  kHeartRateCheckBudgetRecord = 63,
   kEstimateRecord = 126,
   kDetectorRecord = 127,
 };
@@ -60,13 +60,13 @@ struct ArbiterResult;
 u32 telurix_result_report_send(const ArbiterResult& result);
 
 // Reports the beginning and end of a measurement other than the continuous one.
-struct EpisodeStart {
+struct MeasurementStart {
   u64 time;
   u32 code, duration;
 };
-void telurix_episode_start_report(const EpisodeStart& start);
-struct EpisodeEnd {
+void telurix_episode_start_report(const MeasurementStart& start);
+struct MeasurementEnd {
   u64 duration;
   u32 code;
 };
-void telurix_episode_end_report(const EpisodeEnd& end);
+void telurix_episode_end_report(const MeasurementEnd& end);

@@ -15,12 +15,12 @@ extern HeartRateBoardInfo heart_rate_board;  // defined by the generation; the h
 
 // Handles a SET request whose only data is the confirmation byte.
 template <auto action>
-IoStatus run_if_confirmed(const u8& confirmation) {
+IoStatus run_action_if_confirmed(const u8& confirmation) {
   if (confirmation != kClearConfirmationValue) return IoStatus::error;
   action();
   return IoStatus::ok;
 }
 template <auto action>
-constexpr HidWriter runs_if_confirmed() {
-  return writes<run_if_confirmed<action>>();
+constexpr HidWriter runs_action_if_confirmed() {
+  return writes<run_action_if_confirmed<action>>();
 }

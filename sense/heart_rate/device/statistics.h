@@ -16,15 +16,15 @@ extern HeartRateStatistics heart_rate_statistics;
 enum HeartRateDiagnostic : u8 {
   kGainSteps = 0,  // kGainSteps and kGainMonitorRecords only exist in the second generation
   kGainControlTable,
-  kSampleBinRecords = 4,
+  kInvalidSampleCountRecords = 4,
   kArbiterEstimates,
   kChannelRecords,
-  kSkipReasons,
+  kSkippedFrameRecords,
   kGainMonitorRecords,
   kHeartRateDiagnosticCount
 };
 extern u8 heart_rate_diagnostics[kHeartRateDiagnosticCount];
-enum TachogramDiagnostic : u8 { kBeatLog, kTachogramChannelRecords, kTachogramSkips };
+enum TachogramDiagnostic : u8 { kBeatLog, kTachogramChannelRecords, kTachogramSkippedFrameRecords };
 extern u8 tachogram_diagnostics[3];
-enum DrosselDiagnostic : u8 { kDrosselChannelRecords, kDrosselSkips };
+enum DrosselDiagnostic : u8 { kDrosselChannelRecords, kDrosselSkippedFrameRecords };
 extern u8 drossel_diagnostics[2];

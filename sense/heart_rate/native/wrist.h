@@ -19,7 +19,7 @@ class SimulatedWrist {
   void run(optical_alg_desc& algorithm, float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
       head.time += sensing_second / rate;
-      set_light(pulse.reflected_share_after(1. / rate));
+      set_reflected_light(pulse.reflected_share_after(1. / rate));
       const AlgorithmInput input{head, samples, codes, motion, 0, context};
       results.push_back(algorithm.process(input));
       head.number = (head.number + 1) & 0xFFFF;
@@ -52,7 +52,7 @@ class SimulatedWrist {
                        .current = 50,
                        .gain = 1});
   }
-  void set_light(float light) {
+  void set_reflected_light(float light) {
     constexpr s32 kDark = 20'000;
     const s32 lit = kDark + static_cast<s32>(2'000'000 * light);
     for (OpticalSample& sample : samples) {

@@ -8,12 +8,12 @@ ArbiterResult result_for_window(const ResultWindow& window) {
   constexpr float kMotion = 0.001f;
   constexpr u8 kWorn = 205;
   const VarianceTracker& tracker = window.tracker;
-  const bool has_best = window.tracker_flags & VarianceTracker::kWindowHasBest;
+  const bool has_best = window.tracker_flags & VarianceTracker::kWindowHasEstimate;
   const HeartRateEstimate& chosen = has_best ? tracker.best() : window.latest;
   const u64 age =
-      has_best ? VarianceTracker::best_age_from_flags(window.tracker_flags) * sensing_second / 2 : 0;
+      has_best ? VarianceTracker::best_estimate_age_from_flags(window.tracker_flags) * sensing_second / 2 : 0;
 
-  ArbiterResult result{.kind = ArbiterResult::kResult, .time = window.end - age};
+  ArbiterResult result{.kind = ArbiterResult::kUncertainResult, .time = window.end - age};
   result.elapsed = result.time - window.start;
   result.heart_rate = static_cast<u8>(chosen.heart_rate);
   result.flags = window.sample_flags;

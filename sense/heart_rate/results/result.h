@@ -5,7 +5,7 @@
 
 #pragma pack(push, 1)
 struct ArbiterResult {
-  enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
+  enum Kind : u8 { kUncertainResult = 0, kWornResult = 4, kNone = 7 };
   enum Flags : u32 {  // in addition to SampleBinFlags
     kWeakSignal = 0x100,
     kMotion = 0x200,

@@ -1,19 +1,19 @@
-// Counts missing samples, and flagged samples of each channel, during the latest eight seconds.
+// Counts missing samples, and invalid samples of each channel, during the latest eight seconds.
 #pragma once
 #include <array>
 #include <numeric>
 
 #include "common/types.h"
 
-// Set when there were too many missing or flagged samples for a valid result.
-enum SampleBinFlags : u32 { kTooManyMissing = 0x80000, kTooManyFlagged = 0x400000 };
+// Set when there were too many missing or invalid samples for a valid result.
+enum SampleBinFlags : u32 { kTooManyMissingSamples = 0x80000, kTooManyInvalidSamples = 0x400000 };
 
 template <u32 kChannelCount>
 class SampleBins {
  public:
   void add_missing_sample() { ++missing_[bin_]; }
-  void add_flagged_samples(u32 channel, u32 count) {
-    flagged_[channel][bin_] = static_cast<u16>(flagged_[channel][bin_] + count);
+  void add_invalid_samples(u32 channel, u32 count) {
+    invalid_[channel][bin_] = static_cast<u16>(invalid_[channel][bin_] + count);
   }
 
   // Call for each frame. Returns true once per second at the given rate, after it has updated the flags.
@@ -22,19 +22,19 @@ class SampleBins {
     frames_ = 0;
     const u32 most = (rate * 80 + 512) / 1024;
     missing_total_ = sum(missing_);
-    flags_ = missing_total_ > most ? u32{kTooManyMissing} : 0;
+    flags_ = missing_total_ > most ? u32{kTooManyMissingSamples} : 0;
     for (u32 channel = 0; channel < kChannelCount; ++channel) {
-      flagged_totals_[channel] = static_cast<u16>(sum(flagged_[channel]));
-      if (flagged_totals_[channel] > most) flags_ |= kTooManyFlagged;
+      invalid_totals_[channel] = static_cast<u16>(sum(invalid_[channel]));
+      if (invalid_totals_[channel] > most) flags_ |= kTooManyInvalidSamples;
     }
     bin_ = (bin_ + 1) % kBinCount;
     missing_[bin_] = 0;
-    for (Bins& bins : flagged_) bins[bin_] = 0;
+    for (Bins& bins : invalid_) bins[bin_] = 0;
     return true;
   }
   u32 flags() const { return flags_; }  // SampleBinFlags
-  u32 missing_count() const { return missing_total_; }
-  u16 flagged_count(u32 channel) const { return flagged_totals_[channel]; }
+  u32 missing_sample_count() const { return missing_total_; }
+  u16 invalid_sample_count(u32 channel) const { return invalid_totals_[channel]; }
 
  private:
   static constexpr u32 kBinCount = 8;
@@ -42,7 +42,7 @@ class SampleBins {
   static u32 sum(const Bins& bins) { return std::accumulate(bins.begin(), bins.end(), 0u); }
 
   Bins missing_{};
-  std::array<Bins, kChannelCount> flagged_{};
-  std::array<u16, kChannelCount> flagged_totals_{};
+  std::array<Bins, kChannelCount> invalid_{};
+  std::array<u16, kChannelCount> invalid_totals_{};
   u32 bin_ = 0, frames_ = 0, missing_total_ = 0, flags_ = 0;
 };

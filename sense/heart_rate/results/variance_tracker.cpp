@@ -3,10 +3,10 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kHalfSecondFrames = VarianceTracker::kFramesPerSecond / 2,
-              kWindowFrames = 5 * VarianceTracker::kFramesPerSecond,
-              kLongWindowFrames = 300 * VarianceTracker::kFramesPerSecond,
-              kSuppressionFrames = 62 * VarianceTracker::kFramesPerSecond;
+constexpr u32 kFramesPerHalfSecond = VarianceTracker::kFramesPerSecond / 2,
+              kFramesPerWindow = 5 * VarianceTracker::kFramesPerSecond,
+              kFramesPerLongWindow = 300 * VarianceTracker::kFramesPerSecond,
+              kSuppressedFrameCount = 62 * VarianceTracker::kFramesPerSecond;
 }  // namespace
 
 u32 VarianceTracker::finish_half_second(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
@@ -30,15 +30,15 @@ u32 VarianceTracker::close_window() {
     long_window_.best = window_.best;
     long_window_.frame = window_.frame;
   }
-  return kWindowClosed | kWindowHasBest | age(window_) / kHalfSecondFrames << 12;
+  return kWindowClosed | kWindowHasEstimate | age(window_) / kFramesPerHalfSecond << 12;
 }
 
 u32 VarianceTracker::close_long_window() {
   long_window_.frames = 0;
   if (long_window_.best.confidence < 1) return kLongWindowClosed;
   const u32 frames = age(long_window_);
-  suppressed_ = kSuppressionFrames > frames ? kSuppressionFrames - frames : 0;
-  return kLongWindowClosed | kLongWindowHasBest | frames / kHalfSecondFrames << 16;
+  suppressed_ = kSuppressedFrameCount > frames ? kSuppressedFrameCount - frames : 0;
+  return kLongWindowClosed | kLongWindowHasEstimate | frames / kFramesPerHalfSecond << 16;
 }
 
 u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate& estimate) {
@@ -47,19 +47,19 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   const bool is_suppressed = suppressed_ > 0;
   suppressed_ -= is_suppressed;
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
-  if (half_second_ == kHalfSecondFrames - 1) flags |= kHalfSecondEndsNext;
+  if (half_second_ == kFramesPerHalfSecond - 1) flags |= kHalfSecondEndsWithNextFrame;
   const bool may_select = !is_suppressed || (config_.includes_last_suppressed && !suppressed_);
-  if (half_second_ == kHalfSecondFrames) flags |= finish_half_second(motion, estimate, !may_select);
+  if (half_second_ == kFramesPerHalfSecond) flags |= finish_half_second(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
-    flags |= kSecondEnded;
+    flags |= kFullSecondEnded;
   }
   if (++window_.frames == 1) {
     window_.best.confidence = -1;
     window_.frame = frame_;
   }
   if (++long_window_.frames == 1) long_window_.best.confidence = -1;
-  if (window_.frames == kWindowFrames) flags |= close_window();
-  if (long_window_.frames == kLongWindowFrames) flags |= close_long_window();
+  if (window_.frames == kFramesPerWindow) flags |= close_window();
+  if (long_window_.frames == kFramesPerLongWindow) flags |= close_long_window();
   return flags;
 }

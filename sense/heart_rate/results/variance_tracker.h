@@ -19,16 +19,16 @@ class VarianceTracker {
   enum Flags : u32 {
     // No estimates are selected in the first 62 seconds after the best estimate of the previous five-minute window.
     kSuppressed = 0x02,
-    kHalfSecondEndsNext = 0x04,
+    kHalfSecondEndsWithNextFrame = 0x04,
     kWindowClosed = 0x08,
-    kWindowHasBest = 0x10,
+    kWindowHasEstimate = 0x10,
     kLongWindowClosed = 0x20,
-    kLongWindowHasBest = 0x40,
+    kLongWindowHasEstimate = 0x40,
     kHalfSecondEnded = 0x80,
-    kSecondEnded = 0x100,
+    kFullSecondEnded = 0x100,
   };
   // Returns the age of the best estimate of the last five seconds, in half seconds.
-  static constexpr u32 best_age_from_flags(u32 flags) { return flags >> 12 & 15; }
+  static constexpr u32 best_estimate_age_from_flags(u32 flags) { return flags >> 12 & 15; }
 
   // The generations select estimates with slightly different configurations.
   struct Config {
@@ -42,7 +42,7 @@ class VarianceTracker {
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
   // The best estimate within five minutes.
-  const HeartRateEstimate& long_window_best() const { return long_window_.best; }
+  const HeartRateEstimate& best_long_window_estimate() const { return long_window_.best; }
   float motion() const { return motion_; }                   // maximum of the latest ten seconds
   float long_term_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 

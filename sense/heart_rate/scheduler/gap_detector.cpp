@@ -8,7 +8,7 @@ namespace {
 constexpr u8 kMaxMinutesWithoutConfidence = 3;
 }  // namespace
 
-bool GapDetector::expects_heart_rate(bool uses_second_state) const {
+bool HeartRateGapDetector::expects_heart_rate(bool uses_second_state) const {
   constexpr float kMinSecondState = 30, kMinFirstState = 5;
   constexpr u16 kLowCounter = 30, kHighCounter = 120;
   const auto& [first, latest, last_confident, count, seconds, difference] = wear_;
@@ -16,7 +16,8 @@ bool GapDetector::expects_heart_rate(bool uses_second_state) const {
   return seconds >= kMinFirstState && difference > kLowCounter && difference < kHighCounter;
 }
 
-bool GapDetector::update(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
+bool HeartRateGapDetector::update(const ArbiterResult& result, const MotionContext& motion,
+                                  bool uses_second_state) {
   if (!has_first_) wear_ = {.first = result.time, .last_confident = result.time};
   has_first_ = true;
   wear_.latest = result.time;
@@ -27,7 +28,7 @@ bool GapDetector::update(const ArbiterResult& result, const MotionContext& motio
     ++wear_.unconfident_count;
   }
   wear_.state_seconds = motion.seconds_in_state(uses_second_state);
-  wear_.counter_difference = motion.counter_difference();
+  wear_.activity_counter_difference = motion.activity_counter_difference();
   const u64 minute = 60 * sensing_second;
   return result.time - wear_.first > minutes_since_first * minute &&
          result.time - wear_.last_confident >

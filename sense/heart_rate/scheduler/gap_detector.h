@@ -3,7 +3,7 @@
 #include "sense/heart_rate/results/result.h"
 #include "sense/heart_rate/scheduler/motion_context.h"
 
-class GapDetector {
+class HeartRateGapDetector {
  public:
   static constexpr u8 kNormalDelayMinutes = 3, kShortDelayMinutes = 2;
   // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalDelayMinutes.
@@ -16,7 +16,7 @@ class GapDetector {
     u64 first, latest, last_confident;
     u16 unconfident_count;
     float state_seconds;
-    u16 counter_difference;
+    u16 activity_counter_difference;
   };
 #pragma pack(pop)
   static_assert(sizeof(WearStatistics) == 32);

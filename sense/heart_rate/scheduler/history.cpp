@@ -11,13 +11,14 @@
 HeartRateHistory heart_rate_history;
 
 namespace {
-constexpr u8 kMinWornScore = 204, kMinPatternEntries = 4, kMinPatternExcess = 3, kMinPatternSpan = 96,
-             kMaxPatternGap = 60, kMinWornEntries = 108, kMinStrongEntries = 84;
+constexpr u8 kMinWornScore = 204, kMinUnusualEntries = 4, kMinUnusualMinusNormalEntries = 3,
+             kMinSpanOfUnusualEntries = 96, kMaxGapBetweenUnusualEntries = 60, kMinWornHistoryEntries = 108,
+             kMinStrongHistoryEntries = 84;
 constexpr u32 kNeighbourEntryCount = 2;     // in entries
 constexpr u32 kStatusHoldOffSeconds = 600;  // in seconds
 
 #pragma pack(push, 1)
-struct StatusReport {
+struct HistoryStatusReport {
   u8 id = 0x97;
   u16 sequence;
   u8 tag;
@@ -26,9 +27,9 @@ struct StatusReport {
   u16 status;
   u64 check_span, duration, newest_time;
 };
-static_assert(sizeof(StatusReport) == 41);
+static_assert(sizeof(HistoryStatusReport) == 41);
 
-struct ConfirmationReport {
+struct HeartRateConfirmationReport {
   u8 id = 0x94;
   u16 sequence;
   u8 tag;
@@ -37,14 +38,14 @@ struct ConfirmationReport {
   u8 ages[kHistoryLength / 8];
   u8 channel;
 };
-static_assert(sizeof(ConfirmationReport) == 29);
+static_assert(sizeof(HeartRateConfirmationReport) == 29);
 #pragma pack(pop)
 }  // namespace
 
 template <typename Function>
-void HeartRateHistory::for_each_pattern_entry(const Block& block, Function function) const {
+void HeartRateHistory::for_each_unusual_entry(const ChannelEvaluation& evaluation, Function function) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (is_counted(block.flags[slot(i)], kBeyondThreshold, kIgnoredBeyondThreshold))
+    if (flag_counts(evaluation.flags[slot(i)], kUnusualHeartRate, kUnusualHeartRateDoesNotCount))
       function(i, entries_[slot(i)].heart_rate);
 }
 
@@ -59,7 +60,7 @@ void HeartRateHistory::begin() {
 }
 
 void HeartRateHistory::history_clear() {
-  for (Block& block : blocks_) block = Block();
+  for (ChannelEvaluation& evaluation : evaluations_) evaluation = ChannelEvaluation();
   entries_ = {};
   next_ = 0;
   is_full_ = has_event_ = false;
@@ -84,8 +85,8 @@ void HeartRateHistory::enable_channel(u32 channel, bool on) {
 u8 HeartRateHistory::threshold_flags(u32 channel, u8 heart_rate) const {
   // How far the rate lies beyond the threshold; negative on the normal side.
   const s32 above = heart_rate - channel_states_[channel].threshold, beyond = channel == 0 ? above : -above;
-  if (beyond > 0) return kBeyondThreshold;
-  return -beyond > channels[channel].tolerance ? kClearlyNormal : 0;
+  if (beyond > 0) return kUnusualHeartRate;
+  return -beyond > channels[channel].tolerance ? kNormalHeartRate : 0;
 }
 
 u8 HeartRateHistory::flags_for_result(u32 channel, const ArbiterResult& result) const {
@@ -99,11 +100,11 @@ u8 HeartRateHistory::flags_for_result(u32 channel, const ArbiterResult& result) 
 
 void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) {
   channel_states_[target].threshold = threshold;
-  const Block& from = block(source);
-  Block& to = block(target);
+  const ChannelEvaluation& from = evaluation(source);
+  ChannelEvaluation& to = evaluation(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyondThreshold | kIgnoredBeyondThreshold | kClearlyNormal |
-                                                 kIgnoredClearlyNormal));
+    u8 flags = from.flags[i] & static_cast<u8>(~(kUnusualHeartRate | kUnusualHeartRateDoesNotCount |
+                                                 kNormalHeartRate | kNormalHeartRateDoesNotCount));
     if (flags & kHasReading) flags |= threshold_flags(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
@@ -111,57 +112,59 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
 }
 
 // Returns whether an entry in the range has `flag` and not `ignored_flag`.
-bool HeartRateHistory::any_entry_is_counted(const Block& block, u32 from, u32 to, HistoryFlags flag,
-                                            HistoryFlags ignored_flag) const {
+bool HeartRateHistory::any_entry_counts(const ChannelEvaluation& evaluation, u32 from, u32 to,
+                                        HistoryFlags flag, HistoryFlags ignored_flag) const {
   for (u32 i = from; i < to; ++i)
-    if (is_counted(block.flags[slot(i)], flag, ignored_flag)) return true;
+    if (flag_counts(evaluation.flags[slot(i)], flag, ignored_flag)) return true;
   return false;
 }
 
-void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const {
-  u8& flags = block.flags[slot(position)];
+void HeartRateHistory::update_neighbour_flags(ChannelEvaluation& evaluation, u32 position) const {
+  u8& flags = evaluation.flags[slot(position)];
   const u32 before = position > kNeighbourEntryCount ? position - kNeighbourEntryCount : 0,
             behind = std::min(position + 1 + kNeighbourEntryCount, kHistoryLength);
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
-  set(kIgnoredClearlyNormal,
-      flags & kClearlyNormal &&
-          any_entry_is_counted(block, before, position, kClearlyNormal, kIgnoredClearlyNormal));
-  set(kIgnoredReading, any_entry_is_counted(block, before, position, kHasReading, kIgnoredReading));
-  set(kIgnoredBeyondThreshold,
-      flags & kBeyondThreshold &&
-          (any_entry_is_counted(block, before, position, kClearlyNormal, kIgnoredClearlyNormal) ||
-           any_entry_is_counted(block, before, position, kBeyondThreshold, kIgnoredBeyondThreshold) ||
-           any_entry_is_counted(block, position + 1, behind, kClearlyNormal, kIgnoredClearlyNormal)));
+  set(kNormalHeartRateDoesNotCount,
+      flags & kNormalHeartRate &&
+          any_entry_counts(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount));
+  set(kReadingDoesNotCount,
+      any_entry_counts(evaluation, before, position, kHasReading, kReadingDoesNotCount));
+  set(kUnusualHeartRateDoesNotCount,
+      flags & kUnusualHeartRate &&
+          (any_entry_counts(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount) ||
+           any_entry_counts(evaluation, before, position, kUnusualHeartRate, kUnusualHeartRateDoesNotCount) ||
+           any_entry_counts(evaluation, position + 1, behind, kNormalHeartRate,
+                            kNormalHeartRateDoesNotCount)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
-bool HeartRateHistory::is_double_normal_rate(const Block& block, u8 heart_rate) const {
+bool HeartRateHistory::is_double_normal_rate(const ChannelEvaluation& evaluation, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (is_counted(block.flags[i], kClearlyNormal, kIgnoredClearlyNormal) && 1.9f * normal <= heart_rate &&
-        heart_rate <= 2.1f * normal)
+    if (flag_counts(evaluation.flags[i], kNormalHeartRate, kNormalHeartRateDoesNotCount) &&
+        1.9f * normal <= heart_rate && heart_rate <= 2.1f * normal)
       return true;
   }
   return false;
 }
 
 void HeartRateHistory::history_evaluate(u32 channel) {
-  Block& block = this->block(channel);
-  Counts counts;
+  ChannelEvaluation& evaluation = this->evaluation(channel);
+  EntryCounts counts;
   u32 first = 0, last = 0;
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8& flags = block.flags[slot(i)];
+    u8& flags = evaluation.flags[slot(i)];
     counts.quality += (flags & kWorn) != 0;
     counts.unflagged += (flags & kStrongSignal) != 0;
     if (!(flags & kHasReading)) continue;
-    update_neighbour_flags(block, i);
-    counts.leading += is_counted(flags, kHasReading, kIgnoredReading);
-    counts.far += is_counted(flags, kClearlyNormal, kIgnoredClearlyNormal);
-    if (!is_counted(flags, kBeyondThreshold, kIgnoredBeyondThreshold)) continue;
-    if (is_double_normal_rate(block, entries_[slot(i)].heart_rate)) {
-      flags &= static_cast<u8>(~kBeyondThreshold);
+    update_neighbour_flags(evaluation, i);
+    counts.leading += flag_counts(flags, kHasReading, kReadingDoesNotCount);
+    counts.far += flag_counts(flags, kNormalHeartRate, kNormalHeartRateDoesNotCount);
+    if (!flag_counts(flags, kUnusualHeartRate, kUnusualHeartRateDoesNotCount)) continue;
+    if (is_double_normal_rate(evaluation, entries_[slot(i)].heart_rate)) {
+      flags &= static_cast<u8>(~kUnusualHeartRate);
       continue;
     }
     if (counts.pattern++ == 0)
@@ -171,11 +174,11 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     last = i;
   }
   counts.pattern_span = static_cast<u8>(last - first);
-  block.counts = counts;
+  evaluation.counts = counts;
 }
 
 void HeartRateHistory::history_snapshot(u32 channel) {
-  Block& from = block(channel);
+  ChannelEvaluation& from = evaluation(channel);
   HistorySnapshot& to = from.snapshot;
   to = {.time = newest_time_,
         .pattern_count = from.counts.pattern,
@@ -191,33 +194,35 @@ void HeartRateHistory::history_snapshot(u32 channel) {
 }
 
 const HistorySnapshot* HeartRateHistory::pop_snapshot(u32 channel) {
-  return std::exchange(channel_states_[channel].has_snapshot, false) ? &block(channel).snapshot : nullptr;
+  return std::exchange(channel_states_[channel].has_snapshot, false) ? &evaluation(channel).snapshot
+                                                                     : nullptr;
 }
 
-bool HeartRateHistory::detect_event(u32 channel) {
+bool HeartRateHistory::detect_heart_rate_event(u32 channel) {
   enum SnapshotMode : u8 { kWithEvents = 1, kAlways = 2 };
   history_evaluate(channel);
   if (channels[channel].snapshot_mode == kAlways) history_snapshot(channel);
 
-  Block& block = this->block(channel);
-  const auto& [pattern, far, span, gap, worn, leading, strong] = block.counts;
-  const bool is_known = is_full_ && worn >= kMinWornEntries && strong >= kMinStrongEntries;
-  const bool has_pattern = pattern >= kMinPatternEntries && far + kMinPatternExcess <= pattern &&
-                           far < kMinPatternEntries && span >= kMinPatternSpan && gap <= kMaxPatternGap;
+  ChannelEvaluation& evaluation = this->evaluation(channel);
+  const auto& [pattern, far, span, gap, worn, leading, strong] = evaluation.counts;
+  const bool is_known = is_full_ && worn >= kMinWornHistoryEntries && strong >= kMinStrongHistoryEntries;
+  const bool has_pattern = pattern >= kMinUnusualEntries && far + kMinUnusualMinusNormalEntries <= pattern &&
+                           far < kMinUnusualEntries && span >= kMinSpanOfUnusualEntries &&
+                           gap <= kMaxGapBetweenUnusualEntries;
   if (!is_known || !has_pattern) {
     const u8 mode = channels[channel].alert_mode;
     if (mode == HistoryChannel::kAlertAlways ||
-        (mode == HistoryChannel::kAlertRarely && is_known && leading >= kMinPatternEntries))
-      history_status_report(channel, kNoPattern);
+        (mode == HistoryChannel::kAlertOncePerTenMinutes && is_known && leading >= kMinUnusualEntries))
+      history_status_report(channel, kTooFewUnusualHeartRates);
     return false;
   }
   u32 sum = 0, count = 0;
-  for_each_pattern_entry(block, [&](u32, u8 heart_rate) {
+  for_each_unusual_entry(evaluation, [&](u32, u8 heart_rate) {
     sum += heart_rate;
     ++count;
   });
-  block.pattern_mean = static_cast<u16>((2 * sum + count) / (2 * count));
-  block.counts.pattern = static_cast<u8>(count);
+  evaluation.pattern_mean = static_cast<u16>((2 * sum + count) / (2 * count));
+  evaluation.counts.pattern = static_cast<u8>(count);
   if (channels[channel].snapshot_mode == kWithEvents) history_snapshot(channel);
   return true;
 }
@@ -231,36 +236,37 @@ void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
     if (!channels[i].is_on) continue;
     if (channels[i].threshold != channel_states_[i].threshold)
       history_reevaluate(i, i, channels[i].threshold);
-    block(i).flags[next_] = flags_for_result(i, result);
+    evaluation(i).flags[next_] = flags_for_result(i, result);
   }
   next_ = (next_ + 1) % kHistoryLength;
   is_full_ |= next_ == 0;
   for (u32 i = 0; i < kHistoryChannelCount && !has_event_; ++i) {
-    has_event_ = channels[i].is_on && detect_event(i);
+    has_event_ = channels[i].is_on && detect_heart_rate_event(i);
     event_channel_ = static_cast<u8>(i);
   }
 }
 
 void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 duration, bool is_confirmed) {
-  Block& block = this->block(channel);
-  block.status = status;
+  ChannelEvaluation& evaluation = this->evaluation(channel);
+  evaluation.status = status;
   u64* const hold_offs = channel_states_[channel].hold_offs;
   bool is_held_off = false;
   for (u32 bit = 0; bit < 16; ++bit) is_held_off |= (status >> bit & 1) && hold_offs[bit] >= newest_time_;
   const u8 mode = channels[channel].alert_mode;
-  if (mode == HistoryChannel::kAlertNever || (mode == HistoryChannel::kAlertRarely && is_held_off)) return;
+  if (mode == HistoryChannel::kAlertNever || (mode == HistoryChannel::kAlertOncePerTenMinutes && is_held_off))
+    return;
 
-  StatusReport report{.channel = static_cast<u8>(channel),
-                      .is_confirmed = is_confirmed,
-                      .threshold = channel_states_[channel].threshold,
-                      .leading_count = block.counts.leading,
-                      .pattern_count = block.counts.pattern,
-                      .far_count = block.counts.far,
-                      .check_count = block.check_count,
-                      .status = status,
-                      .check_span = block.check_span,
-                      .duration = duration,
-                      .newest_time = newest_time_};
+  HistoryStatusReport report{.channel = static_cast<u8>(channel),
+                             .is_confirmed = is_confirmed,
+                             .threshold = channel_states_[channel].threshold,
+                             .leading_count = evaluation.counts.leading,
+                             .pattern_count = evaluation.counts.pattern,
+                             .far_count = evaluation.counts.far,
+                             .check_count = evaluation.check_count,
+                             .status = status,
+                             .check_span = evaluation.check_span,
+                             .duration = duration,
+                             .newest_time = newest_time_};
   constexpr u8 kWornClasses[] = {204, 216, 229, 242};
   for (const Entry& entry : entries_)
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
@@ -273,29 +279,30 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
 // from an additional measurement. In the channels for low rates, only rates close to `heart_rate` count, and a check
 // needs enough of them to confirm the event. In channel 0, for high rates, all unusual rates count. There, the check
 // compares `heart_rate` only with their mean and the threshold, and the count is only reported to the host.
-void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
-  Block& block = this->block(channel);
+void HeartRateHistory::count_matching_heart_rates(u32 channel, u8 heart_rate) {
+  ChannelEvaluation& evaluation = this->evaluation(channel);
   u32 first = 0, last = 0;
-  block.check_count = 0;
-  for_each_pattern_entry(block, [&](u32 position, u8 rate) {
+  evaluation.check_count = 0;
+  for_each_unusual_entry(evaluation, [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
-    if (block.check_count++ == 0) first = position;
+    if (evaluation.check_count++ == 0) first = position;
     last = position;
   });
-  block.check_span = static_cast<u8>(last - first);
+  evaluation.check_span = static_cast<u8>(last - first);
 }
 
 // Compares the heart rate that the host has determined from a check with the unusual heart rates that have caused the
 // check. Returns a HistoryStatus, or 0 if they match.
-u16 HeartRateHistory::compare_check_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const {
-  const Block& block = this->block(channel);
+u16 HeartRateHistory::compare_heart_rate_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const {
+  const ChannelEvaluation& evaluation = this->evaluation(channel);
   const auto& [margin, tolerance, min_count, min_span] = channels[channel].rule;
-  const s32 threshold = channel_states_[channel].threshold, mean = block.pattern_mean;
+  const s32 threshold = channel_states_[channel].threshold, mean = evaluation.pattern_mean;
   const bool is_in_band = channel == 0 ? threshold - margin < heart_rate : heart_rate < threshold + margin,
              is_close =
                  channel == 0 ? mean - tolerance < heart_rate : std::abs(heart_rate - mean) < tolerance;
   if (is_in_band && is_close) {
-    *is_confirmed = channel == 0 || (block.check_count >= min_count && block.check_span >= min_span);
+    *is_confirmed =
+        channel == 0 || (evaluation.check_count >= min_count && evaluation.check_span >= min_span);
     return 0;
   }
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
@@ -310,14 +317,14 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   };
   std::array<Candidate, kHistoryLength / (kNeighbourEntryCount + 1) + 1> list;
   u32 count = 0;
-  for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
+  for_each_unusual_entry(evaluation(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
     const u8 rank = kSchedulerConfig.prefers_high_confidence ? entries_[slot(position)].confidence : rate;
     if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rank};
   });
-  ConfirmationReport report{.newest_time = newest_time_,
-                            .threshold = channel_states_[channel].threshold,
-                            .channel = static_cast<u8>(channel)};
+  HeartRateConfirmationReport report{.newest_time = newest_time_,
+                                     .threshold = channel_states_[channel].threshold,
+                                     .channel = static_cast<u8>(channel)};
   const auto is_marked = [&](u8 age) { return report.ages[age / 8] >> age % 8 & 1; };
   const auto mark = [&](u8 age) { report.ages[age / 8] |= static_cast<u8>(1 << age % 8); };
   if (count) {
@@ -330,7 +337,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
     mark(static_cast<u8>(youngest));
     const auto distance = [=](const Candidate& c) { return std::abs(2 * c.age - oldest - youngest); };
     mark(std::ranges::min_element(candidates, {}, distance)->age);
-    s32 left = std::min<s32>(channels[channel].mark_count, block(channel).check_count) - 3;
+    s32 left = std::min<s32>(channels[channel].mark_count, evaluation(channel).check_count) - 3;
     for (const Candidate& candidate : candidates) {
       if (left <= 0) break;
       if (is_marked(candidate.age)) continue;
@@ -341,21 +348,22 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   telurix_send(report);
 }
 
-CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration,
-                                             u64 hold_off, CheckRecord* record) {
-  Block& block = this->block(channel);
+HeartRateCheckOutcome HeartRateHistory::check_confirm(u32 channel, const HeartRateCheckVerdict& verdict,
+                                                      u64 duration, u64 hold_off,
+                                                      HeartRateCheckRecord* record) {
+  ChannelEvaluation& evaluation = this->evaluation(channel);
   ChannelState& channel_state = channel_states_[channel];
   const u8 rate = verdict.heart_rate;
   const u64 time = verdict.time;
-  CheckOutcome outcome{};
+  HeartRateCheckOutcome outcome{};
   u16 status;
   if (!rate) {
     status = time ? kNoHeartRate : kNoHostVerdict;
     if (time && !channel_state.had_verdict && time < channel_state.last_check + hold_off)
       outcome.rearm = time + hold_off;
   } else {
-    if (!has_fixed_counts_) count_matches(channel, rate);
-    status = compare_check_with_history(channel, rate, &outcome.is_confirmed);
+    if (!has_fixed_counts_) count_matching_heart_rates(channel, rate);
+    status = compare_heart_rate_with_history(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
     else
@@ -369,32 +377,33 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
   const u8 has_verdict = rate != 0, all_ones = rate ? 0xFF : 0;
   *record = {.verdict = rate,
              .has_verdict = all_ones,
-             .mean = static_cast<u8>(block.pattern_mean),
+             .mean = static_cast<u8>(evaluation.pattern_mean),
              .threshold = channel_state.threshold,
              .had_verdict = has_verdict,
              .had_verdict2 = has_verdict,
              .has_verdict2 = all_ones,
              .is_rearmed = outcome.rearm != 0,
              .result = static_cast<u8>(outcome.is_confirmed ? 1 : 2),
-             .check_count = block.check_count,
+             .check_count = evaluation.check_count,
              .status = static_cast<u8>(status),
-             .check_span = block.check_span,
+             .check_span = evaluation.check_span,
              .duration = duration,
              .channel = static_cast<u8>(channel)};
-  block.status = 0;
+  evaluation.status = 0;
   return outcome;
 }
 
-HeartRateHistory::CheckCounts HeartRateHistory::check_counts() const {
-  const Block& block = this->block(checked_channel_);
-  return {checked_channel_, has_fixed_counts_, block.check_span, block.check_count, block.pattern_mean};
+HeartRateHistory::MatchingHeartRates HeartRateHistory::matching_heart_rates() const {
+  const ChannelEvaluation& evaluation = this->evaluation(checked_channel_);
+  return {checked_channel_, has_fixed_counts_, evaluation.check_span, evaluation.check_count,
+          evaluation.pattern_mean};
 }
 
-void HeartRateHistory::set_check_counts(const CheckCounts& counts) {
+void HeartRateHistory::set_matching_heart_rates(const MatchingHeartRates& counts) {
   checked_channel_ = counts.channel;
   has_fixed_counts_ = counts.is_fixed;
-  Block& block = this->block(counts.channel);
-  block.check_span = counts.span;
-  block.check_count = counts.count;
-  block.pattern_mean = counts.mean;
+  ChannelEvaluation& evaluation = this->evaluation(counts.channel);
+  evaluation.check_span = counts.span;
+  evaluation.check_count = counts.count;
+  evaluation.pattern_mean = counts.mean;
 }

@@ -8,36 +8,36 @@
 
 constexpr u32 kHistoryLength = 120, kHistoryChannelCount = 3;
 
-// Each entry has a set of these flags for each channel. A kIgnored... flag means that the entry does not count for the
-// flag before it, since it is too close to another entry.
+// Each entry has a set of these flags for each channel. A k...DoesNotCount flag means that the entry does not count for
+// the flag before it, since it is too close to another entry.
 enum HistoryFlags : u8 {
   kHasReading = 0x01,
-  kIgnoredReading = 0x02,
-  kBeyondThreshold = 0x04,
-  kIgnoredBeyondThreshold = 0x08,
-  kClearlyNormal = 0x10,  // far from the threshold on the normal side
-  kIgnoredClearlyNormal = 0x20,
+  kReadingDoesNotCount = 0x02,
+  kUnusualHeartRate = 0x04,
+  kUnusualHeartRateDoesNotCount = 0x08,
+  kNormalHeartRate = 0x10,  // far from the threshold on the normal side
+  kNormalHeartRateDoesNotCount = 0x20,
   kWorn = 0x40,
   kStrongSignal = 0x80,
 };
 
 enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check did not confirm it
-  kBudgetSpent = 0x01,
+  kCheckBudgetSpent = 0x01,
   kInHoldOff = 0x02,
   kNotAllowed = 0x04,
   kNoHeartRate = 0x08,
   kOutsideBand = 0x10,
   kNoMatch = 0x20,
-  kNoPattern = 0x40,
+  kTooFewUnusualHeartRates = 0x40,
   kNoHostVerdict = 0x80,
 };
 
 #pragma pack(push, 1)
-struct CheckCriteria {  // set by the host
+struct HeartRateCheckCriteria {  // set by the host
   s16 confirm_margin, match_tolerance;
   u8 min_count, min_span;
 };
-struct CheckVerdict {  // the result of a check, sent by the host
+struct HeartRateCheckVerdict {  // the result of a check, sent by the host
   u8 heart_rate;
   u64 time;
 };
@@ -47,27 +47,27 @@ struct HistorySnapshot {
   u8 pattern_count, far_count, quality_count, channel;
 };
 static_assert(sizeof(HistorySnapshot) == 372);
-struct CheckRecord {
+struct HeartRateCheckRecord {
   u8 verdict, has_verdict, mean, threshold, had_verdict, had_verdict2, has_verdict2, zero, is_rearmed, result;
   u8 check_count;
   u16 status;
   u64 check_span, duration;
   u8 channel;
 };
-static_assert(sizeof(CheckRecord) == 30);
+static_assert(sizeof(HeartRateCheckRecord) == 30);
 #pragma pack(pop)
 
 struct HistoryChannel {
   u8 is_on, threshold;  // set by the host
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
-  CheckCriteria rule;
-  // How often each HistoryStatus is reported. kAlertRarely: once in ten minutes.
-  enum AlertMode : u8 { kAlertNever, kAlertRarely, kAlertAlways };
+  HeartRateCheckCriteria rule;
+  // How often each HistoryStatus is reported. kAlertOncePerTenMinutes: once in ten minutes.
+  enum AlertMode : u8 { kAlertNever, kAlertOncePerTenMinutes, kAlertAlways };
   u8 alert_mode;
 };
 
-struct CheckOutcome {
+struct HeartRateCheckOutcome {
   bool is_confirmed;
   u64 rearm;  // earliest time for the next check
 };
@@ -95,67 +95,68 @@ class HeartRateHistory {
   void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
 
   // Called after a check: compares the host's verdict with the history.
-  CheckOutcome check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
-                             CheckRecord* record);
+  HeartRateCheckOutcome check_confirm(u32 channel, const HeartRateCheckVerdict& verdict, u64 duration,
+                                      u64 hold_off, HeartRateCheckRecord* record);
 
-  // The unusual heart rates that agree with the result of the latest check, see count_matches(): their number (`count`)
-  // and the distance between the first and the last one (`span`, in entries). `mean` is the mean of all unusual heart
-  // rates. For tests, the host can set these values. If it also sets `is_fixed`, further checks do not count, and use the
-  // host's `count` and `span`.
-  struct [[gnu::packed]] CheckCounts {
+  // The unusual heart rates that agree with the result of the latest check, see count_matching_heart_rates(): their
+  // number (`count`) and the distance between the first and the last one (`span`, in entries). `mean` is the mean of
+  // all unusual heart rates. For tests, the host can set these values. If it also sets `is_fixed`, further checks do
+  // not count, and use the host's `count` and `span`.
+  struct [[gnu::packed]] MatchingHeartRates {
     u8 channel, is_fixed, span, count;
     u16 mean;
   };
-  CheckCounts check_counts() const;
-  void set_check_counts(const CheckCounts& counts);
+  MatchingHeartRates matching_heart_rates() const;
+  void set_matching_heart_rates(const MatchingHeartRates& counts);
 
  private:
   struct Entry {
     u8 heart_rate, confidence, wear_score;
   };
-  struct Counts {
+  struct EntryCounts {
     u8 pattern = 0, far = 0, pattern_span = 0, max_gap = 0, quality = 0, leading = 0, unflagged = 0;
   };
-  struct Block {  // channels 1 and 2 share a block, since they are never on at the same time
+  // Channels 1 and 2 share an evaluation, since they are never on at the same time.
+  struct ChannelEvaluation {
     u8 flags[kHistoryLength] = {};
-    Counts counts;
+    EntryCounts counts;
     u16 pattern_mean = 0, status = 0;
     u8 check_count = 0, check_span = 0;
     HistorySnapshot snapshot{};
   };
-  Block& block(u32 channel) { return blocks_[channel != 0]; }
-  const Block& block(u32 channel) const { return blocks_[channel != 0]; }
+  ChannelEvaluation& evaluation(u32 channel) { return evaluations_[channel != 0]; }
+  const ChannelEvaluation& evaluation(u32 channel) const { return evaluations_[channel != 0]; }
 
   // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
-  static bool is_counted(u8 flags, HistoryFlags flag, HistoryFlags ignored_flag) {
+  static bool flag_counts(u8 flags, HistoryFlags flag, HistoryFlags ignored_flag) {
     return (flags & (flag | ignored_flag)) == flag;
   }
-  bool any_entry_is_counted(const Block& block, u32 from, u32 to, HistoryFlags flag,
-                            HistoryFlags ignored_flag) const;
+  bool any_entry_counts(const ChannelEvaluation& evaluation, u32 from, u32 to, HistoryFlags flag,
+                        HistoryFlags ignored_flag) const;
   template <typename Function>
-  void for_each_pattern_entry(const Block& block, Function function) const;
+  void for_each_unusual_entry(const ChannelEvaluation& evaluation, Function function) const;
 
   u8 threshold_flags(u32 channel, u8 heart_rate) const;
   u8 flags_for_result(u32 channel, const ArbiterResult& result) const;
   void history_reevaluate(u32 source, u32 target, u8 threshold);
   void history_evaluate(u32 channel);
-  void update_neighbour_flags(Block& block, u32 position) const;
-  bool is_double_normal_rate(const Block& block, u8 heart_rate) const;
+  void update_neighbour_flags(ChannelEvaluation& evaluation, u32 position) const;
+  bool is_double_normal_rate(const ChannelEvaluation& evaluation, u8 heart_rate) const;
   void history_snapshot(u32 channel);
   // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
-  bool detect_event(u32 channel);
-  void count_matches(u32 channel, u8 heart_rate);
-  u16 compare_check_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
+  bool detect_heart_rate_event(u32 channel);
+  void count_matching_heart_rates(u32 channel, u8 heart_rate);
+  u16 compare_heart_rate_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
 
   std::array<Entry, kHistoryLength> entries_{};
   u32 next_ = 0;
   bool is_full_ = false, has_event_ = false;
   u8 event_channel_ = 0, checked_channel_ = 0;
-  u8 has_fixed_counts_ = 0;  // CheckCounts::is_fixed
+  u8 has_fixed_counts_ = 0;  // MatchingHeartRates::is_fixed
   u64 newest_time_ = 0;
-  Block blocks_[2];
+  ChannelEvaluation evaluations_[2];
   struct ChannelState {
     u8 threshold;  // heart-rate threshold that the channel's HistoryFlags were computed with
     bool has_snapshot, had_verdict;

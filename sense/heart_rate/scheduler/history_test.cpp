@@ -38,7 +38,7 @@ struct HeartRateHistoryTest : ::testing::Test {
 
   ArbiterResult result{.kind = 0, .confidence = 200, .valid = 1};
   HeartRateHistory history;
-  CheckRecord record;
+  HeartRateCheckRecord record;
 };
 }  // namespace
 
@@ -90,7 +90,7 @@ TEST_F(HeartRateHistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
 TEST_F(HeartRateHistoryTest, ReportsNormalHeartRatesAtMostEveryTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
-  EXPECT_EQ(status(reports[0]), kNoPattern);
+  EXPECT_EQ(status(reports[0]), kTooFewUnusualHeartRates);
   fill(118, 110, 110, 10);
   EXPECT_EQ(reports.size(), 1u);
   fill(3, 110, 110, 10);
@@ -125,7 +125,8 @@ TEST_F(HeartRateHistoryTest, ConfirmsAHighRateOnlyIfTheCheckMeasuresASimilarRate
   fill(120, 110, 130, 10);
   for (const auto& [heart_rate, time, is_confirmed, expected] : kCases) {
     reports.clear();
-    const CheckOutcome outcome = history.check_confirm(0, {heart_rate, time}, 60 * kSecond, 100, &record);
+    const HeartRateCheckOutcome outcome =
+        history.check_confirm(0, {heart_rate, time}, 60 * kSecond, 100, &record);
     EXPECT_EQ(outcome.is_confirmed, is_confirmed) << +heart_rate;
     EXPECT_EQ(outcome.rearm, heart_rate && !is_confirmed ? time + 100 : 0) << +heart_rate;
     EXPECT_EQ(status(reports.back()), expected) << +heart_rate;
@@ -158,5 +159,5 @@ TEST_F(HeartRateHistoryTest, ClearingTheHistoryAlsoClearsTheCountOfHighRates) {
   history.history_clear();
   add(110);
   EXPECT_EQ(reports.back()[kCheckCount], 0);
-  EXPECT_EQ(history.check_counts().mean, 0);
+  EXPECT_EQ(history.matching_heart_rates().mean, 0);
 }

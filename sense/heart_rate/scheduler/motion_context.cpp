@@ -8,7 +8,7 @@ namespace {
 constexpr float kWindowSeconds = 30;
 
 // Returns the groups of motion states that contain this state, see seconds_in_state().
-u8 state_groups(u32 state) {
+u8 motion_state_groups(u32 state) {
   constexpr u8 kFirstGroup = 1, kSecondGroup = 2;
   constexpr u32 kFirstStates = 1 << 3 | 1 << 7, kSecondStates = 1 << 1 | 1 << 3;
   const u32 bit = state < 32 ? 1u << state : 0;
@@ -17,15 +17,16 @@ u8 state_groups(u32 state) {
 }  // namespace
 
 void MotionContext::push(const MotionEvent& event) {
-  if (event.kind == MotionEvent::kCounter) update_counter(event.value);
-  if (event.kind == MotionEvent::kState) update_state(event);
+  if (event.kind == MotionEvent::kActivityCounter) update_activity_counter(event.value);
+  if (event.kind == MotionEvent::kMotionState) update_state(event);
 }
 
-void MotionContext::update_counter(u32 value) {
+void MotionContext::update_activity_counter(u32 value) {
   counters_.push(value);
   const u32 before = counters_[0];
-  if (!counter_override.is_on) counter_override.value = value < before ? 0 : static_cast<u16>(value - before);
-  counter_difference_ = counter_override.value;
+  if (!activity_counter_override.is_on)
+    activity_counter_override.value = value < before ? 0 : static_cast<u16>(value - before);
+  activity_counter_difference_ = activity_counter_override.value;
 }
 
 void MotionContext::update_state(const MotionEvent& event) {
@@ -34,7 +35,7 @@ void MotionContext::update_state(const MotionEvent& event) {
   if (!state_override.is_on) state_override.state = event.value;
   periods_.push(
       {event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
-       state_groups(state_override.state)});
+       motion_state_groups(state_override.state)});
 
   float total = 0, sums[2] = {};
   for (u32 i = periods_.count(); i-- > 0 && total < kWindowSeconds;) {

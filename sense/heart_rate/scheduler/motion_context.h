@@ -10,7 +10,7 @@ struct MotionOverride {
   u32 state;
   u8 is_on;
 };
-struct CounterOverride {
+struct ActivityCounterOverride {
   u16 value;
   u8 is_on;
 };
@@ -19,20 +19,20 @@ struct CounterOverride {
 class MotionContext {
  public:
   MotionOverride state_override{};
-  CounterOverride counter_override{};
+  ActivityCounterOverride activity_counter_override{};
 
   void push(const MotionEvent& event);
   // These functions return values for the latest half minute. seconds_in_state() returns the time spent in a group of
   // motion states: in the states 3 (walking) and 7 (exercising) or, if `second_group` is set, in the states 1 and 3.
   float seconds_in_state(bool second_group) const { return seconds_[second_group]; }
-  u16 counter_difference() const { return counter_difference_; }
+  u16 activity_counter_difference() const { return activity_counter_difference_; }
 
  private:
-  void update_counter(u32 value);
+  void update_activity_counter(u32 value);
   void update_state(const MotionEvent& event);
 
   ValueRing<u32, 13> counters_;
-  u16 counter_difference_ = 0;
+  u16 activity_counter_difference_ = 0;
   struct Period {
     float seconds;
     u8 bits;

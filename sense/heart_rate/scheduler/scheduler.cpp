@@ -14,18 +14,22 @@ HeartRateScheduler heart_rate_scheduler;
 
 namespace {
 // Seconds that the continuous algorithm runs before a spot or gap measurement may interrupt it.
-constexpr u32 kMinContinuousSeconds = 66;
+constexpr u32 kMinContinuousMeasurementSeconds = 66;
 
-constexpr AlgorithmId kEpisodeAlgorithms[kEpisodeKindCount] = {
+constexpr AlgorithmId kMeasurementAlgorithms[kMeasurementKindCount] = {
     kVarianceArbiter, kTachogram, kBandPass, kDrossel, kDrossel, kDrossel, kDrossel};
 
-bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
-// Returns which spot measurement the host has enabled, or kContinuous if it has enabled none.
-EpisodeKind enabled_spot_kind(const SchedulerState& state) {
-  if (state.has_tachogram_spots) return kTachogramSpot;
-  return state.has_drossel_spots ? kDrosselSpot : kContinuous;
+bool is_spot_measurement(MeasurementKind kind) {
+  return kind == kTachogramSpotMeasurement || kind == kDrosselSpotMeasurement;
 }
-EpisodeKind check_episode_kind(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
+// Returns which spot measurement the host has enabled, or kContinuousMeasurement if it has enabled none.
+MeasurementKind enabled_spot_measurement(const SchedulerState& state) {
+  if (state.has_tachogram_spot_measurements) return kTachogramSpotMeasurement;
+  return state.has_drossel_spot_measurements ? kDrosselSpotMeasurement : kContinuousMeasurement;
+}
+MeasurementKind kind_of_heart_rate_check(u32 channel) {
+  return static_cast<MeasurementKind>(kFirstHeartRateCheck + channel);
+}
 
 template <typename T>
 void reduce_budget(T& budget, u32 amount) {
@@ -37,11 +41,12 @@ void reduce_budget(T& budget, u32 amount) {
 
 void HeartRateScheduler::start() {
   run_ = {};
-  spots_.clear();
-  if (!state.is_first_spot) spots_.period_minutes = static_cast<u8>(spot_period / 60);
+  spot_trigger_.clear();
+  if (!state.is_first_spot_measurement)
+    spot_trigger_.period_minutes = static_cast<u8>(spot_measurement_period / 60);
   heart_rate_history.begin();
   motion = {};
-  gap_verdict = kNoGapVerdict;
+  gap_verdict = kGapVerdictMissing;
   verdict = {};
   check = {};
   is_on_ = true;
@@ -49,10 +54,10 @@ void HeartRateScheduler::start() {
 }
 
 void HeartRateScheduler::stop() {
-  is_on_ = run_.requests_first_check = false;
+  is_on_ = run_.requests_first_heart_rate_check = false;
   // Converts `run_.elapsed` to ticks as if it always were in 1/256 seconds. This is only true for the Tachogram. For
   // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
-  if (run_.kind != kContinuous && run_.kind == run_.next)
+  if (run_.kind != kContinuousMeasurement && run_.kind == run_.next)
     telurix_episode_end_report(
         {.duration = run_.elapsed * (sensing_second / kTachogramSampleRate), .code = 0});
   tachogram_configure_params(kDefaultTachogramSettings);
@@ -70,14 +75,14 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
   if (source.result) run_.last_result = source.result->time;
   run_.elapsed = source.elapsed;
-  run_.has_spot = false;
-  const EpisodeKind kind = run_.kind;
+  run_.has_spot_evaluation = false;
+  const MeasurementKind kind = run_.kind;
   bool is_used = true;
-  if (kind == kContinuous) is_used = step_continuous_episode(source.result);
+  if (kind == kContinuousMeasurement) is_used = advance_continuous_measurement(source.result);
   // `kind` is the episode whose algorithm runs, and `run_.next` is the wanted one. If they differ, the episode is over,
   // and its algorithm only runs because the switch to the next one was refused. The switch is tried again below.
   else if (kind == run_.next)
-    is_used = step_episode(source);
+    is_used = advance_measurement(source);
 
   const Outcome outcome = is_used ? kInputUsed : kInputNotUsed;
   if (run_.kind != run_.next) switch_algorithm();
@@ -85,49 +90,50 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   return outcome;
 }
 
-bool HeartRateScheduler::step_episode(const Input& source) {
-  if (is_spot(run_.kind)) return step_spot_episode(source);
-  if (run_.kind == kGapEpisode)
-    step_gap_episode(source);
+bool HeartRateScheduler::advance_measurement(const Input& source) {
+  if (is_spot_measurement(run_.kind)) return advance_spot_measurement(source);
+  if (run_.kind == kHeartRateGapMeasurement)
+    advance_gap_measurement(source);
   else
-    step_check_episode(source);
+    advance_heart_rate_check(source);
   return true;
 }
 
-void HeartRateScheduler::end_episode(u64 duration, u32 code) {
-  run_.next = kContinuous;
-  spots_.clear();
+void HeartRateScheduler::end_measurement(u64 duration, u32 code) {
+  run_.next = kContinuousMeasurement;
+  spot_trigger_.clear();
   reset_wear_time();
   telurix_episode_end_report({.duration = duration, .code = code});
 }
 
-void HeartRateScheduler::clear_history_unless_checking() {
+void HeartRateScheduler::clear_history_unless_check_is_pending() {
   if (check.is_armed || check.buffered) return;
   heart_rate_history.history_clear();
   check = {};
 }
 
-bool HeartRateScheduler::step_spot_episode(const Input& source) {
+bool HeartRateScheduler::advance_spot_measurement(const Input& source) {
   if (source.kind != run_.kind) return false;
-  const u32 units = run_.kind == kTachogramSpot ? kTachogramSampleRate : 1;  // units of `elapsed` per second
+  // Units of `elapsed` per second.
+  const u32 units = run_.kind == kTachogramSpotMeasurement ? kTachogramSampleRate : 1;
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
   run_.last_elapsed = run_.elapsed;
-  run_.is_spot_due = true;
+  run_.is_spot_record_due = true;
   if (run_.elapsed / units < spot_timing.duration) return true;
 
-  spots_.last_end = run_.time;
-  run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
-  clear_history_unless_checking();
-  if (run_.kind == kTachogramSpot)
+  spot_trigger_.last_end = run_.time;
+  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
+  clear_history_unless_check_is_pending();
+  if (run_.kind == kTachogramSpotMeasurement)
     tachogram_configure_params(kDefaultTachogramSettings);
   else
     drossel_reset_elapsed_seconds();
-  end_episode(run_.elapsed * (sensing_second / units), 1);
+  end_measurement(run_.elapsed * (sensing_second / units), 1);
   if (state.spot_measured) telurix_spot_due_advance((state.spot_measured + units / 2) / units);
   return true;
 }
 
-void HeartRateScheduler::step_gap_episode(const Input& source) {
+void HeartRateScheduler::advance_gap_measurement(const Input& source) {
   if (!run_.is_gap_running) {
     run_.is_gap_running = true;
     run_.gap_start = source.frame_time - source.sample_period;
@@ -139,18 +145,18 @@ void HeartRateScheduler::step_gap_episode(const Input& source) {
   reduce_budget(state.gap_hour_budget, seconds - run_.gap_seconds);
   run_.gap_seconds = seconds;
   run_.is_budget_due = true;
-  if (gap_verdict == kNoGapVerdict) return;
+  if (gap_verdict == kGapVerdictMissing) return;
 
   run_.gaps.minutes_since_first =
-      gap_verdict == 1 ? GapDetector::kShortDelayMinutes : GapDetector::kNormalDelayMinutes;
-  clear_history_unless_checking();
-  end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
+      gap_verdict == 1 ? HeartRateGapDetector::kShortDelayMinutes : HeartRateGapDetector::kNormalDelayMinutes;
+  clear_history_unless_check_is_pending();
+  end_measurement(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
-  gap_verdict = kNoGapVerdict;
+  gap_verdict = kGapVerdictMissing;
 }
 
-void HeartRateScheduler::step_check_episode(const Input& source) {
-  const u8 channel = static_cast<u8>(run_.kind - kFirstCheck);
+void HeartRateScheduler::advance_heart_rate_check(const Input& source) {
+  const u8 channel = static_cast<u8>(run_.kind - kFirstHeartRateCheck);
   if (!check.is_running) {
     run_.check_start = source.frame_time - source.sample_period;
     check = {.is_armed = 1, .channel = channel, .is_running = 1};
@@ -159,31 +165,33 @@ void HeartRateScheduler::step_check_episode(const Input& source) {
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
     drossel_reset_elapsed_seconds();
-    run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
-    end_episode(run_.check_duration, 0);
+    run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
+    end_measurement(run_.check_duration, 0);
   }
 }
 
-bool HeartRateScheduler::step_continuous_episode(const ArbiterResult* result) {
+bool HeartRateScheduler::advance_continuous_measurement(const ArbiterResult* result) {
   if (!result) return false;
   // `run_.time` is how long the continuous algorithm has been running. That time restarts at 0 after another algorithm
   // has run, so it may be less than `forced_since`.
   if (forced.kind && (!run_.forced_since || run_.time < run_.forced_since)) run_.forced_since = run_.time;
-  if (state.has_tachogram_spots || state.has_drossel_spots) {
-    if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);
-    state.resyncs_spots = 0;
-    run_.spot = spots_.evaluate_result(result->time, result->motion_count, state.is_first_spot);
-    run_.has_spot = true;
+  if (state.has_tachogram_spot_measurements || state.has_drossel_spot_measurements) {
+    if (state.resyncs_spot_measurements)
+      state.next_spot_measurement = std::max<u64>(state.next_spot_measurement, run_.last_result);
+    state.resyncs_spot_measurements = 0;
+    run_.spot =
+        spot_trigger_.evaluate_result(result->time, result->motion_count, state.is_first_spot_measurement);
+    run_.has_spot_evaluation = true;
   }
-  if (state.detects_gaps) update_gap_detection(*result);
+  if (state.detects_gaps) update_heart_rate_gap_detection(*result);
   store_result(*result);
-  if (run_.kind == run_.next) choose_episode(*result);
+  if (run_.kind == run_.next) choose_next_measurement(*result);
   return true;
 }
 
 // Functions that evaluate the results of the continuous measurement.
 
-void HeartRateScheduler::update_gap_detection(const ArbiterResult& result) {
+void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.update(result, motion, state.uses_second_state);
   run_.wear = run_.gaps.wear_statistics();
   run_.has_wear = true;
@@ -193,7 +201,7 @@ void HeartRateScheduler::update_gap_detection(const ArbiterResult& result) {
     u16 sequence;
     u8 tag;
     u64 time;
-    u16 since_first, since_confident, state_seconds, counter_difference, budget, hour_budget;
+    u16 since_first, since_confident, state_seconds, activity_counter_difference, budget, hour_budget;
   };
   static_assert(sizeof(WearReport) == 24);
   const auto seconds_since = [&](u64 time) {
@@ -203,7 +211,7 @@ void HeartRateScheduler::update_gap_detection(const ArbiterResult& result) {
                           .since_first = seconds_since(run_.wear.first),
                           .since_confident = seconds_since(run_.wear.last_confident),
                           .state_seconds = static_cast<u16>(std::min(run_.wear.state_seconds, 65535.f)),
-                          .counter_difference = run_.wear.counter_difference,
+                          .activity_counter_difference = run_.wear.activity_counter_difference,
                           .budget = state.gap_budget,
                           .hour_budget = state.gap_hour_budget});
 }
@@ -215,7 +223,7 @@ void HeartRateScheduler::store_result(const ArbiterResult& result) {
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshotReports + i];
   if (check.is_armed) {
     if (check.buffered < kMaxBufferedResults) buffer_[check.buffered++] = result;
-    if (verdict.time || check.buffered >= kMaxBufferedResults) finish_check();
+    if (verdict.time || check.buffered >= kMaxBufferedResults) finish_heart_rate_check();
     return;
   }
   if (check.buffered) {
@@ -228,9 +236,9 @@ void HeartRateScheduler::store_result(const ArbiterResult& result) {
   heart_rate_history.telurix_channels_step(result);
 }
 
-void HeartRateScheduler::finish_check() {
+void HeartRateScheduler::finish_heart_rate_check() {
   const u32 channel = check.channel % kHistoryChannelCount;
-  const CheckOutcome outcome =
+  const HeartRateCheckOutcome outcome =
       heart_rate_history.check_confirm(channel, verdict, run_.check_duration,
                                        check_timing.hold_offs[channel] * sensing_second, &run_.check_record);
   run_.has_check_record = true;
@@ -243,108 +251,112 @@ void HeartRateScheduler::finish_check() {
   run_.is_check_budget_due = has_budget || kSchedulerConfig.always_reports_budget;
 }
 
-bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
+bool HeartRateScheduler::is_forced(MeasurementKind kind) const {
   return forced.kind == kind && run_.time - run_.forced_since >= forced.delay * sensing_second;
 }
 
-void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
+void HeartRateScheduler::choose_next_measurement(const ArbiterResult& result) {
   const auto must_check = [&](u32 channel) {
     return (heart_rate_history.has_event(channel) && !check.is_armed) ||
-           is_forced(check_episode_kind(channel));
+           is_forced(kind_of_heart_rate_check(channel));
   };
   if (must_check(0))
-    request_check(0, result);
+    request_heart_rate_check(0, result);
   else if (must_check(1))
-    request_check(1, result);
-  else if (must_start_spot(result))
-    run_.next = enabled_spot_kind(state);
-  else if (is_forced(kGapEpisode) || (run_.is_gap && run_.time >= kMinContinuousSeconds * sensing_second))
-    request_gap_episode(result);
+    request_heart_rate_check(1, result);
+  else if (must_start_spot_measurement(result))
+    run_.next = enabled_spot_measurement(state);
+  else if (is_forced(kHeartRateGapMeasurement) ||
+           (run_.is_gap && run_.time >= kMinContinuousMeasurementSeconds * sensing_second))
+    request_gap_measurement(result);
   else if (must_check(2))
-    request_check(2, result);
+    request_heart_rate_check(2, result);
 }
 
-void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result) {
+void HeartRateScheduler::request_heart_rate_check(u32 channel, const ArbiterResult& result) {
   u16 status = 0;
   if (!state.allows_checks) status |= kNotAllowed;
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
-  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetSpent;
+  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kCheckBudgetSpent;
   if (status) heart_rate_history.history_status_report(channel, status);
-  if (!status || is_forced(check_episode_kind(channel))) run_.next = check_episode_kind(channel);
-  run_.requests_first_check = run_.next == kFirstCheck;
+  if (!status || is_forced(kind_of_heart_rate_check(channel))) run_.next = kind_of_heart_rate_check(channel);
+  run_.requests_first_heart_rate_check = run_.next == kFirstHeartRateCheck;
 }
 
-bool HeartRateScheduler::must_start_spot(const ArbiterResult& result) const {
-  if (!run_.has_spot) return false;  // the host has enabled no spot measurements
-  if (is_forced(kTachogramSpot)) return true;
-  if (run_.time < kMinContinuousSeconds * sensing_second) return false;
-  if (run_.spot.trigger == SpotTrigger::kFirst) return true;
-  return run_.spot.trigger == SpotTrigger::kRegular && result.time >= state.next_spot &&
-         result.time >= state.spot_slot_end;
+bool HeartRateScheduler::must_start_spot_measurement(const ArbiterResult& result) const {
+  if (!run_.has_spot_evaluation) return false;  // the host has enabled no spot measurements
+  if (is_forced(kTachogramSpotMeasurement)) return true;
+  if (run_.time < kMinContinuousMeasurementSeconds * sensing_second) return false;
+  if (run_.spot.trigger == SpotMeasurementTrigger::kFirstMeasurement) return true;
+  return run_.spot.trigger == SpotMeasurementTrigger::kRegularMeasurement &&
+         result.time >= state.next_spot_measurement && result.time >= state.spot_slot_end;
 }
 
-void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
-  const bool forced_to = is_forced(kGapEpisode);
+void HeartRateScheduler::request_gap_measurement(const ArbiterResult& result) {
+  const bool forced_to = is_forced(kHeartRateGapMeasurement);
   if (state.gap_budget >= gap_budgets.min) {
     if (!state.gap_hour_start || result.time >= state.gap_hour_start + 3600 * sensing_second) {
       state.gap_hour_start = result.time;
       state.gap_hour_budget = gap_budgets.reload;
     }
     if (state.gap_hour_budget < gap_budgets.min) {
-      ++state.gap_refusals;
+      ++state.refused_gap_measurements;
       if (!forced_to) return;
     }
   } else {
-    state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerConfig.counts_every_refusal);
+    state.refused_gap_measurements =
+        static_cast<u16>(state.refused_gap_measurements + kSchedulerConfig.counts_every_refusal);
     if (!forced_to) return;
   }
-  run_.next = kGapEpisode;
+  run_.next = kHeartRateGapMeasurement;
   run_.last_budget_report = 0;
 }
 
 // Determines when the next spot measurement is due: the longer the current one took, the later.
 void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
-  state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
-  if (state.was_not_first_spot) {
+  state.next_spot_measurement += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
+  if (state.was_not_first_spot_measurement) {
     const u64 slot = spot_timing.slot_period * sensing_second;
     state.spot_slot_end = slot ? (run_.last_result / slot + 1) * slot : run_.last_result;
   }
   state.spot_measured = 0;
-  run_.is_spot_due = true;
+  run_.is_spot_record_due = true;
 }
 
 // Functions that change the running algorithm.
 
 void HeartRateScheduler::switch_algorithm() {
-  if (optical_alg_switch_request(kHeartRateGroup, kEpisodeAlgorithms[run_.next],
-                                 kEpisodeAlgorithms[run_.kind]) != 0)
+  if (optical_alg_switch_request(kHeartRateGroup, kMeasurementAlgorithms[run_.next],
+                                 kMeasurementAlgorithms[run_.kind]) != 0)
     return;  // retried with the next frame
   run_.kind = run_.next;
   telurix_episode_begin();
 }
 
 void HeartRateScheduler::telurix_episode_begin() {
-  if (run_.kind == kContinuous) return;
-  if (forced.kind == (run_.kind == kDrosselSpot ? kTachogramSpot : run_.kind)) force({});
-  if (is_spot(run_.kind)) {
-    const bool is_tachogram = run_.kind == kTachogramSpot;
-    if (is_tachogram) tachogram_configure_params(kSpotTachogramSettings);
-    // If the algorithm has changed, `spot_measured` is still in the previous algorithm's unit, see `last_spot_`.
-    if (std::exchange(last_spot_, run_.kind) != run_.kind)
+  if (run_.kind == kContinuousMeasurement) return;
+  if (forced.kind == (run_.kind == kDrosselSpotMeasurement ? kTachogramSpotMeasurement : run_.kind))
+    force({});
+  if (is_spot_measurement(run_.kind)) {
+    const bool is_tachogram = run_.kind == kTachogramSpotMeasurement;
+    if (is_tachogram) tachogram_configure_params(kSpotMeasurementTachogramSettings);
+    // If the algorithm has changed, `spot_measured` is still in the previous algorithm's unit, see
+    // `last_spot_measurement_`.
+    if (std::exchange(last_spot_measurement_, run_.kind) != run_.kind)
       state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramSampleRate
                                                           : state.spot_measured / kTachogramSampleRate);
-    const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot != 0);
+    const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot_measurement != 0);
     telurix_episode_start_report({.time = run_.last_result, .code = code, .duration = spot_timing.duration});
     run_.last_elapsed = 0;
-    state.was_not_first_spot = !state.is_first_spot;
-    state.is_first_spot = 0;
-  } else if (run_.kind == kGapEpisode) {
+    state.was_not_first_spot_measurement = !state.is_first_spot_measurement;
+    state.is_first_spot_measurement = 0;
+  } else if (run_.kind == kHeartRateGapMeasurement) {
     telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.min});
     run_.is_gap_running = false;
-    gap_verdict = kNoGapVerdict;
+    gap_verdict = kGapVerdictMissing;
   } else {
-    const u32 channel = run_.kind - kFirstCheck;
+    const u32 channel = run_.kind - kFirstHeartRateCheck;
     telurix_episode_start_report(
         {.time = run_.last_result, .code = 8u << channel, .duration = check_timing.durations[channel]});
     heart_rate_history.history_event_clear();
@@ -370,7 +382,7 @@ SchedulerState HeartRateScheduler::persistent_state() const {
 }
 
 void HeartRateScheduler::reset() {
-  telurix_spot_select(kNoSpots);
+  telurix_spot_select(kNoSpotMeasurements);
   telurix_channel_switch(2, true);
   telurix_channel_switch(0, false);
   telurix_channel_switch(1, false);
@@ -380,14 +392,14 @@ void HeartRateScheduler::reset() {
 }
 
 void HeartRateScheduler::telurix_spot_select(u8 kind) {
-  state.has_tachogram_spots = kind == kTachogramSpots;
-  state.has_drossel_spots = kind == kDrosselSpots;
-  if (kind != kNoSpots) return;
-  spots_.clear();
+  state.has_tachogram_spot_measurements = kind == kSpotMeasurementsByTachogram;
+  state.has_drossel_spot_measurements = kind == kSpotMeasurementsByDrossel;
+  if (kind != kNoSpotMeasurements) return;
+  spot_trigger_.clear();
   run_.spot = {};
-  run_.has_spot = false;
-  state.is_first_spot = 0;
-  state.was_not_first_spot = 1;
+  run_.has_spot_evaluation = false;
+  state.is_first_spot_measurement = 0;
+  state.was_not_first_spot_measurement = 1;
 }
 
 void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
@@ -396,83 +408,87 @@ void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
   check = {};
 }
 
-void HeartRateScheduler::set_spot_period(u16 seconds) {
-  spot_period = seconds;
-  state.is_first_spot = 1;
-  spots_.period_minutes = static_cast<u8>(seconds / 60);
-  spots_.clear();
+void HeartRateScheduler::set_spot_measurement_period(u16 seconds) {
+  spot_measurement_period = seconds;
+  state.is_first_spot_measurement = 1;
+  spot_trigger_.period_minutes = static_cast<u8>(seconds / 60);
+  spot_trigger_.clear();
 }
 
-void HeartRateScheduler::enable_gap_detection(u8 on) {
+void HeartRateScheduler::enable_heart_rate_gap_detection(u8 on) {
   state.detects_gaps = on;
   if (on) return;
-  run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
+  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
   reset_wear_time();
 }
 
-void HeartRateScheduler::force(const ForcedEpisode& episode) {
-  forced = episode;
+void HeartRateScheduler::force(const ForcedMeasurement& measurement) {
+  forced = measurement;
   run_.forced_since = 0;
 }
 
-void HeartRateScheduler::start_test_episode(u8 kind) {
-  if (kind >= kEpisodeKindCount) return;
-  run_.kind = run_.next = static_cast<EpisodeKind>(kind);
+void HeartRateScheduler::start_test_measurement(u8 kind) {
+  if (kind >= kMeasurementKindCount) return;
+  run_.kind = run_.next = static_cast<MeasurementKind>(kind);
   telurix_episode_begin();
 }
 
 namespace {
 #pragma pack(push, 1)
-struct EpisodeRecord {
+struct MeasurementRecord {
   float outcome, kind, next;
 };
-struct SpotRecord {
+struct SpotMeasurementRecord {
   u16 measured;
   u64 next, slot_end;
 };
-struct BudgetRecord {
+struct GapMeasurementBudgetRecord {
   u16 budget, hour_budget;
   u64 hour_start;
 };
 #pragma pack(pop)
 }  // namespace
 
-// Sends the records that the host has enabled. `kind` is the kind of the episode that was running when this step of the
+// Sends the records that the host has enabled. `kind` is the measurement that was running when this step of the
 // scheduler began.
-void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
-  enum Mode : u8 { kWhenRelevant = 1, kAlways = 2 };
+void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
+  enum Mode : u8 { kOnlyWhenRelevant = 1, kAlways = 2 };
   const auto send = [&](BulkRecordType type, const auto& record) {
     telurix_bulk_send(type, run_.time, record);
   };
   const auto is_wanted = [&](SchedulerReport report, bool matters) {
-    return reports[report] == kAlways || (reports[report] == kWhenRelevant && matters);
+    return reports[report] == kAlways || (reports[report] == kOnlyWhenRelevant && matters);
   };
-  if (reports[kEpisodeReports])
-    send(kEpisodeRecord, EpisodeRecord{static_cast<float>(outcome), static_cast<float>(run_.kind),
-                                       static_cast<float>(run_.next)});
-  if (reports[kSpotReports] && std::exchange(run_.is_spot_due, false)) {
-    const u32 units = state.has_tachogram_spots ? kTachogramSampleRate : 1;
+  if (reports[kMeasurementReports])
+    send(kMeasurementRecord, MeasurementRecord{static_cast<float>(outcome), static_cast<float>(run_.kind),
+                                               static_cast<float>(run_.next)});
+  if (reports[kSpotMeasurementReports] && std::exchange(run_.is_spot_record_due, false)) {
+    const u32 units = state.has_tachogram_spot_measurements ? kTachogramSampleRate : 1;
     const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
-    send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
+    send(kSpotMeasurementRecord,
+         SpotMeasurementRecord{seconds, state.next_spot_measurement, state.spot_slot_end});
   }
-  if (reports[kBudgetReports] && run_.is_budget_due &&
+  if (reports[kGapMeasurementBudgetReports] && run_.is_budget_due &&
       run_.time - run_.last_budget_report >= sensing_second) {
-    send(kBudgetRecord, BudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
+    send(kGapMeasurementBudgetRecord,
+         GapMeasurementBudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
     run_.is_budget_due = false;
     run_.last_budget_report = run_.time;
   }
-  if (std::exchange(run_.is_check_budget_due, false)) send(kCheckBudgetRecord, state.check_budget);
-  if (std::exchange(run_.has_check_record, false) && reports[kCheckReports + run_.check_record.channel])
-    send(kCheckRecord, run_.check_record);
-  if (kind == kGapEpisode && state.detects_gaps && reports[kGapVerdictReports])
-    send(kGapVerdictRecord, gap_verdict);
-  if (kind != kContinuous || outcome != kInputUsed) return;
+  if (std::exchange(run_.is_check_budget_due, false)) send(kHeartRateCheckBudgetRecord, state.check_budget);
+  if (std::exchange(run_.has_check_record, false) &&
+      reports[kHeartRateCheckReports + run_.check_record.channel])
+    send(kHeartRateCheckRecord, run_.check_record);
+  if (kind == kHeartRateGapMeasurement && state.detects_gaps && reports[kHeartRateGapVerdictReports])
+    send(kHeartRateGapVerdictRecord, gap_verdict);
+  if (kind != kContinuousMeasurement || outcome != kInputUsed) return;
 
-  if (run_.has_spot && is_wanted(kSpotMotionReports, run_.spot.trigger && is_spot(run_.next)))
-    send(kMotionRecord, run_.spot);
+  if (run_.has_spot_evaluation &&
+      is_wanted(kSpotMeasurementMotionReports, run_.spot.trigger && is_spot_measurement(run_.next)))
+    send(kSpotMeasurementMotionRecord, run_.spot);
   for (u32 i = 0; i < kHistoryChannelCount; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
-  if (run_.has_wear && is_wanted(kWearReports, run_.is_gap && run_.next == kGapEpisode))
+  if (run_.has_wear && is_wanted(kWearReports, run_.is_gap && run_.next == kHeartRateGapMeasurement))
     send(kWearRecord, run_.wear);
 }

@@ -16,8 +16,8 @@ namespace {
 constexpr u64 kSecond = 24'000'000;
 u8 running, refusal;
 TachogramSettings preset;
-std::vector<EpisodeStart> starts;
-std::vector<EpisodeEnd> ends;
+std::vector<MeasurementStart> starts;
+std::vector<MeasurementEnd> ends;
 u32 snapshots;
 
 struct HeartRateSchedulerTest : ::testing::Test {
@@ -35,10 +35,10 @@ struct HeartRateSchedulerTest : ::testing::Test {
     for (u32 i = 0; i < results && running == 1; ++i) {
       result.time += 5 * kSecond;
       result.elapsed += 5 * kSecond;
-      scheduler.step({.kind = kContinuous, .result = &result, .frame_time = result.time});
+      scheduler.step({.kind = kContinuousMeasurement, .result = &result, .frame_time = result.time});
     }
   }
-  void run_episode(EpisodeKind kind, u32 seconds, u32 units = 1) {
+  void run_measurement(MeasurementKind kind, u32 seconds, u32 units = 1) {
     for (u32 i = 1; i <= seconds && running != 1; ++i) {
       result.time += kSecond;
       scheduler.step({.kind = kind,
@@ -75,12 +75,12 @@ u32 telurix_bulk_send(BulkRecordType type, u64, const void*, u32) {
   snapshots += type == kSnapshotRecord;
   return 0;
 }
-void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(start); }
-void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
+void telurix_episode_start_report(const MeasurementStart& start) { starts.push_back(start); }
+void telurix_episode_end_report(const MeasurementEnd& end) { ends.push_back(end); }
 
 TEST_F(HeartRateSchedulerTest, MeasuresLongerAtRestAndThenPausesForHours) {
   scheduler.telurix_spot_select(1);
-  scheduler.set_spot_period(300);
+  scheduler.set_spot_measurement_period(300);
   run_arbiter(13);
   // 13 results take 65 seconds. Spot measurements begin after 66 seconds at the earliest.
   EXPECT_EQ(running, 1);
@@ -88,9 +88,9 @@ TEST_F(HeartRateSchedulerTest, MeasuresLongerAtRestAndThenPausesForHours) {
   ASSERT_EQ(running, 2);
   EXPECT_EQ(starts.back().code, 2u);
   EXPECT_EQ(preset.max_beats_per_minute, 200);
-  run_episode(kTachogramSpot, 59, 256);
+  run_measurement(kTachogramSpotMeasurement, 59, 256);
   EXPECT_TRUE(ends.empty());
-  run_episode(kTachogramSpot, 60, 256);
+  run_measurement(kTachogramSpotMeasurement, 60, 256);
   EXPECT_EQ(running, 1);
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
   EXPECT_EQ(preset.max_beats_per_minute, 150);
@@ -105,12 +105,12 @@ TEST_F(HeartRateSchedulerTest, FirstSpotMeasurementsAreAtLeastOnePeriodApart) {
   constexpr u32 kMinutes = 10;
   const auto begin = [&] {
     scheduler.telurix_spot_select(1);
-    scheduler.set_spot_period(60 * kMinutes);
+    scheduler.set_spot_measurement_period(60 * kMinutes);
   };
   begin();
   run_arbiter(14);
   ASSERT_EQ(running, 2);
-  run_episode(kTachogramSpot, 60, 256);
+  run_measurement(kTachogramSpotMeasurement, 60, 256);
   ASSERT_EQ(running, 1);
   begin();
   run_arbiter(60 * kMinutes / 5 - 1);
@@ -132,7 +132,7 @@ TEST_F(HeartRateSchedulerTest, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
   run_arbiter(1);
   EXPECT_EQ(running, 19);
   EXPECT_EQ(starts.back().code, 64u);
-  run_episode(kDrosselSpot, 32);
+  run_measurement(kDrosselSpotMeasurement, 32);
   scheduler.stop();
   ASSERT_EQ(ends.size(), 1u);
   EXPECT_EQ(ends[0].duration, 32 * kSecond / 256) << "in the Tachogram's unit";
@@ -141,41 +141,42 @@ TEST_F(HeartRateSchedulerTest, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
 // The pause before the next spot measurement depends on how long the algorithms have measured, which they count in
 // different units.
 TEST_F(HeartRateSchedulerTest, AddsUpMeasurementTimeOfDifferentAlgorithms) {
-  const auto measure = [&](u8 selection, EpisodeKind kind, u32 seconds, u32 units) {
+  const auto measure = [&](u8 selection, MeasurementKind kind, u32 seconds, u32 units) {
     scheduler.telurix_spot_select(selection);
-    scheduler.force({.kind = kTachogramSpot, .delay = 0});
+    scheduler.force({.kind = kTachogramSpotMeasurement, .delay = 0});
     run_arbiter(1);
-    run_episode(kind, seconds, units);
+    run_measurement(kind, seconds, units);
   };
   const auto interrupt = [&] {
     scheduler.stop();
     running = 1;
     scheduler.start();
   };
-  measure(1, kTachogramSpot, 30, 256);
+  measure(1, kTachogramSpotMeasurement, 30, 256);
   interrupt();
-  measure(2, kDrosselSpot, 30, 1);
+  measure(2, kDrosselSpotMeasurement, 30, 1);
   EXPECT_EQ(scheduler.state.spot_measured, 60);
   interrupt();
-  const u64 due = scheduler.state.next_spot;
-  measure(1, kTachogramSpot, 60, 256);
-  EXPECT_EQ(scheduler.state.next_spot - due, 2 * 3600 * kSecond);
+  const u64 due = scheduler.state.next_spot_measurement;
+  measure(1, kTachogramSpotMeasurement, 60, 256);
+  EXPECT_EQ(scheduler.state.next_spot_measurement - due, 2 * 3600 * kSecond);
 }
 
 TEST_F(HeartRateSchedulerTest, ReportsTheEndOfAMeasurementOnlyOnce) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
-    scheduler.force({.kind = kTachogramSpot, .delay = 0});
+    scheduler.force({.kind = kTachogramSpotMeasurement, .delay = 0});
     run_arbiter(1);
     ASSERT_NE(running, 1);
     refusal = 5;
     const bool is_tachogram = kind == 1;
-    run_episode(is_tachogram ? kTachogramSpot : kDrosselSpot, 62, is_tachogram ? 256 : 1);
+    run_measurement(is_tachogram ? kTachogramSpotMeasurement : kDrosselSpotMeasurement, 62,
+                    is_tachogram ? 256 : 1);
     EXPECT_EQ(ends.size(), 1u);
     EXPECT_EQ(scheduler.state.spot_measured, 0);
     refusal = 0;
-    run_episode(is_tachogram ? kTachogramSpot : kDrosselSpot, 1);
+    run_measurement(is_tachogram ? kTachogramSpotMeasurement : kDrosselSpotMeasurement, 1);
     EXPECT_EQ(running, 1);
   }
 }
@@ -186,29 +187,29 @@ TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudge
   const auto walk = [&] {
     for (u32 i = 0; i < 13; ++i) {
       result.time += 5 * kSecond;
-      scheduler.push({MotionEvent::kState, result.time, 7});
-      scheduler.push({MotionEvent::kCounter, result.time, i * 5});
+      scheduler.push({MotionEvent::kMotionState, result.time, 7});
+      scheduler.push({MotionEvent::kActivityCounter, result.time, i * 5});
     }
   };
   walk();
   run_arbiter(40);
   EXPECT_EQ(running, 1);
-  EXPECT_EQ(scheduler.state.gap_refusals, 0);
+  EXPECT_EQ(scheduler.state.refused_gap_measurements, 0);
   scheduler.state.gap_budget = 100;
   run_arbiter(1);
   ASSERT_EQ(running, 6);
-  run_episode(kGapEpisode, 20);
+  run_measurement(kHeartRateGapMeasurement, 20);
   EXPECT_EQ(scheduler.state.gap_budget, 80);
   EXPECT_EQ(scheduler.state.gap_hour_budget, 280);
   scheduler.gap_verdict = 1;
-  run_episode(kGapEpisode, 1);
+  run_measurement(kHeartRateGapMeasurement, 1);
   EXPECT_EQ(running, 1);
   EXPECT_EQ(ends.back().code, 0u);
   EXPECT_EQ(ends.back().duration, 21 * kSecond);
   scheduler.state.gap_hour_budget = 59;
   run_arbiter(40);
   EXPECT_EQ(running, 1);
-  EXPECT_GT(scheduler.state.gap_refusals, 0);
+  EXPECT_GT(scheduler.state.refused_gap_measurements, 0);
 }
 
 TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
@@ -228,8 +229,8 @@ TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
     result.elapsed = 0;
     result.confidence = confidence;
     for (u32 i = 0; i < 60 && running == 1; ++i) {
-      scheduler.push({MotionEvent::kState, result.time, 7});
-      scheduler.push({MotionEvent::kCounter, result.time, i * steps});
+      scheduler.push({MotionEvent::kMotionState, result.time, 7});
+      scheduler.push({MotionEvent::kActivityCounter, result.time, i * steps});
       run_arbiter(1);
     }
     EXPECT_EQ(running == 6, is_bridged) << what;
@@ -238,7 +239,7 @@ TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
 
 TEST_F(HeartRateSchedulerTest, FirstActivityBeginsWithItsOwnTime) {
   const auto seconds_after = [&](u64 time) {
-    scheduler.push({MotionEvent::kState, time, 7});
+    scheduler.push({MotionEvent::kMotionState, time, 7});
     return scheduler.motion.seconds_in_state(false);
   };
   EXPECT_EQ(seconds_after(1000 * kSecond), 0);
@@ -251,8 +252,8 @@ TEST_F(HeartRateSchedulerTest, LimitsReportedTimesInsteadOfWrappingAround) {
   constexpr u64 kLong = 20 * 3600 * kSecond;
   constexpr std::size_t kTimes = 12;
   scheduler.state.reports_wear = 1;
-  scheduler.push({MotionEvent::kState, kSecond, 7});
-  scheduler.push({MotionEvent::kState, kSecond + kLong, 7});
+  scheduler.push({MotionEvent::kMotionState, kSecond, 7});
+  scheduler.push({MotionEvent::kMotionState, kSecond + kLong, 7});
   run_arbiter(1);
   result.time += kLong;
   result.confidence = 0;
@@ -266,7 +267,7 @@ TEST_F(HeartRateSchedulerTest, LimitsReportedTimesInsteadOfWrappingAround) {
 TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   allow_checks();
   scheduler.state.detects_gaps = 0;
-  scheduler.force({.kind = kTachogramSpot, .delay = 0});
+  scheduler.force({.kind = kTachogramSpotMeasurement, .delay = 0});
   for (u32 i = 0; i < 130 && running == 1; ++i) {
     result.heart_rate = i % 10 ? 42 : 35;
     run_arbiter(1);
@@ -275,17 +276,19 @@ TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled
 }
 
 TEST_F(HeartRateSchedulerTest, IgnoresFootstepsWhileTheSchedulerIsStopped) {
-  const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
+  const auto walk_to = [&](u32 steps) {
+    scheduler.push({MotionEvent::kActivityCounter, result.time, steps});
+  };
   walk_to(100);
   walk_to(150);
-  EXPECT_EQ(scheduler.motion.counter_difference(), 50);
+  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 50);
   scheduler.stop();
   walk_to(400);
   scheduler.start();
-  EXPECT_EQ(scheduler.motion.counter_difference(), 0);
+  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 0);
   walk_to(1000);
   walk_to(1010);
-  EXPECT_EQ(scheduler.motion.counter_difference(), 10);
+  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 10);
 }
 
 TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
@@ -301,7 +304,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   }
   ASSERT_EQ(running, 19);
   EXPECT_EQ(starts.back().code, 8u);
-  run_episode(kFirstCheck, 60);
+  run_measurement(kFirstHeartRateCheck, 60);
   ASSERT_EQ(running, 1);
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
   run_arbiter(3);
@@ -322,12 +325,12 @@ TEST_F(HeartRateSchedulerTest, OnlyChecksOfTheThirdChannelSpendTheBudgetForCheck
   allow_checks();
   for (const u8 channel : {0, 1, 2}) {
     SCOPED_TRACE(channel);
-    const auto kind = static_cast<EpisodeKind>(kFirstCheck + channel);
+    const auto kind = static_cast<MeasurementKind>(kFirstHeartRateCheck + channel);
     const u32 duration = scheduler.check_timing.durations[channel];
     scheduler.force({.kind = kind, .delay = 0});
     run_arbiter(1);
     ASSERT_EQ(running, 19);
-    run_episode(kind, duration);
+    run_measurement(kind, duration);
     ASSERT_EQ(running, 1);
     scheduler.verdict = {130, result.time};
     run_arbiter(1);
@@ -342,7 +345,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   ASSERT_EQ(reports.size(), 1u);
   u16 status;
   std::memcpy(&status, &reports[0][15], sizeof status);
-  EXPECT_EQ(status, kNotAllowed | kBudgetSpent);
+  EXPECT_EQ(status, kNotAllowed | kCheckBudgetSpent);
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
@@ -366,7 +369,7 @@ TEST_F(HeartRateSchedulerTest, ResetKeepsOnlyThePermissionToCheckHeartRates) {
   const SchedulerState state = scheduler.persistent_state();
   EXPECT_EQ(state.allows_checks, 1);
   EXPECT_EQ(state.check_budget, 0);
-  EXPECT_EQ(state.has_tachogram_spots, 0);
+  EXPECT_EQ(state.has_tachogram_spot_measurements, 0);
   EXPECT_EQ(state.channels_on[0], 0);
 }
 
@@ -389,16 +392,16 @@ TEST_F(HeartRateSchedulerTest, RequestToCheckAHighHeartRateLastsForOneFrame) {
   const auto ask = [&] {
     running = 1;
     heart_rate_scheduler.start();
-    heart_rate_scheduler.force({.kind = kFirstCheck, .delay = 0});
+    heart_rate_scheduler.force({.kind = kFirstHeartRateCheck, .delay = 0});
     arbiter_result = result;
     heart_rate_scheduler_algorithm.process_companion(input);
-    EXPECT_TRUE(heart_rate_scheduler.requests_first_check());
+    EXPECT_TRUE(heart_rate_scheduler.requests_first_heart_rate_check());
   };
   ask();
   arbiter_result.kind = ArbiterResult::kNone;
   heart_rate_scheduler_algorithm.process_companion(input);
-  EXPECT_FALSE(heart_rate_scheduler.requests_first_check());
+  EXPECT_FALSE(heart_rate_scheduler.requests_first_heart_rate_check());
   ask();
   heart_rate_scheduler.stop();
-  EXPECT_FALSE(heart_rate_scheduler.requests_first_check());
+  EXPECT_FALSE(heart_rate_scheduler.requests_first_heart_rate_check());
 }

@@ -72,7 +72,7 @@ void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
   if (first_count_ < first_rows_.size()) return;
   normaliser_.initialise(first_rows_);
   for (const Values& row : first_rows_) put(normaliser_.value(row));
-  block->rows[0].flags |= BandPassBlock::kFirstRow;
+  block->rows[0].flags |= BandPassBlock::kFirstSampleRow;
 }
 
 bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, BandPassBlock* block) {

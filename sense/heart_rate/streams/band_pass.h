@@ -15,7 +15,7 @@ struct BandPassSample {
 #pragma pack(push, 1)
 struct BandPassBlock {
   static constexpr u32 kRowCount = 32;
-  enum Flags : u32 { kFirstRow = 0x1000 };  // in addition to SampleBinFlags
+  enum Flags : u32 { kFirstSampleRow = 0x1000 };  // in addition to SampleBinFlags
 
   u32 rate;
   u64 time;

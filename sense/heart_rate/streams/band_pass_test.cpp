@@ -19,7 +19,7 @@ u32 beats(u32 rate, float strength, u32 seconds, float beats_per_minute) {
     const float light = strength * pulse.reflected_share_after(1. / rate);
     if (!stream->add({{light, 2 * light}, {1, 2, static_cast<s32>(i)}}, i, 0x80000, &block)) continue;
     EXPECT_EQ(block.count, 32);
-    EXPECT_EQ((+block.rows[0].flags & BandPassBlock::kFirstRow) != 0, blocks == 0);
+    EXPECT_EQ((+block.rows[0].flags & BandPassBlock::kFirstSampleRow) != 0, blocks == 0);
     EXPECT_EQ(+block.rows[31].flags, 0x80000u);
     EXPECT_EQ(+block.rows[31].motion[2], static_cast<s32>(i));
     if (++blocks <= 5) continue;

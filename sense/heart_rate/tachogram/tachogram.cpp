@@ -111,7 +111,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   if (input.has_bad_sample) {
     count_missing_samples(1);
   } else {
-    add_light(input);
+    add_light_sample(input);
     if (!is_saturated_) {
       filter(input);
       find_peaks();
@@ -164,7 +164,7 @@ void Tachogram::count_missing_samples(u32 samples) {
   result_.missing = static_cast<u16>(result_.missing + samples);
 }
 
-void Tachogram::add_light(const TachogramInput& input) {
+void Tachogram::add_light_sample(const TachogramInput& input) {
   count_missing_samples(static_cast<u16>(input.number - number_before_ - 1));
   difference_ = input.lit - input.dark;
   level_ = mean(difference_ / input.drive);

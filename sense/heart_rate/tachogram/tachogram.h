@@ -89,7 +89,7 @@ class Tachogram {
 
   float advance_time(const TachogramInput& input);
   void add_motion(const TachogramInput& input);
-  void add_light(const TachogramInput& input);
+  void add_light_sample(const TachogramInput& input);
   void count_missing_samples(u32 samples);
   void filter(const TachogramInput& input);
   void find_peaks();

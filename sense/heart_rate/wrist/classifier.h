@@ -27,13 +27,13 @@ class WearDetector {
   void set_all_decisions(bool is_worn);
 
  private:
-  static constexpr u32 kScoresPerWindow = 24, kMaxScores = 1024;
+  static constexpr u32 kScoresPerWindow = 24, kMaxScoreCount = 1024;
   void decision_ring_reset(u8 windows);
 
   float threshold_;
   u8 percent_;
   u32 capacity_, count_, next_;
-  std::bitset<kMaxScores> bits_;
+  std::bitset<kMaxScoreCount> bits_;
   State state_ = kNotWorn;
 };
 

@@ -37,7 +37,7 @@ struct WearDetectorReport {
   u8 rule, state, zero = 0;
 };
 static_assert(sizeof(WearDetectorReport) == 14);
-struct ScoreReport {
+struct WearScoreReport {
   u8 id = 0x51;
   u16 sequence;
   u64 time;
@@ -46,7 +46,7 @@ struct ScoreReport {
   u64 processing_time;  // in microseconds
   u32 zero = 0;
 };
-static_assert(sizeof(ScoreReport) == 35);
+static_assert(sizeof(WearScoreReport) == 35);
 struct MotionReport {
   u8 id = 0x52;
   u16 sequence;
@@ -75,7 +75,7 @@ static_assert(sizeof(DecimatorReport) == 37);
 
 template <typename Report>
 void send_without_waking(Report&& report) {
-  telurix_set_sequence(report);
+  telurix_set_sequence_number(report);
   telurix_iface_send(&report, sizeof report);
 }
 
@@ -88,20 +88,20 @@ void classify(const accel_sample& sample, u64 begin) {
     if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
     last_states[i] = state;
     WearDetectorReport report{.time = sample.time, .rule = i, .state = state};
-    telurix_set_sequence(report);
+    telurix_set_sequence_number(report);
     static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
     state_reports[i].send(&report, sizeof report, kSendPlain);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
-    send_without_waking(ScoreReport{.time = sample.time,
-                                    .variance = float_to_q_sat(24, classifier.variance()),
-                                    .score = classifier.score(),
-                                    .processing_time = microseconds_now() - begin});
+    send_without_waking(WearScoreReport{.time = sample.time,
+                                        .variance = float_to_q_sat(24, classifier.variance()),
+                                        .score = classifier.score(),
+                                        .processing_time = microseconds_now() - begin});
   }
 }
 
 bool telurix_raw_report_send(MotionReport& report) {
-  telurix_set_sequence(report);
+  telurix_set_sequence_number(report);
   return telurix_iface_send_wake(&report, sizeof report) == 0;
 }
 
@@ -115,7 +115,7 @@ void send_motion(const accel_sample& sample, bool is_last) {
   accel_svc_request_stop(kMotionClientId);
   // The host may have enabled the motion reports again just before the samples were stopped.
   if (wrist_settings.sends_motion)
-    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
+    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatencyInSamples);
 }
 
 void send_decimator_report(const accel_sample& sample) {
@@ -154,20 +154,22 @@ void wrist_accel_client(const accel_sample* sample) {
   max_time = std::max(max_time, microseconds_now() - begin);
 }
 
-void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClientId}); }
+void register_wrist_accel_client() {
+  accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClientId});
+}
 
-IoStatus wrist_send_motion(const u8& on) {
+IoStatus enable_wrist_motion_reports(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   wrist_settings.sends_motion = on;
   ends_motion = !on;
   if (on) {
-    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
+    accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatencyInSamples);
     accel_svc_client_enable(kAccelWristClientId, 1);
   }
   return IoStatus::ok;
 }
 
-IoStatus wrist_change_wear_detector(const WearDetectorChange& change) {
+IoStatus change_wear_detector(const WearDetectorChange& change) {
   const auto& [rule, threshold, percent, windows] = change;
   if (rule >= WristClassifier::kDetectorCount || !percent || percent > 100 || !windows || windows > 40)
     return IoStatus::not_permitted;

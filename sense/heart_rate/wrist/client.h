@@ -12,9 +12,9 @@ struct WristSettings {
 extern WristSettings wrist_settings;
 
 void wrist_accel_client(const accel_sample* sample);
-void wrist_start();
-IoStatus wrist_send_motion(const u8& on);
-IoStatus wrist_change_wear_detector(const struct WearDetectorChange& change);
+void register_wrist_accel_client();
+IoStatus enable_wrist_motion_reports(const u8& on);
+IoStatus change_wear_detector(const struct WearDetectorChange& change);
 
 struct WearDetectorChange {
   u8 detector, threshold, percent, windows;

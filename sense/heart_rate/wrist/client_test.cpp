@@ -40,7 +40,7 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
     return states;
   };
   wrist_settings.classifies = 1;
-  EXPECT_EQ(wrist_change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+  EXPECT_EQ(change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
             IoStatus::ok);
   listen(1);
   EXPECT_EQ(first_rule(), std::vector<u8>{WearDetector::kUnknown});
@@ -62,9 +62,9 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
     return reports.back()[12] >> 1;
   };
   wrist_settings.classifies = 0;
-  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
   EXPECT_EQ(reported_state(), WearDetector::kNotWorn);
-  EXPECT_EQ(wrist_change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+  EXPECT_EQ(change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
             IoStatus::ok);
   EXPECT_EQ(reported_state(), WearDetector::kUnknown);
 }
@@ -73,14 +73,14 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
 // must then restart the samples.
 TEST(WristClient, RestartsTheAccelerometerWhenReportsAreReenabled) {
   const accel_sample sample{.z = 65536};
-  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
-  EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
+  EXPECT_EQ(enable_wrist_motion_reports(0), IoStatus::ok);
   wrist_accel_client(&sample);
   EXPECT_FALSE(is_requested);
 
-  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
-  EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);
-  before_stop = [] { EXPECT_EQ(wrist_send_motion(1), IoStatus::ok); };
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
+  EXPECT_EQ(enable_wrist_motion_reports(0), IoStatus::ok);
+  before_stop = [] { EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok); };
   wrist_accel_client(&sample);
   before_stop = nullptr;
   EXPECT_TRUE(is_requested);

@@ -11,7 +11,7 @@
 namespace {
 constexpr u32 kFrameChannel = 1, kBatchTriggerChannel = 2;
 constexpr u32 kFrameWordCount = sizeof(merva_frame) / sizeof(u32);
-constexpr u16 kFetchCommand = chip_command(kStreamPort, 3),
+constexpr u16 kFetchCommand = chip_command(kStreamFromPort, 3),
               kSetRateCommand = chip_command(kWriteRegisters, kMervaRateRegister);
 
 alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWordCount];

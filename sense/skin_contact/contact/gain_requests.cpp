@@ -28,11 +28,11 @@ IoStatus handle_client_command(const ClientCommand& request) {
     constexpr struct {
       AccelClientField which;
       u8 value;
-    } kCommands[] = {{kAccelFirstFlag, 0},
-                     {kAccelFirstFlag, 1},
-                     {kAccelSecondFlag, 1},
-                     {kAccelEnabled, 0},
-                     {kAccelEnabled, 1}};
+    } kCommands[] = {{kAccelClientFlag1, 0},
+                     {kAccelClientFlag1, 1},
+                     {kAccelClientFlag2, 1},
+                     {kAccelClientEnabled, 0},
+                     {kAccelClientEnabled, 1}};
     if (!accel_svc_has_client(client)) return IoStatus::error;
     if (command >= std::size(kCommands)) return IoStatus::ok;
     const auto [which, value] = kCommands[command];

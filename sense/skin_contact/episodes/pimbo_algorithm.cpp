@@ -72,7 +72,7 @@ void pimbo_agc_client_set(bool on) {
 
 void begin_episode(u64 time, u32 seconds) {
   static u16 sequence;
-  accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatency);
+  accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatencyInSamples);
   pimbo_agc_client_set(true);
   const StartReport report{.sequence = sequence++,
                            .tag = optical_settings.report_tag,
@@ -164,7 +164,7 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
       return {begins, settings.stillness.seconds};
     }
     case PimboSettings::kWithEpisodes:
-      return {heart_rate_scheduler.requests_first_check(), settings.seconds_with_episodes};
+      return {heart_rate_scheduler.requests_first_heart_rate_check(), settings.seconds_with_episodes};
     case PimboSettings::kRegularly:
       if (monitor.was_active && !monitor.is_active)
         monitor.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;

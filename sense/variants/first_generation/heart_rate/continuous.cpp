@@ -92,7 +92,7 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
-  set(kOutcomeUpdatesAxisVariances, arbiter->half_second_ends_next());
+  set(kOutcomeUpdatesAxisVariances, arbiter->half_second_ends_with_next_frame());
   if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;
@@ -118,7 +118,8 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   used_network = uses_network;
 
   const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkippedFrameRecords]))
+    return *refused;
   if (!arbiter) return kNotProcessed;
   if (was_started) arbiter->begin(input.head.time);
 

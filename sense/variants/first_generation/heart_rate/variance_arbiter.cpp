@@ -52,7 +52,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
   const u32 missing = state_.has_last && jump ? std::min(jump - 1, kFramesPerSecond) : 0;
   for (u32 i = 0; i < ArbiterFrame::kChannelCount; ++i) {
     const u32 before = current_.channels[i].is_flagged ? missing : 0;
-    state_.bins.add_flagged_samples(i, frame.channels[i].is_flagged + before);
+    state_.bins.add_invalid_samples(i, frame.channels[i].is_flagged + before);
   }
   const ArbiterFrame last = std::exchange(current_, frame);
   result_.reset();
@@ -80,7 +80,7 @@ void VarianceArbiter::process_current_frame() {
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
-  has_new_second_ |= (flags_ & VarianceTracker::kSecondEnded) != 0;
+  has_new_second_ |= (flags_ & VarianceTracker::kFullSecondEnded) != 0;
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 
@@ -157,7 +157,7 @@ ArbiterResult VarianceArbiter::make_result() {
   constexpr u8 kMinConfidence = 21;
   return result_for_window(
       {.tracker = state_.tracker,
-       .tracker_flags = current_.skips_network ? flags_ & ~VarianceTracker::kWindowHasBest : flags_,
+       .tracker_flags = current_.skips_network ? flags_ & ~VarianceTracker::kWindowHasEstimate : flags_,
        .latest = estimate_,
        .start = start_,
        .end = current_.time,

@@ -40,7 +40,9 @@ class VarianceArbiter {
 
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
-  bool half_second_ends_next() const { return flags_ & VarianceTracker::kHalfSecondEndsNext; }
+  bool half_second_ends_with_next_frame() const {
+    return flags_ & VarianceTracker::kHalfSecondEndsWithNextFrame;
+  }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   bool has_new_second() const { return has_new_second_; }
   const HeartRateEstimate& estimate() const { return estimate_; }

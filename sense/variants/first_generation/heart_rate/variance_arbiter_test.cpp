@@ -62,7 +62,7 @@ TEST_F(Arbiter, ResultsAreInvalidDuringTheWarmUp) {
   EXPECT_EQ(result.valid, 1);
   EXPECT_GT(result.confidence, 200);
   // A kWornResult would show that the watch is worn, which is not certain yet.
-  EXPECT_EQ(result.kind, ArbiterResult::kResult);
+  EXPECT_EQ(result.kind, ArbiterResult::kUncertainResult);
   EXPECT_LT(+result.time, frame.time);
 }
 
@@ -82,11 +82,11 @@ TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
   frame.number += 11;
   run(1);
   EXPECT_EQ(missing, 8u);
-  EXPECT_TRUE(run(31).front().flags & kTooManyMissing);
-  EXPECT_FALSE(run(120).back().flags & kTooManyMissing);
+  EXPECT_TRUE(run(31).front().flags & kTooManyMissingSamples);
+  EXPECT_FALSE(run(120).back().flags & kTooManyMissingSamples);
   frame.channels[1].is_flagged = true;
   const ArbiterResult result = run(40).front();
-  EXPECT_TRUE(result.flags & kTooManyFlagged);
+  EXPECT_TRUE(result.flags & kTooManyInvalidSamples);
   EXPECT_EQ(result.valid, 0);
   EXPECT_EQ(result.confidence, 0);
   EXPECT_EQ(result.heart_rate, 77);

@@ -177,7 +177,7 @@ bool start_optical_core() {
   optical_usage_clear();
   orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.
-  accel_svc_set_client_field(kAccelStatisticsClientId, kAccelEnabled, 1);
+  accel_svc_set_client_field(kAccelStatisticsClientId, kAccelClientEnabled, 1);
   return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_handle_request});
 }
 }  // namespace

@@ -49,7 +49,7 @@ bool OrvaneChip::configure_first_revision() {
 bool OrvaneChip::configure() {
   static constexpr auto kWindow = chebyshev_window(0xFFFF);
   static_assert(kWindow[1] == 0x18 && kWindow[2] == 0x1F && kWindow[5] == 0x3C && kWindow[127] == 0xFFFF);
-  constexpr u16 kWriteWindow = 0xF1 << 8 | kWritePort;
+  constexpr u16 kWriteWindow = 0xF1 << 8 | kWriteToPort;
   constexpr u32 kBringUp = 0x2E;
   constexpr struct {
     u8 address, data;

@@ -22,7 +22,7 @@ class OrvaneChip {
   [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) {
     return count_if_failed(link_.send(words));
   }
-  [[nodiscard]] bool send_changes(ChipRegisters& registers) {
+  [[nodiscard]] bool send_changes(FrontEndRegisters& registers) {
     return count_if_failed(link_.send_changes(registers));
   }
   [[nodiscard]] bool read(u32 number, std::span<u16> values) {

@@ -18,7 +18,7 @@ void send_raw(const OrvaneReading& frame) {
 
 bool OrvaneFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 21;
-  set_watchdog(watchdog);
+  set_watchdog_number(watchdog);
   registers.load_defaults();
   return frames_.start(kQueuedFrames) && chip_.start();
 }

@@ -60,7 +60,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool changed_[kOrvaneRegisters.size()] = {};
 
  public:
-  ChipRegisters registers{kOrvaneRegisters, values_, changed_};
+  FrontEndRegisters registers{kOrvaneRegisters, values_, changed_};
   OrvaneSaturation saturation{registers, errors};
   // Whether a setting of the measurements has changed since the last write. Changes of other registers, which for example
   // control the reaction to saturation, do not affect the measured frames.

@@ -99,7 +99,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   pause = 20'000;
   board.run_for(10 * kPeriod);
   EXPECT_GT(count(kMaxQueuedFrames), 3u);
-  front_end.reset_max_queued();
+  front_end.reset_max_queued_frames();
   front_end.errors.log[kMaxQueuedFrames] = {};
   board.run_for(10 * kPeriod);
   EXPECT_EQ(count(kMaxQueuedFrames), 1u);

@@ -17,7 +17,7 @@ constexpr std::array<u16, OrvaneRawWords::kWordCount> kOrvaneFrameFetchCommands 
   std::array<u16, OrvaneRawWords::kWordCount> words{};
   words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x13);
-  words[2] = chip_command(kStreamPort, 0xF0);
+  words[2] = chip_command(kStreamFromPort, 0xF0);
   words[218] = chip_command(kReadRegisters, 0x00, 2);
   words[220] = chip_command(kWriteRegisters, 0x00, 2);
   words[221] = words[222] = 0xFFFF;

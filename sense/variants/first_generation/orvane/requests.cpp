@@ -37,13 +37,13 @@ IoStatus set_direct_mode(const u8& on) {
   orvane_pri_defaults_load();
   optical_restart_modes();
   orvane_pri.is_direct = false;
-  const IoStatus status = ok_or_error(orvane_pri_apply());
+  const IoStatus status = result_to_io_status(orvane_pri_apply());
   orvane_pri.wake();
   return status;
 }
 
 IoStatus apply_settings(const u8& one) {
-  return one == 1 ? ok_or_error(orvane_pri_apply()) : IoStatus::bad_argument;
+  return one == 1 ? result_to_io_status(orvane_pri_apply()) : IoStatus::bad_argument;
 }
 
 u8 measuring_state() {
@@ -60,13 +60,13 @@ IoStatus enable_measuring(const u8& on) {
   if (on || orvane_pri.state() != OrvaneFrontEnd::kIdle) orvane_pri.apply_pending = true;
   const CommStatus status = on ? orvane_pri_request_start() : orvane_pri_request_stop();
   if (!status) orvane_pri.apply_pending = false;
-  return ok_or_error(status);
+  return result_to_io_status(status);
 }
 
 u16 period() { return static_cast<u16>(orvane_pri.registers.get(kOrvanePeriod) + 1); }
 IoStatus set_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
-  return ok_or_error(orvane_pri_period_set(period));
+  return result_to_io_status(orvane_pri_period_set(period));
 }
 
 IoStatus read_window(Writer& answer) {
@@ -80,9 +80,9 @@ IoStatus write_window(std::span<const u8> data) {
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_words() <= kWindowWordCount + 2) return IoStatus::error;
+  if (batch.free_word_count() <= kWindowWordCount + 2) return IoStatus::error;
   batch.add(select_page_command(0));
-  batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
+  batch.add(static_cast<u16>(kWindowPort << 8 | kWriteToPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWordCount;
   return IoStatus::ok;
@@ -119,7 +119,9 @@ IoStatus set_test_pin(const u8& on) {
   return status_from_success(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
                              always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
 }
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : ok_or_error(orvane_pri_power_set(on)); }
+IoStatus set_power(const u8& on) {
+  return on > 1 ? IoStatus::ok : result_to_io_status(orvane_pri_power_set(on));
+}
 
 IoStatus read_patterns(Writer& answer) {
   answer.write(static_cast<u8>(kOrvanePatternCount));
@@ -196,12 +198,12 @@ constexpr HidRequest per_slot_request(u8 id) {
 }
 // Reads a field that occurs only once in each slot, so the second parameter is ignored. For fields that occur several
 // times in a slot, this parameter selects one of them.
-template <ChipField field>
+template <RegisterField field>
 CommStatus read_slot_field(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));
   return CommStatus::ok;
 }
-template <ChipField field>
+template <RegisterField field>
 CommStatus write_slot_field(u32 slot, u32, u32 value) {
   if (slot >= kOrvaneSlotCount || value >> field.width) return CommStatus::failed;
   orvane_pri.registers.set(field, value, slot);
@@ -243,7 +245,7 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || range.page >= kPages || batch.free_words() < burst_word_count(range.count) + 1)
+  if (!range.count || range.page >= kPages || batch.free_word_count() < burst_word_count(range.count) + 1)
     return IoStatus::error;
   batch.add(select_page_command(range.page));
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
@@ -253,34 +255,34 @@ IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_pri
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBackBuffer::kMaxWords) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
-  return ok_or_error(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
+  return result_to_io_status(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
   }));
 }
 
 // Requests for register fields that the firmware itself does not use.
-template <ChipField field>
+template <RegisterField field>
 u8 read_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));
 }
-template <ChipField field, u32 largest, IoStatus refusal = IoStatus::error>
+template <RegisterField field, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_field(const u8& value) {
   if (value > largest) return refusal;
   orvane_pri.registers.set(field, value);
   return IoStatus::ok;
 }
-template <ChipField first, ChipField second>
+template <RegisterField first, RegisterField second>
 BytePair read_fields() {
   return {read_field<first>(), read_field<second>()};
 }
-template <ChipField first, ChipField second, u32 largest, IoStatus refusal = IoStatus::error>
+template <RegisterField first, RegisterField second, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_fields(const BytePair& values) {
   if (values.first > 1 || values.second > largest) return refusal;
   orvane_pri.registers.set(first, values.first);
   orvane_pri.registers.set(second, values.second);
   return IoStatus::ok;
 }
-constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
+constexpr RegisterField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
     k23Bit4{0, 0x23, 4, 1}, k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1},
     kRegisterEE{0, 0xEE, 0, 16};
 
@@ -314,7 +316,7 @@ IoStatus inject_faults(const OrvaneFrontEnd::FaultInjections& faults) {
 }
 
 void clear_errors() {
-  orvane_pri.reset_max_queued();
+  orvane_pri.reset_max_queued_frames();
   std::ranges::fill(orvane_pri.errors.log, SaturatingCounter());
 }
 

@@ -8,7 +8,7 @@
 namespace {
 // Calls `function` for every entry of each pattern that the sequence uses.
 template <typename Function>
-void for_each_entry(const ChipRegisters& registers, Function function) {
+void for_each_entry(const FrontEndRegisters& registers, Function function) {
   u32 visited = 0;
   const u32 positions = registers.get(kOrvaneSequenceLength) + 1u;
   for (u32 position = 0; position < positions; ++position) {

@@ -8,7 +8,7 @@
 
 class OrvaneSaturation {
  public:
-  constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
+  constexpr OrvaneSaturation(FrontEndRegisters& registers, OrvaneErrors& errors)
       : registers_(registers), errors_(errors) {}
 
   // Updates the registers for the monitoring and for the enabled entries of the scan patterns. Call before writing
@@ -44,7 +44,7 @@ class OrvaneSaturation {
   void orvane_pri_control_event(bool is_saturated);
   void set_monitoring(bool on);
 
-  ChipRegisters& registers_;
+  FrontEndRegisters& registers_;
   OrvaneErrors& errors_;
   SaturationHistory history_;
   u32 counted_ = 0;  // number of saturations that have been handled

@@ -4,12 +4,12 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 
 namespace {
-CommStatus get(bool exists, const ChipField& field, u32 block, u8* value) {
+CommStatus get(bool exists, const RegisterField& field, u32 block, u8* value) {
   if (!exists) return CommStatus::failed;
   *value = static_cast<u8>(orvane_pri.registers.get(field, block));
   return CommStatus::ok;
 }
-CommStatus set(bool exists, const ChipField& field, u32 block, u32 value) {
+CommStatus set(bool exists, const RegisterField& field, u32 block, u32 value) {
   if (!exists || value >> field.width) return CommStatus::failed;
   orvane_pri.registers.set(field, value, block);
   orvane_pri.has_new_settings = true;

@@ -13,8 +13,8 @@ u8 light_class(u32 type, bool is_monitored) {
 }
 }  // namespace
 
-void OrvaneSettings::refresh(const ChipRegisters& registers) {
-  const auto get = [&](const ChipField& field, u32 block = 0) {
+void OrvaneSettings::refresh(const FrontEndRegisters& registers) {
+  const auto get = [&](const RegisterField& field, u32 block = 0) {
     return static_cast<u8>(registers.get(field, block));
   };
   are_known = true;

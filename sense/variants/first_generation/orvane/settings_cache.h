@@ -29,7 +29,7 @@ struct OrvaneSettings {
   Slot slots[kOrvaneSlotCount];
   u16 period;
 
-  void refresh(const ChipRegisters& registers);
+  void refresh(const FrontEndRegisters& registers);
   const Pattern& at(u32 position) const { return patterns[pattern_of[position]]; }
   bool has_monitored_slot(u32 position) const;
 };

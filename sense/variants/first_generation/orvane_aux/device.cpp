@@ -17,7 +17,7 @@
 KelsundBoardInfo kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
 
 namespace {
-ChipRegisters& registers = orvane_aux.registers;
+FrontEndRegisters& registers = orvane_aux.registers;
 
 // Values that the host stores in the device
 
@@ -129,7 +129,7 @@ IoStatus set_direct_mode(const u8& on) {
 IoStatus set_step_in_direct_mode(const BytePair& step) {
   constexpr u8 kMaxValue = 31;
   if (step.first > kAuxStepsOff || step.second > kMaxValue) return IoStatus::error;
-  return ok_or_error(orvane_aux_mode_set(step.first, step.second));
+  return result_to_io_status(orvane_aux_mode_set(step.first, step.second));
 }
 u8 measuring_state() {
   switch (orvane_aux.state()) {
@@ -143,11 +143,11 @@ u8 measuring_state() {
 IoStatus enable_measuring(const u8& kind) {
   if (kind > 2) return IoStatus::bad_argument;
   const CommStatus status = orvane_aux_request(kind);
-  return status == CommStatus::not_now ? IoStatus::not_ready : ok_or_error(status);
+  return status == CommStatus::not_now ? IoStatus::not_ready : result_to_io_status(status);
 }
 
 IoStatus set_power(const u8& on) {
-  return on > 1 ? IoStatus::bad_argument : ok_or_error(orvane_aux_power_set(on));
+  return on > 1 ? IoStatus::bad_argument : result_to_io_status(orvane_aux_power_set(on));
 }
 
 struct RegisterRange {
@@ -160,13 +160,13 @@ IoStatus write_registers(std::span<const u8> data) {
   if (!parse_register_values(data, range, values) || range.page > 1 ||
       u32{range.first} + range.count > kRegistersPerPage)
     return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux_block_write(range.page, range.first, values, range.count));
+  return result_to_io_status(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
 IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_aux.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kRegistersPerPage) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
+  return result_to_io_status(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_aux_reg_read(range.page, to.data(), range.first, range.count);
   }));
 }
@@ -176,7 +176,7 @@ CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kRegistersPerPage) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux_reg_read_append(range.first, range.count));
+  return result_to_io_status(orvane_aux_reg_read_append(range.first, range.count));
 }
 
 IoStatus coefficients(Writer& answer) {
@@ -196,28 +196,28 @@ IoStatus set_coefficients(const Coefficients& request) {
 }
 
 // read_chip_field() reads a field of a register from the chip, stored_field() returns the value that was set last.
-IoStatus read_register_word(const ChipField& field, u16& word) {
+IoStatus read_register_word(const RegisterField& field, u16& word) {
   if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
-  return ok_or_error(orvane_aux_reg_read(field.page, &word, field.address, 1));
+  return result_to_io_status(orvane_aux_reg_read(field.page, &word, field.address, 1));
 }
-constexpr u8 extract_field(u16 word, const ChipField& field) {
+constexpr u8 extract_field(u16 word, const RegisterField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
 }
-template <ChipField field>
+template <RegisterField field>
 IoStatus read_chip_field(Writer& answer) {
   u16 word;
   const IoStatus status = read_register_word(field, word);
   if (status == IoStatus::ok) answer.write(extract_field(word, field));
   return status;
 }
-template <ChipField field>
+template <RegisterField field>
 u8 stored_field() {
   return static_cast<u8>(registers.get(field));
 }
-template <ChipField field, u32 largest, u32 missing = ~0u>
+template <RegisterField field, u32 largest, u32 missing = ~0u>
 IoStatus write_field(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux.write_field(field, value));
+  return result_to_io_status(orvane_aux.write_field(field, value));
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -234,7 +234,7 @@ IoStatus read_reference_field(Writer& answer) {
 }
 IoStatus set_reference(const u8& which) {
   if (which > 2) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux.write_field(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+  return result_to_io_status(orvane_aux.write_field(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
 }
 
 struct MeasurementSettings {
@@ -267,7 +267,7 @@ IoStatus read_first_measurement(Writer& answer) {
 IoStatus set_first_measurement(const MeasurementSettings& settings) {
   if (!settings.is_valid()) return IoStatus::bad_argument;
   apply_measurement_settings(kFirstAuxMeasurement, settings);
-  return ok_or_error(orvane_aux_flush());
+  return result_to_io_status(orvane_aux_flush());
 }
 TimedMeasurementSettings second_measurement_settings() {
   return {{stored_field<kSecondAuxMeasurement.selection>(), stored_field<kSecondAuxMeasurement.value3>(),
@@ -278,7 +278,7 @@ IoStatus set_second_measurement(const TimedMeasurementSettings& settings) {
   if (!settings.is_valid()) return IoStatus::bad_argument;
   apply_measurement_settings(kSecondAuxMeasurement, settings);
   registers.set(kAuxPeriod, settings.period);
-  return ok_or_error(orvane_aux_flush());
+  return result_to_io_status(orvane_aux_flush());
 }
 u16 gain() {
   const u32 filter = registers.get(kFirstAuxMeasurement.filter),
@@ -291,7 +291,7 @@ u16 gain() {
 u16 period() { return registers.get(kAuxPeriod); }
 
 void clear_errors() {
-  orvane_aux.reset_max_queued();
+  orvane_aux.reset_max_queued_frames();
   std::ranges::fill(orvane_aux.errors.log, SaturatingCounter());
 }
 

@@ -21,8 +21,8 @@ constexpr std::array<u16, 2 * kAuxFrameWordPairCount> kAuxFrameFetchCommands = [
   words[1] = chip_command(kReadRegisters, 0x00, 2);
   words[2] = chip_command(kWriteRegisters, 0x00, 2);
   words[3] = words[4] = 0xFFFF;
-  words[5] = chip_command(kStreamPort, 0xF0);
-  words[117] = chip_command(kStreamPort, 0xF1);
+  words[5] = chip_command(kStreamFromPort, 0xF0);
+  words[117] = chip_command(kStreamFromPort, 0xF1);
   words[124] = kEndOfCommands;
   return words;
 }();

@@ -30,7 +30,7 @@ void send_raw(const ChipFrame<kAuxFrameWordPairCount>& frame) {
 bool AuxiliaryFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 16;
   static constexpr auto kWindow = chebyshev_window(0xFFFF);
-  set_watchdog(watchdog);
+  set_watchdog_number(watchdog);
   coefficients = kWindow;
   registers.load_defaults();
   return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
@@ -91,8 +91,8 @@ CommStatus AuxiliaryFrontEnd::flush() {
 }
 
 // Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
-CommStatus AuxiliaryFrontEnd::write_field(const ChipField& field, u32 value) {
-  registers.set_cached(field, value);
+CommStatus AuxiliaryFrontEnd::write_field(const RegisterField& field, u32 value) {
+  registers.set_without_sending(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
   const CommStatus status = restart_if_failed(link_.write(u32{field.page} << 8 | field.address, word));
   if (!status) registers.set(field, value);
@@ -122,7 +122,7 @@ CommStatus AuxiliaryFrontEnd::read_port(u32 port, std::span<u16> values) {
 }
 
 CommStatus AuxiliaryFrontEnd::upload_coefficients() {
-  u16 words[2 + kAuxCoefficientCount] = {select_page_command(0), kAuxCoefficientPort << 8 | kWritePort};
+  u16 words[2 + kAuxCoefficientCount] = {select_page_command(0), kAuxCoefficientPort << 8 | kWriteToPort};
   std::ranges::copy(coefficients, words + 2);
   return restart_if_failed(link_.send(words));
 }
@@ -280,7 +280,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   constexpr u32 kSecond = 0x8000'0000, kStreamScale = 0x200'0000;
   record_.time = frame.ticks();
   record_.flags &= kKelsundRestarted;
-  if (frame.is_flagged()) record_.flags |= kKelsundTimeSyncLost;
+  if (frame.has_lost_time_sync()) record_.flags |= kKelsundTimeSyncLost;
   if (!parse_samples(frame)) return false;
   const AuxRate& settings = kAuxRates[rate];
   if (is_streaming()) {

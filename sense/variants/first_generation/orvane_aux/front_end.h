@@ -49,7 +49,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
                 {.channel = {.line = kFrameChannel},
                  .name = "orvane_aux INT",
-                 .must_flag = client.is_time_sync_lost}) {}
+                 .is_time_sync_lost = client.is_time_sync_lost}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
 
@@ -58,7 +58,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
 
   CommStatus flush();  // writes changed settings
-  CommStatus write_field(const ChipField& field, u32 value);
+  CommStatus write_field(const RegisterField& field, u32 value);
   CommStatus write_registers(u32 page, u32 address, std::span<const u16> values);
   CommStatus read_registers(u32 page, u32 address, std::span<u16> values);
   CommStatus read_port(u32 port, std::span<u16> values);
@@ -74,7 +74,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   bool changed_[kAuxRegisters.size()] = {};
 
  public:
-  ChipRegisters registers{kAuxRegisters, values_, changed_};
+  FrontEndRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficientCount> coefficients{};
   u8 selection = 0;                // the signal source that the chip measures, 0 to 3
   u8 rate = kDefaultAuxRateIndex;  // index in the table of rates

@@ -2,19 +2,19 @@
 #pragma once
 #include <array>
 
-#include "sense/front_ends/chip_registers.h"
+#include "sense/front_ends/front_end_registers.h"
 
 constexpr u16 kAuxCoefficientPort = 0xF2;
 
 // Each field consists of a page, an address, the first bit and the width.
-constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
+constexpr RegisterField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
     kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},
     kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepOff{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},
     kAuxRegister28Bit8{0, 0x28, 8, 1}, kAuxRegister2BBit0{0, 0x2B, 0, 1};
 
 // The chip makes two measurements, whose registers are neighbours and have the same fields.
 struct AuxMeasurement {
-  ChipField selection, value3, value6, filter, shift;
+  RegisterField selection, value3, value6, filter, shift;
 };
 constexpr AuxMeasurement aux_measurement(u8 index) {
   const u8 first = static_cast<u8>(0x1F + index), second = static_cast<u8>(0x21 + index);
@@ -23,4 +23,4 @@ constexpr AuxMeasurement aux_measurement(u8 index) {
 constexpr AuxMeasurement kFirstAuxMeasurement = aux_measurement(0),
                          kSecondAuxMeasurement = aux_measurement(1);
 
-extern const std::array<ChipRegister, 19> kAuxRegisters;
+extern const std::array<FrontEndRegister, 19> kAuxRegisters;

@@ -13,7 +13,7 @@
 #include "sense/variants/second_generation/bexite/supply.h"
 
 namespace {
-constexpr ChipField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
+constexpr RegisterField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
     kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
 constexpr u32 kBothResourcesConfiguredFlags =
     bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
@@ -39,7 +39,7 @@ void send_raw(const BexiteFrame& frame) {
 
 bool BexiteFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 32;
-  set_watchdog(watchdog);
+  set_watchdog_number(watchdog);
   bexite_pri_load_defaults();
   bexite_pri_frame_parse(nullptr, true);
   return frames_.start(kQueuedFrames) && chip_.start(kChannel) && chip_.enable(true);
@@ -123,7 +123,7 @@ CommStatus BexiteFrontEnd::bexite_pri_flush() {
 bool BexiteFrontEnd::write_settings() {
   return bexite_pri_flush() == CommStatus::ok || bexite_pri_flush() == CommStatus::ok;
 }
-bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
+bool BexiteFrontEnd::set(const RegisterField& field, u32 value) {
   bexite_regs.set(field, value);
   return write_settings();
 }
@@ -179,9 +179,10 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
     return;
   }
   if (!restart_if_failed(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
-  bexite_regs.set_cached(kBexiteStatus, 0);
+  bexite_regs.set_without_sending(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
-  for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.set_cached(step, 0);
+  for (const RegisterField& step : {kTrimsAreSet, kStartSteps, kNextStep})
+    bexite_regs.set_without_sending(step, 0);
   state_ = kBadTrims;
   if (!checks_start) {
     bexite_pri_configure();
@@ -198,7 +199,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
 // each step, beginning with bit 2.
 void BexiteFrontEnd::continue_start(u16 confirmed) {
   const u32 step = state_ - kFirstStartStep;
-  bexite_regs.set_cached(kBexiteStartRegister, confirmed);
+  bexite_regs.set_without_sending(kBexiteStartRegister, confirmed);
   if (!(confirmed >> (2 + step) & 1)) {
     restart();
     return;
@@ -227,7 +228,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
-  if (!restart_if_failed(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
+  if (!restart_if_failed(chip_.send_data(chip_command(kWriteToPort, kBexiteWindowPort), kWindow)) ||
       !write_settings() || !read_registers(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
@@ -320,7 +321,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   }
 
   monitor = frame.words[kBexiteMonitorWordIndex];
-  bexite_regs.set_cached(kBexiteErrorState, frame.words[kBexiteErrorWordIndex]);
+  bexite_regs.set_without_sending(kBexiteErrorState, frame.words[kBexiteErrorWordIndex]);
   const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
   bool is_good = bexite_check_status(frame);
   if (state_ >= kIdle) is_good &= bexite_check_samples(frame);

@@ -46,7 +46,7 @@ struct BexiteBatch : CommandBatch<400> {
 constexpr std::array<u16, BexiteFrame::kWordCount> kBexiteFrameFetchCommands = [] {
   std::array<u16, BexiteFrame::kWordCount> words{};
   words[0] = chip_command(kReadRegisters, 0x2C, 3);
-  words[4] = chip_command(kStreamPort, 0xFD);
+  words[4] = chip_command(kStreamFromPort, 0xFD);
   words[197] = chip_command(kWriteRegisters, 0x2C, 3);
   words[198] = words[199] = words[200] = 0xFFFF;
   words[201] = chip_command(kReadRegisters, 0xF2);
@@ -123,7 +123,7 @@ class BexiteFrontEnd final : public FrontEnd {
   void apply_changes();
   void set_trims();
   bool write_settings();
-  bool set(const ChipField& field, u32 value);
+  bool set(const RegisterField& field, u32 value);
   CommStatus bexite_pri_flush();
   CommStatus send_batch();
   CommStatus restart_if_failed(bool is_answered);

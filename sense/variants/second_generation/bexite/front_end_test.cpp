@@ -106,7 +106,7 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
 
 // A restart can interrupt the chip's start before all changes of the registers for its steps have been sent.
 TEST_F(BexiteFrontEndTest, StartsAgainAfterAnInterruptedStart) {
-  constexpr ChipField kNextStep{0, 0x27, 1, 1};
+  constexpr RegisterField kNextStep{0, 0x27, 1, 1};
   bexite_regs.set(kNextStep, 1);
   front_end.restart();
   board.run_for(50 * soc::kMillisecond);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-constinit const std::array<ChipRegister, 56> kBexiteRegisters{{
+constinit const std::array<FrontEndRegister, 56> kBexiteRegisters{{
     {0, 0x00, 0x84A8}, {0, 0x08, 0x6038}, {0, 0x10, 0x0010}, {0, 0x15, 0x0000}, {0, 0x16, 0x8F7C},
     {0, 0x17, 0x7130}, {0, 0x1B, 0x0104}, {0, 0x1F, 0x0600}, {0, 0x22, 0x0000}, {0, 0x24, 0x0000},
     {0, 0x27, 0x0000}, {0, 0x2C, 0x0000}, {0, 0x2D, 0x0000}, {0, 0x2E, 0x0000}, {0, 0x2F, 0xFFEE},
@@ -21,13 +21,13 @@ namespace {
 u16 values[kBexiteRegisters.size()];
 bool changed[kBexiteRegisters.size()];
 
-CommStatus set(bool exists, u32 resource, const ChipField& field, u32 value) {
+CommStatus set(bool exists, u32 resource, const RegisterField& field, u32 value) {
   if (!exists || value >> field.width) return CommStatus::bad_argument;
   bexite_regs.set(field, value);
   bexite_resource_changed[resource] = true;
   return CommStatus::ok;
 }
-CommStatus get(bool exists, const ChipField& field, u8* value) {
+CommStatus get(bool exists, const RegisterField& field, u8* value) {
   *value = exists ? static_cast<u8>(bexite_regs.get(field)) : u8{0};
   return exists ? CommStatus::ok : CommStatus::bad_argument;
 }
@@ -47,7 +47,7 @@ void move_second_channels(u32 from, u32 to) {
 }
 }  // namespace
 
-constinit ChipRegisters bexite_regs(kBexiteRegisters, values, changed);
+constinit FrontEndRegisters bexite_regs(kBexiteRegisters, values, changed);
 bool bexite_resource_changed[kBexiteResourceCount];
 
 void bexite_pri_load_defaults() { bexite_regs.load_defaults(false); }
@@ -61,7 +61,7 @@ CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
   if (resource >= kBexiteResourceCount || mode > 1) return CommStatus::bad_argument;
   if (resource == 0) return set(true, 0, kBexiteMode[0], mode);
   // The second resource's light is modulated in mode 1.
-  constexpr ChipField kTiming = bexite_register(0xC4), kModulation{0, 0xBE, 9, 1};
+  constexpr RegisterField kTiming = bexite_register(0xC4), kModulation{0, 0xBE, 9, 1};
   const u32 timing = bexite_regs.get(kTiming);
   bexite_regs.set(kTiming, mode ? (timing & 0xF1E0) | 0x206 : (timing & ~0x1Cu) | 0xE0B);
   for (const u8 address : {0x17, 0x34, 0x5F, 0x70})
@@ -119,7 +119,8 @@ CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector) {
 }
 
 CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples) {
-  constexpr ChipField kTests[][2] = {{{0, 0xC2, 8, 2}, {0, 0xC2, 0, 1}}, {{0, 0xC6, 0, 1}, {0, 0xC6, 8, 1}}};
+  constexpr RegisterField kTests[][2] = {{{0, 0xC2, 8, 2}, {0, 0xC2, 0, 1}},
+                                         {{0, 0xC6, 0, 1}, {0, 0xC6, 8, 1}}};
   const u32 mode = resource < kBexiteResourceCount ? bexite_regs.get(kBexiteMode[resource]) : 2;
   if (mode > 1) return CommStatus::bad_argument;
   *samples = bexite_regs.get(kTests[resource][mode]) ? 2 : 1;

@@ -6,7 +6,7 @@
 #pragma once
 #include <array>
 
-#include "sense/front_ends/chip_registers.h"
+#include "sense/front_ends/front_end_registers.h"
 #include "sense/platform/comm_status.h"
 #include "sense/variants/second_generation/bexite/sample_word.h"
 
@@ -14,37 +14,37 @@ constexpr u32 kBexiteHalfCount = 2;
 constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10, kBexitePairCount = 8,
               kBexiteSelectorCount = 8;
 
-extern const std::array<ChipRegister, 56> kBexiteRegisters;
-extern ChipRegisters bexite_regs;
+extern const std::array<FrontEndRegister, 56> kBexiteRegisters;
+extern FrontEndRegisters bexite_regs;
 extern bool bexite_resource_changed[kBexiteResourceCount];  // the chip has not confirmed the change yet
 
-constexpr ChipField bexite_register(u8 address) { return {0, address, 0, 16}; }
-constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStartRegister = bexite_register(0x2D),
-                    kBexiteErrorState = bexite_register(0x2E);
+constexpr RegisterField bexite_register(u8 address) { return {0, address, 0, 16}; }
+constexpr RegisterField kBexiteStatus = bexite_register(0x2C), kBexiteStartRegister = bexite_register(0x2D),
+                        kBexiteErrorState = bexite_register(0x2E);
 constexpr u32 kBexiteWindowPort = 0xFC;
-constexpr ChipField kBexiteRunBit{0, 0xBD, 15, 1};
-constexpr ChipField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
-constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
+constexpr RegisterField kBexiteRunBit{0, 0xBD, 15, 1};
+constexpr RegisterField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
+constexpr RegisterField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
 // The value 2 of these fields selects measurements with both halves of the photodiodes.
-constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
-constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
+constexpr RegisterField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
+constexpr RegisterField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 
 // Some registers hold four fields: two slots or channels, each with both halves of the photodiodes.
-constexpr ChipField bexite_half_field(u32 first, u32 index, u32 half) {
+constexpr RegisterField bexite_half_field(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }
-constexpr ChipField bexite_pair_field(u32 slot, u32 half) { return bexite_half_field(0xA9, slot, half); }
-constexpr ChipField bexite_channel_field(u32 channel, u32 half) {
+constexpr RegisterField bexite_pair_field(u32 slot, u32 half) { return bexite_half_field(0xA9, slot, half); }
+constexpr RegisterField bexite_channel_field(u32 channel, u32 half) {
   return bexite_half_field(0xD1, channel, half);
 }
-constexpr ChipField bexite_selector_field(u32 slot) {
+constexpr RegisterField bexite_selector_field(u32 slot) {
   return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
 }
-constexpr ChipField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
-constexpr ChipField bexite_selector_supply_field(u32 selector) {
+constexpr RegisterField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
+constexpr RegisterField bexite_selector_supply_field(u32 selector) {
   return {0, 0xA6, static_cast<u8>(selector / 2), 1};
 }
-constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
+constexpr RegisterField bexite_slot_level(u32 resource, u32 slot) {
   return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
 }
 

@@ -29,11 +29,11 @@ TEST(BexiteRegisters, AddingHeartRateSlotsPreservesSkinContactSettings) {
 TEST(BexiteRegisters, ChangesAtAdjacentAddressesAreWrittenAsOneBlock) {
   bexite_pri_load_defaults();
   u16 list[100];
-  EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";
+  EXPECT_TRUE(bexite_regs.write_update_commands(list).empty()) << "the chip has them";
   ignore(bexite_pri_set_period(0, 0x80));
   ignore(bexite_pri_set_period(1, 0x1234));
   ignore(bexite_pri_set_slot_level0(1, 0xAB));
-  const auto words = bexite_regs.write_changes(list);
+  const auto words = bexite_regs.write_update_commands(list);
   EXPECT_EQ(std::vector(words.begin(), words.end()),
             (std::vector<u16>{0xB00C, 0x0080, 0x1234, 0xB704, 0xAB1D}));
 }

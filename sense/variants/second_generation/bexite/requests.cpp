@@ -37,13 +37,13 @@ IoStatus set_manual_mode(const u8& on) {
   }
   optical_restart_modes();
   bexite_pri.is_direct = false;
-  const IoStatus status = ok_or_error(bexite_pri_apply());
+  const IoStatus status = result_to_io_status(bexite_pri_apply());
   bexite_pri.wake();  // the front end's thread starts the optical modes again
   return status;
 }
 
 IoStatus apply_settings(const u8& one) {
-  return one == 1 ? ok_or_error(bexite_pri_apply()) : IoStatus::bad_argument;
+  return one == 1 ? result_to_io_status(bexite_pri_apply()) : IoStatus::bad_argument;
 }
 
 u8 measuring_state() {
@@ -62,7 +62,7 @@ IoStatus enable_measuring(const u8& on) {
     else
       bexite_pri.request_stop(resource);
   }
-  return on || is_idle ? IoStatus::ok : ok_or_error(bexite_pri_apply());
+  return on || is_idle ? IoStatus::ok : result_to_io_status(bexite_pri_apply());
 }
 
 template <u32 resource>
@@ -72,31 +72,31 @@ u16 period() {
 template <u32 resource>
 IoStatus set_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
-  return ok_or_error(bexite_pri_set_period(resource, period));
+  return result_to_io_status(bexite_pri_set_period(resource, period));
 }
 
 // Read and write one field of a register, with values up to `largest`. If the field belongs to a resource (a measuring
 // unit of the chip), writing marks the resource as changed.
-template <ChipField field>
+template <RegisterField field>
 u8 read_field() {
   return static_cast<u8>(bexite_regs.get(field));
 }
 constexpr u32 kNoResource = kBexiteResourceCount;
-template <ChipField field, u32 largest, u32 resource = kNoResource>
+template <RegisterField field, u32 largest, u32 resource = kNoResource>
 IoStatus write_field(const u8& value) {
   if (value > largest) return IoStatus::bad_argument;
   bexite_regs.set(field, value);
   if constexpr (resource != kNoResource) bexite_resource_changed[resource] = true;
   return IoStatus::ok;
 }
-constexpr ChipField kRegisterAEBit0{0, 0xAE, 0, 1}, kRegister00Bit4{0, 0x00, 4, 1},
+constexpr RegisterField kRegisterAEBit0{0, 0xAE, 0, 1}, kRegister00Bit4{0, 0x00, 4, 1},
     kRegister00Bits6{0, 0x00, 6, 2}, kRegisterD6Bit8{0, 0xD6, 8, 1};
 
 u8 first_resource_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
 u8 second_resource_mode() { return !bexite_regs.get(kBexiteMode[1]); }
 template <u32 resource>
 IoStatus set_mode(const u8& mode) {
-  return mode > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_set_mode_preset(resource, mode));
+  return mode > 1 ? IoStatus::bad_argument : result_to_io_status(bexite_pri_set_mode_preset(resource, mode));
 }
 
 // Settings with several values, which are read or written one after the other. If a value is invalid, those before it
@@ -185,14 +185,14 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || batch.free_words() <= burst_word_count(range.count)) return IoStatus::error;
+  if (!range.count || batch.free_word_count() <= burst_word_count(range.count)) return IoStatus::error;
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   batch.ends_with_window = false;
   return IoStatus::ok;
 }
 IoStatus read_values(Writer& answer) { return answer_read_back_values(bexite_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  return ok_or_error(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
+  return result_to_io_status(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return bexite_pri_reg_read(to.data(), range.first, range.count);
   }));
 }
@@ -210,8 +210,8 @@ IoStatus write_window(std::span<const u8> data) {
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_words() <= kWindowWordCount + 1) return IoStatus::error;
-  batch.add(chip_command(kWritePort, kBexiteWindowPort));
+  if (batch.free_word_count() <= kWindowWordCount + 1) return IoStatus::error;
+  batch.add(chip_command(kWriteToPort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWordCount;
   batch.ends_with_window = true;
@@ -248,10 +248,10 @@ IoStatus set_reset_lines(const BytePair& levels) {
     return level > 1 ? CommStatus::ok : bexite_pri_reset_line_set(line, level);
   };
   const CommStatus first = drive(0, levels.first);
-  return ok_or_error(!first ? first : drive(1, levels.second));
+  return result_to_io_status(!first ? first : drive(1, levels.second));
 }
 IoStatus set_strobe_line(const u8& on) {
-  return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
+  return on > 1 ? IoStatus::bad_argument : result_to_io_status(bexite_pri_strobe_set(on));
 }
 
 u8 output_mode() {
@@ -277,7 +277,7 @@ IoStatus set_trims(const TrimSettings& settings) {
 }
 
 void clear_errors() {
-  bexite_pri.reset_max_queued();
+  bexite_pri.reset_max_queued_frames();
   std::ranges::fill(_bexite_pri_error_log, SaturatingCounter());
 }
 

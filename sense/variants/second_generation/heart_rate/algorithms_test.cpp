@@ -159,7 +159,7 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
     u16 rate;
     std::array<u16, 4> clipped;  // clipped samples of each channel
   };
-  heart_rate_diagnostics[kSampleBinRecords] = 1;
+  heart_rate_diagnostics[kInvalidSampleCountRecords] = 1;
   for (const auto& [algorithm, rate, clipped] :
        {Case{variance_arbiter, 8, {8}}, {band_pass, 64, {64, 64, 64, 64}}}) {
     reports.clear();
@@ -167,13 +167,14 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
     start(algorithm, wrist);
     for (OpticalSample& sample : wrist.samples) sample.flags = kSampleClipped;
     wrist.run(algorithm, 1);
-    const auto record = std::ranges::find(reports, u8{kSampleBinsRecord}, [](const auto& r) { return r[0]; });
+    const auto record =
+        std::ranges::find(reports, u8{kInvalidSampleCountsRecord}, [](const auto& r) { return r[0]; });
     ASSERT_NE(record, reports.end()) << rate;
     EXPECT_EQ((field<std::array<u16, 4>>(*record, 1)), clipped);
     EXPECT_EQ(field<u16>(*record, 9), rate) << "missing, since a clipped sample is not used";
     EXPECT_EQ(algorithm.stop(), 0u);
   }
-  heart_rate_diagnostics[kSampleBinRecords] = 0;
+  heart_rate_diagnostics[kInvalidSampleCountRecords] = 0;
 }
 
 // The test's frames contain samples with the codes 0 to 39 in this order, so a sample's place in the frame is its code.

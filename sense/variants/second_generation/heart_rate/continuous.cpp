@@ -109,15 +109,17 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(make_drossel_frame(input));
   times = algorithm->times();
-  if (const auto* const bins = algorithm->new_bins(); bins && heart_rate_diagnostics[kSampleBinRecords])
-    send_bins_record(input.head.time, {bins->flagged_count(0)}, bins->missing_count(), bins->flags());
+  if (const auto* const bins = algorithm->new_bins();
+      bins && heart_rate_diagnostics[kInvalidSampleCountRecords])
+    send_invalid_sample_counts(input.head.time, {bins->invalid_sample_count(0)}, bins->missing_sample_count(),
+                               bins->flags());
 
   const u32 flags = algorithm->flags(), half_second = algorithm->half_second_flags();
   FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kHalfSecondEndsNext);
+  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kHalfSecondEndsWithNextFrame);
   if (input.status() & kFrameHasMotionVariance)
     set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
@@ -131,7 +133,8 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
 u32 drossel_hr_run(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkippedFrameRecords]))
+    return *refused;
   auto& [algorithm, was_faulty, rate] = measurement;
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);

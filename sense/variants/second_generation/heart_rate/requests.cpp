@@ -44,8 +44,8 @@ constexpr u8 kZero = 0;
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x0B, reads(kZeroAnswer), writes<refuse_data>()},
-    {0x69, reads(drossel_table_uses), runs_if_confirmed<clear_table_uses>()},
-    {0x6A, reads<drossel_times>(), runs_if_confirmed<drossel_hr_reset>()},
+    {0x69, reads(drossel_table_uses), runs_action_if_confirmed<clear_table_uses>()},
+    {0x6A, reads<drossel_times>(), runs_action_if_confirmed<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_tables>()},
     {0x7A, reads(kZero)},
     {0xF0, reads<identity>()},

@@ -3,6 +3,6 @@
 constinit const SchedulerConfig kSchedulerConfig{.min_confidence = 103,
                                                  .counts_every_refusal = true,
                                                  .holds_checks_off = false,
-                                                 .first_spot_needs_rest = true,
+                                                 .first_spot_measurement_needs_rest = true,
                                                  .prefers_high_confidence = true,
                                                  .always_reports_budget = true};

@@ -24,9 +24,9 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
     }
   // The light of a watch that was taken off may show no beats at all.
   if (!beats_.has_recent_beat()) estimate_.confidence = 0;
-  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kSecondEnded};
-  if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
-  if (flags & VarianceTracker::kLongWindowHasBest) choose_filter_table();
+  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kFullSecondEnded};
+  if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasEstimate);
+  if (flags & VarianceTracker::kLongWindowHasEstimate) choose_filter_table();
   if (flags & (VarianceTracker::kHalfSecondEnded | VarianceTracker::kLongWindowClosed))
     flags |= beats_.table() << 8;
   return flags;
@@ -41,7 +41,8 @@ void DrosselDetector::close_window(bool has_best) {
 
 void DrosselDetector::choose_filter_table() {
   constexpr float kHeartRateLimits[] = {62, 72, 80, 90};
-  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.long_window_best().heart_rate);
+  smooth_rate_ =
+      0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.best_long_window_estimate().heart_rate);
   const auto limit = std::ranges::upper_bound(kHeartRateLimits, smooth_rate_);
   beats_.select_filter_table(std::clamp<u32>(static_cast<u32>(limit - kHeartRateLimits), tables_.lowest,
                                              std::max(tables_.lowest, tables_.highest)));

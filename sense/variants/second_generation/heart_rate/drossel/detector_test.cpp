@@ -39,7 +39,7 @@ TEST(Drossel, MeasuresSlowAndQuickHeartRates) {
     Wearer wearer(heart_rate);
     wearer.wear(320);  // until the detector has chosen its filter table
     const u32 flags = wearer.wear(5);
-    EXPECT_TRUE(flags & VarianceTracker::kWindowHasBest) << heart_rate;
+    EXPECT_TRUE(flags & VarianceTracker::kWindowHasEstimate) << heart_rate;
     EXPECT_NEAR(wearer.detector.tracker().best().heart_rate, heart_rate, 3);
     EXPECT_GT(wearer.detector.estimate().confidence, 70) << heart_rate;
     EXPECT_NEAR(wearer.detector.median_rate(), heart_rate, 4);
@@ -53,7 +53,7 @@ TEST(Drossel, SelectsNoBestEstimateDuringMotion) {
   wearer.motion = kMoving;
   wearer.pulse.beats_per_minute = 150;
   wearer.wear(20);
-  EXPECT_FALSE(wearer.wear(60) & VarianceTracker::kWindowHasBest);
+  EXPECT_FALSE(wearer.wear(60) & VarianceTracker::kWindowHasEstimate);
   EXPECT_NEAR(static_cast<double>(wearer.detector.estimate().heart_rate), 150, 4) << "but it looks on";
 }
 
@@ -62,8 +62,8 @@ TEST(Drossel, SelectsEstimatesAgain62SecondsAfterTheBestOfFiveMinutes) {
   wearer.wear(280);
   wearer.motion = kStill;  // the best estimate is made eight seconds later
   wearer.wear(20);
-  EXPECT_FALSE(wearer.wear(45) & VarianceTracker::kWindowHasBest);
-  EXPECT_TRUE(wearer.wear(5) & VarianceTracker::kWindowHasBest);
+  EXPECT_FALSE(wearer.wear(45) & VarianceTracker::kWindowHasEstimate);
+  EXPECT_TRUE(wearer.wear(5) & VarianceTracker::kWindowHasEstimate);
 }
 
 TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
@@ -77,7 +77,7 @@ TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
     Wearer wearer(heart_rate);
     wearer.detector = DrosselDetector(tables);
     wearer.wear(600);
-    EXPECT_TRUE(wearer.last & VarianceTracker::kLongWindowHasBest);
+    EXPECT_TRUE(wearer.last & VarianceTracker::kLongWindowHasEstimate);
     EXPECT_EQ(DrosselDetector::filter_table_from_flags(wearer.last), table) << heart_rate;
   }
 }

@@ -43,7 +43,7 @@ void DrosselHeartRate::restart_if_due() {
 u32 DrosselHeartRate::add(const DrosselFrame& frame) {
   const u32 jump = static_cast<u16>(frame.number - current_.number);
   const u32 missing = state_.has_last && jump ? std::min(jump - 1, kFramesPerSecond) : 0;
-  state_.bins.add_flagged_samples(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
+  state_.bins.add_invalid_samples(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
   result_.reset();
   has_new_bins_ = false;
   half_second_flags_ = 0;

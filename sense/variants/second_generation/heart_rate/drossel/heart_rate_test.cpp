@@ -56,8 +56,8 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   for (const auto& [name, happens, flags, is_valid] :
        {Case{"nothing", [](Wearer&) {}, 0, true},
         {"motion", [](Wearer& w) { w.frame.motion[0] = 0.05f; }, ArbiterResult::kMotion, false},
-        {"frames are missing", [](Wearer& w) { w.frame.number += 3; }, kTooManyMissing, false},
-        {"too much light", [](Wearer& w) { w.frame.is_saturated = true; }, kTooManyFlagged, false},
+        {"frames are missing", [](Wearer& w) { w.frame.number += 3; }, kTooManyMissingSamples, false},
+        {"too much light", [](Wearer& w) { w.frame.is_saturated = true; }, kTooManyInvalidSamples, false},
         {"hardly a pulse", [](Wearer& w) { w.light = 2000; }, ArbiterResult::kWeakSignal, true}}) {
     Wearer wearer;
     wearer.wear(200);
@@ -69,7 +69,8 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
     constexpr u32 kJudged = ~(ArbiterResult::kUnreliableBeats | ArbiterResult::kIrregular);
     EXPECT_EQ(result.flags & kJudged, flags) << name;
     EXPECT_EQ(result.valid, is_valid) << name;
-    EXPECT_EQ(result.confidence == 0, (flags & (kTooManyMissing | kTooManyFlagged)) != 0) << name;
+    EXPECT_EQ(result.confidence == 0, (flags & (kTooManyMissingSamples | kTooManyInvalidSamples)) != 0)
+        << name;
   }
 }
 

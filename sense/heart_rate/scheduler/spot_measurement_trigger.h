@@ -3,10 +3,10 @@
 #pragma once
 #include "common/value_ring.h"
 
-class SpotTrigger {
+class SpotMeasurementTrigger {
  public:
-  // kRegular measurements wait for the next time slot, kFirst ones do not.
-  enum Reason : u8 { kNone, kRegular, kFirst };
+  // A kRegularMeasurement waits for the next time slot, a kFirstMeasurement does not.
+  enum Reason : u8 { kNone, kRegularMeasurement, kFirstMeasurement };
 
 #pragma pack(push, 1)
   struct Evaluation {
