@@ -23,7 +23,10 @@ struct HeartRateReport {
   u32 flags;        // ArbiterResult::Flags
   u16 variability;  // between beats, in milliseconds; 0: not measured
   u32 spread;
-  u8 motion_count, wear_score;
+  u8 motion_count;
+  // 0 to 255. High after about two minutes without movement, even if the watch lies on a table; 0 before that and while
+  // the wearer moves. To find out whether the watch is worn, use kFerrane instead.
+  u8 wear_score;
 };
 static_assert(sizeof(HeartRateReport) == 37);
 

@@ -1,5 +1,6 @@
-// Detects whether the watch is worn, from the variation of the acceleration's magnitude. Every 2.5 seconds,
-// WristClassifier calculates a score. Each of two detectors then decides from the scores of the latest minutes.
+// Evaluates the variation of the acceleration's magnitude. Every 2.5 seconds, WristClassifier calculates a score. It is
+// high while the wrist rests, but also while the watch lies on a table. Each of two detectors reports kWorn if enough
+// scores of the latest minutes were high.
 #pragma once
 #include <array>
 #include <bitset>
