@@ -27,3 +27,25 @@ enum BasebandType : u8 {
   kBasebandCoexistence = 228,
 };
 enum class BasebandCommand : u8 { wake = 0, sleep = 1, none = 4 };
+
+// The host's side: properties and commands of the service "baseband", in addition to those of all services.
+enum BasebandProperty : u32 {
+  kBasebandChannelData = 65,
+  kBasebandBaudRate = 66,
+  kBasebandStatistics = 208,  // BasebandStatistics (statistics.h); any value clears the counters
+  kBasebandQuiesced = 209,    // ignored if a line shows whether the baseband is on
+  kBasebandPrefix = 210,      // up to 32 bytes that each wake command contains
+  kBasebandWakeRetries = 212,
+  // Time in microseconds that the baseband has to answer a link command. Later answers wake the link again and again, so
+  // the host must choose a longer time for a slower baseband. If the baseband is silent, the UART stays powered and all
+  // packets wait for this time.
+  kBasebandWakeTimeout = 213,
+  kBasebandGyroscopeCoexistence = 214,
+};
+
+enum BasebandServiceCommand : u32 {
+  kProbeBaseband = 0,  // payload: data for a kBasebandProbe
+  kBasebandNoOperation = 29,
+  kSendToBaseband = 32,  // payload: u8 type of the frame, data
+  kGetProbeAnswer = 33,  // returns up to 16 bytes of the last kBasebandProbeAnswer, once
+};

@@ -38,18 +38,6 @@ class UartBasebandService final : public HMXService {
   static constexpr u16 kNoInterruptLine = 0xFFFF;
   static constexpr u32 kInterruptPinConfiguration = KSQ_PIN_CHANGES | 4 << 9;
   static constexpr u64 kMaxPrefixLength = 32, kMaxAnswerSize = 16;
-
-  enum Property : u32 {
-    kChannelData = 65,
-    kBaudRate = 66,
-    kStatistics = 208,
-    kQuiesced = 209,
-    kPrefix = 210,
-    kWakeRetries = 212,
-    kWakeTimeout = 213,
-    kGyroscopeCoexistence = 214,
-  };
-  enum Command : u32 { kProbe = 0, kNoOperation = 29, kSend = 32, kGetAnswer = 33 };
   static constexpr u32 kChannelProperty = 0x101'0000;
 
   // A service that communicates with the baseband, and its callback for the next answer.
@@ -202,44 +190,45 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
   };
   switch (key) {
-    case kChannelData: return link_.getPropertyData(kChannelProperty, out);
-    case kBaudRate: return of_link(UartStream::kRate);
-    case kStatistics:
+    case kBasebandChannelData: return link_.getPropertyData(kChannelProperty, out);
+    case kBasebandBaudRate: return of_link(UartStream::kRate);
+    case kBasebandStatistics:
       std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
       return HMX_reply(out, statistics_);
-    case kQuiesced: return HMX_reply_u32(out, link_.isQuiesced());
-    case kPrefix: return out.write(prefix_.data(), prefix_.size()) ? IoStatus::ok : IoStatus::bad_argument;
-    case kWakeRetries: return of_link(UartBasebandLink::kWakeRetries);
-    case kWakeTimeout: return of_link(UartBasebandLink::kWakeTimeout);
-    case kGyroscopeCoexistence: return HMX_reply_u32(out, gyroscope_coexistence_);
+    case kBasebandQuiesced: return HMX_reply_u32(out, link_.isQuiesced());
+    case kBasebandPrefix:
+      return out.write(prefix_.data(), prefix_.size()) ? IoStatus::ok : IoStatus::bad_argument;
+    case kBasebandWakeRetries: return of_link(UartBasebandLink::kWakeRetries);
+    case kBasebandWakeTimeout: return of_link(UartBasebandLink::kWakeTimeout);
+    case kBasebandGyroscopeCoexistence: return HMX_reply_u32(out, gyroscope_coexistence_);
     default: return HMXService::getProperty(key, out, client);
   }
 }
 
 IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
-    case kChannelData: return link_.setPropertyData(kChannelProperty, data);
-    case kStatistics:
+    case kBasebandChannelData: return link_.setPropertyData(kChannelProperty, data);
+    case kBasebandStatistics:
       statistics_ = {};
       for (u32 i = 0; i < UartBasebandLink::kCounterCount; ++i)
         ignore(link_.setProperty(UartBasebandLink::kWakeAttempts + i, 0));
       return IoStatus::ok;
-    case kPrefix: return set_prefix(data);
-    case kBaudRate:
-    case kQuiesced:
-    case kWakeRetries:
-    case kWakeTimeout:
-    case kGyroscopeCoexistence: break;
+    case kBasebandPrefix: return set_prefix(data);
+    case kBasebandBaudRate:
+    case kBasebandQuiesced:
+    case kBasebandWakeRetries:
+    case kBasebandWakeTimeout:
+    case kBasebandGyroscopeCoexistence: break;
     default: return HMXService::setProperty(key, data, client);
   }
   Reader reader(data);
   const u32 value = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
-    case kBaudRate: return link_.setProperty(UartStream::kRate, value);
-    case kQuiesced: return set_quiesced(value);
-    case kWakeRetries: return link_.setProperty(UartBasebandLink::kWakeRetries, value);
-    case kWakeTimeout: return link_.setProperty(UartBasebandLink::kWakeTimeout, value);
+    case kBasebandBaudRate: return link_.setProperty(UartStream::kRate, value);
+    case kBasebandQuiesced: return set_quiesced(value);
+    case kBasebandWakeRetries: return link_.setProperty(UartBasebandLink::kWakeRetries, value);
+    case kBasebandWakeTimeout: return link_.setProperty(UartBasebandLink::kWakeTimeout, value);
     default: return set_coexistence(value);
   }
 }
@@ -271,12 +260,12 @@ IoStatus UartBasebandService::set_coexistence(u32 setting) {
 
 IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
-    case kProbe: return send_for_host(kBasebandProbe, data);
-    case kNoOperation: return IoStatus::ok;
-    case kSend:
+    case kProbeBaseband: return send_for_host(kBasebandProbe, data);
+    case kBasebandNoOperation: return IoStatus::ok;
+    case kSendToBaseband:
       if (data.size() < 2) return HMX_failure(IoStatus::bad_argument);
       return send_for_host(std::to_integer<u8>(data[0]), data.subspan(1));
-    case kGetAnswer:
+    case kGetProbeAnswer:
       if (!probe_answer_size_) return IoStatus::not_ready;
       if (!out.write(probe_answer_.data(), probe_answer_size_)) return IoStatus::bad_argument;
       probe_answer_size_ = 0;

@@ -15,9 +15,6 @@ namespace {
 using Payload = soc::Baseband::Payload;
 using Frame = std::pair<int, Payload>;
 
-constexpr u32 kProbe = 0, kSend = 32, kTakeAnswer = 33;
-constexpr u32 kRate = 66, kStatistics = 208, kQuiesced = 209, kPrefix = 210;
-
 struct Booted : host::HubMachine {
   Booted() : HubMachine("tests/hub/links/baseband") {
     session.image.patches().set('bbOn', 1);
@@ -35,9 +32,11 @@ struct BasebandTest : testing::Test {
   IoStatus send(u8 type, const Payload& payload) {
     Payload data{type};
     data.insert(data.end(), payload.begin(), payload.end());
-    return service.command(kSend, std::as_bytes(std::span(data))).status;
+    return service.command(kSendToBaseband, std::as_bytes(std::span(data))).status;
   }
-  BasebandStatistics statistics() { return Reader(service.get(kStatistics).data).read<BasebandStatistics>(); }
+  BasebandStatistics statistics() {
+    return Reader(service.get(kBasebandStatistics).data).read<BasebandStatistics>();
+  }
   void send_sideband(SidebandPacket::Code code, u8 value) {
     const SidebandPacket packet{.size = sizeof packet, .time = 0, .code = code, .value = value};
     EXPECT_EQ(motion.command(kSendReport, bytes_of(packet)).status, IoStatus::ok);
@@ -65,13 +64,13 @@ struct BasebandTest : testing::Test {
 
 TEST_F(BasebandTest, HubSendsAndAnswersEchoRequests) {
   EXPECT_EQ(machine.board.baseband_uart.baud_rate(), 1'500'000u);
-  EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
+  EXPECT_EQ(service.command(kProbeBaseband, bytes({1, 2, 3})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandProbe, {1, 2, 3}}}));
   baseband.send_packet(kBasebandProbeAnswer, Payload(20, 5));
   run(1);
-  EXPECT_EQ(payload(service.command(kTakeAnswer).data), Payload(16, 5));
-  EXPECT_EQ(service.command(kTakeAnswer).status, IoStatus::not_ready);
+  EXPECT_EQ(payload(service.command(kGetProbeAnswer).data), Payload(16, 5));
+  EXPECT_EQ(service.command(kGetProbeAnswer).status, IoStatus::not_ready);
 
   run(100);
   EXPECT_FALSE(baseband.is_awake());
@@ -109,6 +108,15 @@ TEST_F(BasebandTest, LinkWorksAgainAfterTheBasebandDidNotAnswer) {
   EXPECT_EQ(send(50, {2}), IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
+}
+
+TEST_F(BasebandTest, HostCanAllowASlowBasebandMoreTime) {
+  baseband.answer_delay = 80 * soc::kMillisecond;
+  EXPECT_EQ(service.set(kBasebandWakeTimeout, u32{200'000}), IoStatus::ok);
+  EXPECT_EQ(send(50, {1}), IoStatus::ok);
+  run(1000);
+  EXPECT_EQ(frames, (std::vector<Frame>{{50, {1}}}));
+  EXPECT_EQ(baseband.link_commands, (std::vector<u8>{0, 1})) << "both sides sleep";
 }
 
 TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
@@ -207,9 +215,9 @@ TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
 TEST_F(BasebandTest, InvalidPacketsAreRefused) {
   EXPECT_EQ(send(50, {}), IoStatus::bad_argument);
   EXPECT_EQ(send(50, Payload(247, 1)), IoStatus::bad_argument);
-  EXPECT_EQ(service.set(kPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
-  EXPECT_EQ(service.set(kRate, u32{0}), IoStatus::bad_argument);
-  EXPECT_EQ(service.set(kQuiesced, u32{1}), IoStatus::ok);
+  EXPECT_EQ(service.set(kBasebandPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kBasebandBaudRate, u32{0}), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kBasebandQuiesced, u32{1}), IoStatus::ok);
   EXPECT_EQ(send(50, {1}), IoStatus::ok) << "the line decides";
   baseband.switch_on(false);
   run(1);
@@ -219,7 +227,7 @@ TEST_F(BasebandTest, InvalidPacketsAreRefused) {
 
 // The link must work again after the baseband was switched off, whatever both sides were doing at that moment.
 TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
-  EXPECT_EQ(service.set(kPrefix, bytes(Payload(32, 1))), IoStatus::ok);
+  EXPECT_EQ(service.set(kBasebandPrefix, bytes(Payload(32, 1))), IoStatus::ok);
   for (u64 moment = 0; moment < 10'000; moment += 190) {
     ASSERT_EQ(send(50, {1}), IoStatus::ok) << moment;
     if (moment % 4) baseband.send_packet(kBasebandReport, Payload(100, 2));
@@ -243,7 +251,7 @@ TEST_F(BasebandTest, HostCanRecordEventsOfEachProtocolLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";
   ASSERT_EQ(profile.command(kProfileConfigureByText, bytes_of(kAllLayers)).status, IoStatus::ok);
-  EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
+  EXPECT_EQ(service.command(kProbeBaseband, bytes({1, 2, 3})).status, IoStatus::ok);
   run(100);
   std::set<std::pair<u32, u32>> seen;
   for (host::HubBytes data; !(data = profile.get(kProfileRecords).data).empty();)
