@@ -68,7 +68,7 @@ struct [[gnu::packed]] ServiceRequest {
   u8 reserved1[4];
   u16 request_ticket;
   u8 reserved2[7];
-  u8 outlives_host_sleep;
+  u8 outlives_host_sleep;  // if 0, the job ends without an event when the host goes to sleep
   // Times in seconds for the alerts of key-based sessions, which group their measurements into blocks (see
   // hub/ranging/jobs/block_monitor.h): the longest time without a successful block, the time after the start at which
   // there is an alert in any case, and the interval between two alerts.
@@ -90,7 +90,9 @@ struct [[gnu::packed]] RangingTrigger {
   static constexpr u8 kRadioTimebase = 1;
 
   u16 ticket;
-  u64 offset;  // in microseconds from now
+  // In microseconds from now. Until the clocks are synchronised (HostReportKind::clocks), FiRa and peer-to-peer sessions
+  // start at once instead, and key-based sessions are refused.
+  u64 offset;
   u32 uncertainty;
   u8 timebase = kRadioTimebase;
   u8 reserved;

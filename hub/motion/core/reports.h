@@ -73,6 +73,8 @@ struct [[gnu::packed]] ActivityReport {
   u16 light;        // in lux; 0xFFFF: not measured
 };
 
+// Sent every 2.56 seconds, even at rest. While the host sleeps, these reports fill the history ring in about half an
+// hour, and the host is then woken to read it.
 struct [[gnu::packed]] StepReport {
   u8 code = 4;
   u8 stride;  // in centimetres
