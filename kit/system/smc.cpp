@@ -40,11 +40,18 @@ void VelkoSMC::stop(ZLKService* provider) {
   endpoint_->close(*this);
 }
 
+// After a restart of this image, the first reply may belong to a write of the previous run. Such a reply contains only a
+// result, which is too small for an address.
+bool VelkoSMC::has_reply_to(SmcWord command) const {
+  constexpr u64 kLowestAddress = 0x1'0000;
+  return has_reply_ && (command.command != kSmcSharedMemory || reply_.word >= kLowestAddress);
+}
+
 // Runs in the gate. Only one exchange can be active.
 IoStatus VelkoSMC::exchange_words(SmcWord command, SmcWord* reply) {
   has_reply_ = false;
   IoStatus status = endpoint_->sendMessage(command.word);
-  while (status == IoStatus::ok && !has_reply_) status = getWorkloop()->sleep(&has_reply_);
+  while (status == IoStatus::ok && !has_reply_to(command)) status = getWorkloop()->sleep(&has_reply_);
   reply->word = reply_.word;
   if (status != IoStatus::ok) {
     const auto byte = [](SmcWord word, u32 index) { return static_cast<u32>(word.word >> 8 * index & 0xFF); };

@@ -42,6 +42,7 @@ class VelkoSMC : public ZLKSMCService {
  private:
   template <typename Take>
   IoStatus run(SmcWord command, std::span<const std::byte> data, Take take);
+  bool has_reply_to(SmcWord command) const;
   IoStatus exchange_words(SmcWord command, SmcWord* reply);
   bool is_powered() const { return power_state_ > KSQ_POWER_SLEEP; }
   bool map_shared_memory(u64 address);

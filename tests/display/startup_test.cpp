@@ -52,15 +52,18 @@ TEST(DisplayStart, UsesTheMemoryThatTheHostProvides) {
   EXPECT_EQ(memory_after_start("").total, memory_after_start("", 8 << 20).total + (8 << 20));
 }
 
-// The registers around the core keep their content, so the answer to the previous run arrives at the new one.
+// The registers around the core keep their content, so the answer to the previous run arrives at the new one. A late
+// answer arrives after the new run has sent its first command.
 TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
   const struct [[gnu::packed]] {
     BootRequestHeader header{kBootSetPower, sizeof(BootRequestHeader) + sizeof(BootPowerSetting)};
     BootPowerSetting power{true};
   } request;
-  for (u32 count = 1; count <= 4; ++count) {
-    SCOPED_TRACE(count);
+  for (u32 i = 0; i < 8; ++i) {
+    SCOPED_TRACE(i);
+    const u32 count = 1 + i % 4;
     host::DisplayMachine machine;
+    if (i >= 4) machine.controller.delay = 3 * soc::kMillisecond;
     machine.chip.core.busy_limit = 5 * soc::kMillisecond;
     host::DisplaySessions& sessions = machine.sessions(35);
     machine.session.boot();
