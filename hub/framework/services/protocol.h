@@ -25,6 +25,8 @@
 // host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
 // (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If
 // it is notified of new records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
+//
+// With kLinkQuiesce instead of kLinkStop, the image stores the same reports, but does not wake the host for them.
 #pragma once
 #include "common/types.h"
 

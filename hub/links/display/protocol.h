@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 enum DisplayControlProperty : u32 {
-  kDisplayLinkEnable = 208,
+  kDisplayLinkEnable = 208,  // any value enables the link, which then stays enabled
   kDisplayLinkMemory = 209,  // value: DisplayLinkMemory
 };
 struct DisplayLinkMemory {
