@@ -20,6 +20,7 @@ enum SensorProperty : u32 {
   kRates = 33,  // table of rates in hertz
   // Whether the accelerometer may filter its samples; by default, it may. kFilterActive tells whether it does. A
   // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.
+  // After the accelerometer was switched on, filtered samples are up to 9 % too large for about 15 ms.
   kFilterEnabled = 34,
   kIntervalCapped = 35,
   kDeliversWhenDue = 36,

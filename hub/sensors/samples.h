@@ -37,6 +37,8 @@ struct [[gnu::packed]] HMX_pressure_sample {
 };
 static_assert(sizeof(HMX_pressure_sample) == 10);
 
+// The sensor begins each measurement right after the previous sample, so the temperature is almost one report interval
+// older than `time`, and than the time in the report's header.
 struct [[gnu::packed]] HMX_temperature_sample {
   u16 number;
   s32 temperature;  // in degrees Celsius

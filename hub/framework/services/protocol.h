@@ -17,7 +17,7 @@
 // have no time limit, and need not be in the order of the commands.
 //
 // Times are in microseconds, unless stated otherwise: the counter that all processors share, divided by 24. The `time`
-// in the packet header of a sample is that of the measurement.
+// in the packet header of a sample is that of the measurement, except for temperatures (hub/sensors/samples.h).
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkNotifyClient notifies the host of the first one;

@@ -1,6 +1,10 @@
 // Reports of device motion for the host. The services "devmotion" and "devmotion6" send them at the interval that the
 // host sets with kReportInterval (hub/sensors/properties.h). The gyroscope runs until the host sets this interval to 0,
-// even while the host sleeps. A host that needs no device motion during its sleep should set it to 0 before.
+// even while the host sleeps. A host that needs no device motion during its sleep should set it to 0 before. After
+// that, "devmotion" still keeps the gyroscope on for ten seconds.
+//
+// The user acceleration is that of the accelerometer's filtered samples, so it lags behind the attitude (kFilterEnabled
+// in hub/sensors/properties.h).
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 

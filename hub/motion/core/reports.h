@@ -84,7 +84,8 @@ struct [[gnu::packed]] StepReport {
   u32 floors_up, floors_down;
   u32 ascended, descended;  // in centimetres
   u32 number;               // number of earlier reports
-  // `pace`: the wearer's usual pace in seconds for a metre, 0: unknown; `seconds`: total duration of all steps
+  // `pace`: the wearer's usual pace in seconds for a metre, 0: unknown; `seconds`: total duration of all steps,
+  // including regular movements that were too weak to count as steps
   float pace, seconds;
   u8 new_steps;         // since the previous report
   u8 false_step_flags;  // reasons to doubt the steps; see QVRFalseStepFilter::Flags

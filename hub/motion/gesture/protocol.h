@@ -26,10 +26,13 @@ struct [[gnu::packed]] ControlGestures {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
-    kForceRaise = 2,    // treats the arm as raised; sent if the host itself has detected a raise
-    kDetectBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
+    kForceRaise = 2,  // treats the arm as raised; sent if the host itself has detected a raise
+    // Detects bursts of motion instead of raises until kDetectRaises; `option` is the threshold in thousandths of g.
+    // This needs 400 samples of the accelerometer a second, and wakes the core 200 times a second.
+    kDetectBursts = 3,
     kDetectRaises = 4,
-    kAllowHostWake = 6,  // gestures may wake the host
+    // Raises may wake the host. Without this, they are not reported to a host that is awake either.
+    kAllowHostWake = 6,
     kReportsWhileAsleep = 8,
   };
   u8 id = kId;

@@ -2,6 +2,8 @@
 #pragma once
 #include "common/types.h"
 
+// The samples are sent in blocks of almost a thousand bytes. An incomplete block is only sent when later samples have
+// filled it, even if the recording was off in between.
 struct [[gnu::packed]] RecordSensors {
   static constexpr u8 kCode = 18;
   static constexpr u32 kUnchanged = 1;

@@ -153,7 +153,7 @@ IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Sets the orientation, which is applied after all other calibrations.
+// Sets the orientation. The first one replaces the matrix of the calibration; later ones are combined with it.
 IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   const u32 level = data.read<u32>();
   const u32 full_scale = has_full_scale ? data.read<u32>() : 0;

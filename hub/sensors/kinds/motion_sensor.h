@@ -10,12 +10,14 @@ enum MotionProperty : u32 {
   kRange = 6,  // the chip's range; setting it does not change the full scale with which samples are converted
   kMatrix = 11,
   kSmallMatrix = 24,
-  kOffsets = 26,
+  kOffsets = 26,  // three s32 in the units of the uncalibrated samples; when set, after 8 unused bytes
   kSoftIron = 29,
   kCalibration = 39,
   kRangeTable = 54,
   kFilterTable = 55,
-  // u32 version (0 or 1; version 0 is ignored after version 1), u32 full scale, matrix.
+  // u32 version (0 or 1; version 0 is ignored after version 1), u32 full scale, matrix. The first matrix replaces that
+  // of the calibration, so it must also contain the sensor's scale (see kMatrix). Later ones are multiplied with it;
+  // they have 16 fractional bits.
   kScaledOrientation = 75,
   kOrientation = 76,  // u32 version, matrix
   kKeepStatistics = 82,
