@@ -941,6 +941,20 @@ TEST_P(GestureTest, ASwipeThatHesitatesKeepsItsDirection) {
   EXPECT_EQ(directions, std::vector{kUp});
 }
 
+// The host puts the display to sleep because a palm covers it. From then on, it only listens for gestures.
+TEST_P(GestureTest, HostLearnsThatThePalmOnTheDisplayIsGone) {
+  expect_touches();
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{11, 15, 60}}; });
+  machine.session.run_for(150 * soc::kMillisecond);
+  ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
+  machine.session.run_for(150 * soc::kMillisecond);
+  const auto phase = [&] { return last_touches(host)->contacts.at(0).phase; };
+  EXPECT_EQ(phase(), ContactPhase::accepted);
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
+  machine.session.run_for(150 * soc::kMillisecond);
+  EXPECT_EQ(phase(), ContactPhase::lifted);
+}
+
 TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();

@@ -135,6 +135,8 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
   }
   header.contacts = tulvo_contacts_report_fill(false, writer);
   bool is_forced = last.begins || gesture != Gesture::none;
+  const u16 flags =
+      header.flags;  // also contains a hidden object, so that the frame in which it is gone is reported
   if (last.hides_large_object) {
     if (header.flags & kLargeObject) {
       header.flags = static_cast<u16>(header.flags & ~kLargeObject);
@@ -144,7 +146,7 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
     }
   }
   std::memcpy(bytes, &header, sizeof header);
-  if (last.gate.should_send(header.flags, header.contacts, touch_settings.changes) || is_forced) {
+  if (last.gate.should_send(flags, header.contacts, touch_settings.changes) || is_forced) {
     last.gate.record_attempt(send_contact_report(std::span(bytes).first(writer.used()), report.flags),
                              header.flags);
   }
