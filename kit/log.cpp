@@ -13,7 +13,7 @@ namespace {
 constexpr u32 syslog_severity(KitLogKind kind) {
   switch (kind) {
     case kLogLifecycle: return 7;
-    case kLogTree: return 5;
+    case kLogServiceTree: return 5;
     case kLogErrors: return 3;
     case kLogStart: return 1;
   }
@@ -29,7 +29,7 @@ void write_line(u32 level, const char* format, std::va_list arguments) {
 
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments) {
   if (!(zlk_log_mask & kind)) return;
-  const bool waits = kind == kLogLifecycle || kind == kLogTree;
+  const bool waits = kind == kLogLifecycle || kind == kLogServiceTree;
   write_line(syslog_severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
 }
 

@@ -6,15 +6,15 @@
 
 enum KitLogKind : u32 {
   kLogLifecycle = 0x02,  // start and end of services and event sources
-  kLogTree = 0x08,
+  kLogServiceTree = 0x08,
   kLogErrors = 0x10,
   kLogStart = 0x20,
 };
 extern u32 zlk_log_mask;
 
-// Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLifecycle and kLogTree wait for space,
-// so that a host that has requested these kinds receives all of them. Other messages are dropped. zlk_print() always
-// waits for space.
+// Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLifecycle and kLogServiceTree wait for
+// space, so that a host that has requested these kinds receives all of them. Other messages are dropped. zlk_print()
+// always waits for space.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLogKind kind, const char* format, ...);
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogStart

@@ -27,7 +27,7 @@ bool LTQBEVServiceEPClient::start(ZLKService* provider) {
     if (!root) return;
     root_ = root;
     root->set_always_on_client(this);
-    root->send_curves_to_always_on();
+    root->send_curves_to_always_on_processor();
   });
   registerService();
   return true;
@@ -48,7 +48,7 @@ void LTQBEVServiceEPClient::handleNotification(ZLKEndpointInterface& session, Se
   if (event == SessionEvent::connected) {
     set_interface(&session);
     zlk_log(kLogErrors, "Connected bevInterface: %p", static_cast<void*>(&session));
-    if (root_) root_->send_curves_to_always_on();
+    if (root_) root_->send_curves_to_always_on_processor();
   }
   if (event == SessionEvent::will_disconnect) {
     set_interface(nullptr);

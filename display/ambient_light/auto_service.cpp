@@ -36,8 +36,8 @@ Ref<ZLKObject> LTQAutoService::handleCommand(LTQ::CommandType command, LTQ::RawD
     case LTQ::kLTQCommandDump:
       return ZLKDictionary::withObjects(
           {{ZLKString::withCStringNoCopy("testKey"), ZLKString::withCStringNoCopy("testValue")}});
-    case LTQ::kLTQCommandSetCurrentNits: set_nits(payload, false); return nullptr;
-    case LTQ::kLTQCommandSetTargetNits: set_nits(payload, true); return nullptr;
+    case LTQ::kLTQCommandSetCurrentNits: set_brightness_nits(payload, false); return nullptr;
+    case LTQ::kLTQCommandSetTargetNits: set_brightness_nits(payload, true); return nullptr;
     case LTQ::kLTQCommandAOTState:
       if (const auto state = read_payload<u32>(payload)) {
         aot_state_ = *state;
@@ -46,12 +46,12 @@ Ref<ZLKObject> LTQAutoService::handleCommand(LTQ::CommandType command, LTQ::RawD
         zlk_log(kLogErrors, "ERROR malformed message for aot state, ignoring...");
       }
       return nullptr;
-    case LTQ::kLTQCommandCurveParams: set_curves(payload); return nullptr;
+    case LTQ::kLTQCommandCurveParams: set_brightness_curves(payload); return nullptr;
     default: return LTQService::handleCommand(command, payload);
   }
 }
 
-void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
+void LTQAutoService::set_brightness_nits(LTQ::RawData payload, bool is_target) {
   const auto fixed = read_payload<s32>(payload);
   if (!fixed) {
     zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
@@ -69,7 +69,7 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
 
 // Replaces the brightness curves by those in the payload. Ignores an incomplete curve at the end, and keeps all old
 // curves if a new one has too many points.
-void LTQAutoService::set_curves(LTQ::RawData payload) {
+void LTQAutoService::set_brightness_curves(LTQ::RawData payload) {
   if (payload.size() < sizeof(LTQ::CurveRecord)) {
     log_malformed_payload(sizeof(LTQ::CurveRecord), payload.size());
     return;
@@ -172,7 +172,8 @@ float LTQAutoService::current_nits() const { return ramp_end_.value_or(display_n
 LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
   const float from = display_nits();
   const u64 duration = static_cast<u64>(seconds * 1'000'000);
-  const float frequency = ramp_step_rate((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
+  const float frequency =
+      ramp_steps_per_second((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
   ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
           thousandths(target_nits_), thousandths(current_nits()), static_cast<unsigned long long>(duration),
           thousandths(frequency));
@@ -192,4 +193,4 @@ constinit LTQAutoService auto_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_auto_driver =
-    make_static_driver(auto_service, ServiceId::ltq_auto, "ltqauto-service", ServiceId::ltq_root);
+    make_static_driver(auto_service, ServiceId::ltq_auto_brightness, "ltqauto-service", ServiceId::ltq_root);

@@ -31,8 +31,8 @@ class LTQAutoService : public LTQService {
  private:
   enum AlwaysOnState : u32 { kAlwaysOn = 1 };
 
-  void set_curves(LTQ::RawData payload);
-  void set_nits(LTQ::RawData payload, bool is_target);
+  void set_brightness_curves(LTQ::RawData payload);
+  void set_brightness_nits(LTQ::RawData payload, bool is_target);
   LTQRamp make_ramp(float seconds, const char* name);
 
   float current_nits() const;  // the target of the current ramp, or else the display's brightness

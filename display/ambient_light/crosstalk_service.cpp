@@ -53,12 +53,12 @@ class LTQXTalkService : public LTQService {
 
  private:
   void enable(bool on) {
-    als_function(on ? kLightEnable : kLightDisable, 0, 0);
+    als_function(on ? kEnableLightStatistics : kDisableLightStatistics, 0, 0);
     is_enabled_ = on;
   }
 
   void restart_measurement() {
-    if (is_enabled_) als_function(kLightEnable, 0, 0);
+    if (is_enabled_) als_function(kEnableLightStatistics, 0, 0);
   }
 
   void configure(const LTQ::LightStatisticsRecord& record) {
@@ -80,8 +80,9 @@ class LTQXTalkService : public LTQService {
       settings.rectangles[i] = {x, y, width, height};
     }
     set_weights(record);
-    als_function(kLightConfigure, reinterpret_cast<u64>(&settings), 0);
-    als_function(kLightSetCallback, reinterpret_cast<u64>(&_handleALSStats), reinterpret_cast<u64>(this));
+    als_function(kConfigureLightStatistics, reinterpret_cast<u64>(&settings), 0);
+    als_function(kSetLightStatisticsCallback, reinterpret_cast<u64>(&_handleALSStats),
+                 reinterpret_cast<u64>(this));
   }
 
   void set_weights(const LTQ::LightStatisticsRecord& record) {
@@ -101,9 +102,9 @@ class LTQXTalkService : public LTQService {
   }
 
   // Called on a thread of the display.
-  static void _handleALSStats(void* context, u32 message, const LightFrame* frame) {
+  static void _handleALSStats(void* context, u32 message, const FrameLightSums* frame) {
     auto* const service = static_cast<LTQXTalkService*>(context);
-    const bool is_aborted = message == kLightAborted;  // in this case there is no frame
+    const bool is_aborted = message == kLightMeasurementAborted;  // in this case there is no frame
     if (!service || (!frame && !is_aborted)) {
       zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
               static_cast<const void*>(frame), message, context);
@@ -113,7 +114,7 @@ class LTQXTalkService : public LTQService {
       zlk_log(kLogErrors, "Received ALSS cb, message: 0x%x, frame: %p", message,
               static_cast<const void*>(frame));
     if (!service->is_enabled_) return;
-    if (message == kLightFrame) {
+    if (message == kLightSumsMeasured) {
       service->send_crosstalk(*frame);
       return;
     }
@@ -125,7 +126,7 @@ class LTQXTalkService : public LTQService {
     zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
   }
 
-  void send_crosstalk(const LightFrame& frame) {
+  void send_crosstalk(const FrameLightSums& frame) {
     std::optional<CrosstalkModel> crosstalk;
     {
       const LockGuard lock(lock_);

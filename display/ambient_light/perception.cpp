@@ -7,15 +7,15 @@
 #include "common/brightness.h"
 
 namespace {
-struct DurationPoint {
+struct RampDurationPoint {
   float change, seconds;
 };
-constexpr DurationPoint kRampDurations[] = {{-100, 5},      {-1, 5},   {-0.3f, 5}, {-0.2f, 1.5f}, {-0.1f, 1},
-                                            {-0.04f, 0.5f}, {0, 5},    {0.04f, 5}, {0.1f, 1.5f},  {0.2f, 1},
-                                            {0.3f, 0.75f},  {1, 0.1f}, {100, 0.1f}};
+constexpr RampDurationPoint kRampDurations[] = {
+    {-100, 5},  {-1, 5},      {-0.3f, 5}, {-0.2f, 1.5f}, {-0.1f, 1}, {-0.04f, 0.5f}, {0, 5},
+    {0.04f, 5}, {0.1f, 1.5f}, {0.2f, 1},  {0.3f, 0.75f}, {1, 0.1f},  {100, 0.1f}};
 
 // Steps per second of a ramp, for slopes from 1 to 20 nits per second.
-constexpr float kRampStepRates[96] = {
+constexpr float kRampStepsPerSecond[96] = {
     10,       23.1151f, 32.8785f, 38.396f,  41.8532f, 44.2608f, 46.3086f, 48.197f,  49.0344f, 49.8113f,
     50.5881f, 51.3649f, 51.8875f, 52.2172f, 52.5469f, 52.8766f, 53.2063f, 53.536f,  53.8657f, 54.1955f,
     54.5252f, 54.8549f, 55.0995f, 55.2772f, 55.4549f, 55.6327f, 55.8104f, 55.9881f, 56.1658f, 56.3436f,
@@ -42,16 +42,16 @@ float ramp_seconds(float change) {
   return 0;
 }
 
-float ramp_step_rate(float nits_per_second) {
+float ramp_steps_per_second(float nits_per_second) {
   constexpr float kSlowest = 1, kFastest = 20, kLowestRate = 1, kHighestRate = 80;
-  constexpr std::size_t kLast = std::size(kRampStepRates) - 1;
+  constexpr std::size_t kLast = std::size(kRampStepsPerSecond) - 1;
   const float slope = std::isnan(nits_per_second) ? kSlowest : std::abs(nits_per_second);
   const float place = (std::clamp(slope, kSlowest, kFastest) - kSlowest) / kFastest * kLast;
   const std::size_t index = static_cast<std::size_t>(place);
-  const float rate = index == kLast
-                         ? kRampStepRates[kLast]
-                         : kRampStepRates[index] + (place - static_cast<float>(index)) *
-                                                       (kRampStepRates[index + 1] - kRampStepRates[index]);
+  const float rate = index == kLast ? kRampStepsPerSecond[kLast]
+                                    : kRampStepsPerSecond[index] +
+                                          (place - static_cast<float>(index)) *
+                                              (kRampStepsPerSecond[index + 1] - kRampStepsPerSecond[index]);
   return std::clamp(rate, kLowestRate, kHighestRate);
 }
 

@@ -2,8 +2,8 @@
 // steps.
 #pragma once
 
-float ramp_seconds(float perceived_change);   // recommended duration of a change
-float ramp_step_rate(float nits_per_second);  // Hz
+float ramp_seconds(float perceived_change);  // recommended duration of a change
+float ramp_steps_per_second(float nits_per_second);
 
 // The brightness and the ambient light when a light sample arrives
 struct BrightnessChange {

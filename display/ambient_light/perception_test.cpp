@@ -24,7 +24,7 @@ TEST(ActiveRamps, FastBrightnessChangesUseMoreStepsPerSecond) {
                {-100, 60.6165f},
                {INFINITY, 60.6165f},
                {1 + 20.0f / 95, 23.1151f}};
-  for (const auto& [slope, rate] : cases) EXPECT_NEAR(ramp_step_rate(slope), rate, 1e-4) << slope;
+  for (const auto& [slope, rate] : cases) EXPECT_NEAR(ramp_steps_per_second(slope), rate, 1e-4) << slope;
 }
 
 float dbv_to_nits(float perceived) { return 1000 * std::exp((perceived - 1) * std::log(500.0f)); }

@@ -82,11 +82,11 @@ Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawD
     case LTQ::kLTQCommandDump: return dump();
     case LTQ::kLTQCommandHostALSSample:
     case LTQ::kLTQCommandBEVALSSample: handle_light_sample(command, payload); return nullptr;
-    case LTQ::kLTQCommandTransitionRamp: start_transition(payload); return nullptr;
-    case LTQ::kLTQCommandXTalkResult: send_to_always_on(command, payload); return nullptr;
+    case LTQ::kLTQCommandTransitionRamp: start_brightness_transition(payload); return nullptr;
+    case LTQ::kLTQCommandXTalkResult: send_to_always_on_processor(command, payload); return nullptr;
     case LTQ::kLTQCommandCurveParams:
       store_curves({payload.begin(), payload.end()});
-      send_to_always_on(command, payload);
+      send_to_always_on_processor(command, payload);
       break;
     case LTQ::kLTQCommandSetAutoBrightness:
       if (const auto is_on = read_payload<u8>(payload)) {
@@ -121,7 +121,7 @@ Ref<ZLKObject> LTQRootService::forward_to_peers(LTQ::CommandType command, LTQ::R
   return answer;
 }
 
-void LTQRootService::send_to_always_on(LTQ::CommandType command, LTQ::RawData payload) {
+void LTQRootService::send_to_always_on_processor(LTQ::CommandType command, LTQ::RawData payload) {
   Ref<LTQBEVServiceEPClient> client;
   {
     const LockGuard lock(lock_);
@@ -142,13 +142,13 @@ void LTQRootService::store_curves(std::vector<std::byte> curves) {
   const LockGuard lock(lock_);
   curves_.swap(curves);
 }
-void LTQRootService::send_curves_to_always_on() {
+void LTQRootService::send_curves_to_always_on_processor() {
   std::vector<std::byte> curves;
   {
     const LockGuard lock(lock_);
     curves = curves_;
   }
-  if (!curves.empty()) send_to_always_on(LTQ::kLTQCommandCurveParams, curves);
+  if (!curves.empty()) send_to_always_on_processor(LTQ::kLTQCommandCurveParams, curves);
 }
 
 LTQAutoService* LTQRootService::enabled_auto_service() const {
@@ -179,7 +179,7 @@ void LTQRootService::handle_light_sample(LTQ::CommandType command, LTQ::RawData 
   });
 }
 
-void LTQRootService::start_transition(LTQ::RawData payload) {
+void LTQRootService::start_brightness_transition(LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
   const auto seconds = read_payload<s32>(payload);
   if (!service || !seconds) return;
@@ -208,7 +208,7 @@ Ref<ZLKObject> LTQRootService::dump() {
   if (brightness_) brightness = brightness_;
   state->setObject("BrightnessUtil", brightness);
   state->setObject("LTQServices", services);
-  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
+  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kAllowPlaceholders);
   return state->serialize(output) ? ZLKData::withBytes(output.bytes()) : nullptr;
 }
 

@@ -32,15 +32,15 @@ class LTQRootService : public LTQService {
   void clearRamps();
   void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
   void remove_always_on_client(const LTQBEVServiceEPClient& client);
-  void send_curves_to_always_on();  // sends the host's brightness curves to the always-on processor
+  void send_curves_to_always_on_processor();  // sends the host's brightness curves to the always-on processor
 
  private:
   void attach_peer(ZLKService& service);
   Ref<ZLKObject> forward_to_peers(LTQ::CommandType command, LTQ::RawData payload);
   Ref<ZLKObject> dump();
   void handle_light_sample(LTQ::CommandType command, LTQ::RawData payload);
-  void start_transition(LTQ::RawData payload);
-  void send_to_always_on(LTQ::CommandType command, LTQ::RawData payload);
+  void start_brightness_transition(LTQ::RawData payload);
+  void send_to_always_on_processor(LTQ::CommandType command, LTQ::RawData payload);
   void store_curves(std::vector<std::byte> curves);
   LTQAutoService* enabled_auto_service() const;
   Ref<ZLKArray> peers() const;

@@ -34,13 +34,13 @@ bool PYXAVDeviceEPClient::start(ZLKService* provider) {
 
 bool PYXAVDevice::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::device);
-  return SharedService::init(std::move(properties));
+  return SharedLinkService::init(std::move(properties));
 }
 
 bool PYXAVDevice::start(ZLKService* provider) {
   controller_ = _ZLKDynamicCast<PYXAVController>(provider);
   if (!controller_) return false;
-  SharedService::start(provider);
+  SharedLinkService::start(provider);
   event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   bool is_started = handleStart(provider);
@@ -58,7 +58,7 @@ void PYXAVDevice::message(u32 type, u64 argument, ZLKService& sender) {
   if (is_av_message(type))
     send_to_all(kChildren, type, argument);
   else
-    SharedService::message(type, argument, sender);
+    SharedLinkService::message(type, argument, sender);
 }
 
 void PYXAVDevice::publish() {

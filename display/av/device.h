@@ -5,7 +5,7 @@
 #include "display/av/controller.h"
 #include "display/av/shared_service.h"
 
-class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterSetOwner {
+class PYXAVDevice : public SharedLinkService, public PYXAVDelegate, public RegisterSetOwner {
   KIT_CLASS(PYXAVDevice, ZLKService);
 
  public:

@@ -71,7 +71,7 @@ void VelkoPYXAVPowerController::willTerminate(ZLKService* provider) {
 }
 
 IoStatus VelkoPYXAVPowerController::setRemoteDisplayPower(u32 first, u32 second) {
-  if (const auto ignores = find_word(*this, "ignore-remote-power-disp-pmic")) {
+  if (const auto ignores = find_u32(*this, "ignore-remote-power-disp-pmic")) {
     zlk_log(kLogStart, "ignore_remote_display_pmic %x", *ignores & 0xFF);
     if (*ignores & 0xFF) return IoStatus::ok;
   }

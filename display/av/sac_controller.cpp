@@ -66,6 +66,6 @@ IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, u32 count, const 
     u32 unused;
   };
   for (u32 i = 0; i < count; ++i) fields.set(kFirstRow + i, AgilityRow{aggressors[i], noise_widths[i], 0});
-  const IoStatus status = client_->sendRecord(0, bytes, count ? AVRecordHeader::kVariable : 0);
+  const IoStatus status = client_->sendRecord(0, bytes, count ? AVRecordHeader::kVariableSize : 0);
   return status == IoStatus::ok ? fields.get<IoStatus>(0) : status;
 }

@@ -2,7 +2,7 @@
 
 #include "kit/services/registry.h"
 
-bool SharedService::open(ZLKService& client) {
+bool SharedLinkService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {
     if (is_terminating()) return false;
     const auto provider = getProvider();
@@ -16,7 +16,7 @@ bool SharedService::open(ZLKService& client) {
   });
 }
 
-void SharedService::close(ZLKService& client) {
+void SharedLinkService::close(ZLKService& client) {
   getWorkloop()->runAction([&] {
     if (!isOpen(&client)) return;
     ZLKService::close(client);
@@ -28,7 +28,7 @@ void SharedService::close(ZLKService& client) {
   });
 }
 
-void SharedService::message(u32 type, u64 argument, ZLKService& sender) {
+void SharedLinkService::message(u32 type, u64 argument, ZLKService& sender) {
   const bool loses_provider = type == kProviderTerminating && getProvider().get() == &sender;
   if (loses_provider && !(state() & kInactive))
     end();
@@ -36,11 +36,11 @@ void SharedService::message(u32 type, u64 argument, ZLKService& sender) {
     ZLKService::message(type, argument, sender);
 }
 
-void SharedService::refuse_new_clients() {
+void SharedLinkService::refuse_new_clients() {
   getWorkloop()->runAction([&] { is_terminating_ = true; });
 }
 
-void SharedService::end() {
+void SharedLinkService::end() {
   getWorkloop()->runAction([&] {
     is_terminating_ = true;
     ends_when_closed_ = isOpen();

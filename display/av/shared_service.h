@@ -6,7 +6,7 @@
 #include "display/av/base/log.h"
 #include "kit/services/service.h"
 
-class SharedService : public ZLKService {
+class SharedLinkService : public ZLKService {
  public:
   bool open(ZLKService& client) override;
   void close(ZLKService& client) override;

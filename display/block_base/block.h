@@ -56,7 +56,7 @@ struct PipeServices {
   // override this function. For all others, the writes in the next frame are enough.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
-  virtual void publish_long(const char* name, u64 value) = 0;
+  virtual void publish_u64(const char* name, u64 value) = 0;
   // `scale` is the factor for the requested brightness, as a 16.16 number.
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }
 
@@ -70,8 +70,8 @@ struct PipeServices {
   VelkoRegisterStream stream;
   PropMgr properties;
   GXVBlockManager block_data;
-  u32 width = 0, height = 0;                   // size of the panel
-  ScreenSpace screen_space = kDisplayP3Space;  // colour space of the panel's picture
+  u32 width = 0, height = 0;                         // size of the panel
+  ScreenColourSpace screen_space = kDisplayP3Space;  // colour space of the panel's picture
   // Luminance of white after all corrections, relative to white without them (16.16).
   u32 white_luminance = 0x1'0000;
   u32 highest_brightness = 650 << 16;  // nits as a 16.16 number

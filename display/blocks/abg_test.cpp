@@ -17,11 +17,11 @@ TEST(AbgTable, RestoresTheTableAfterPowerOn) {
   for (int cycle = 0; cycle < 2; ++cycle) {
     block.did_power_on();
     ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // the picture passes the block unchanged
-    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 0u);
+    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediateWriteOffset), 0u);
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
-    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 77u);
+    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediateWriteOffset), 77u);
     EXPECT_EQ(pipe.registers.get(kControl), 0x11u);
-    pipe.registers.set(kLast + VelkoRegisterStream::kImmediate, 0);
+    pipe.registers.set(kLast + VelkoRegisterStream::kImmediateWriteOffset, 0);
     block.will_power_off();
   }
 }

@@ -10,10 +10,10 @@ namespace {
 using BlendControl = WordRegister<0x60004>;
 using BackgroundColour = WordRegister<0x60008>;  // blue; the registers for green and red follow
 using BlendInput = WordRegister<0x60014>;        // the registers of the other inputs follow
-using BlendHoldControl = WordRegister<0x63034>;
+using BlendCounterHoldControl = WordRegister<0x63034>;
 using FrameCounter = WordRegister<0x63038>;
 
-constexpr u32 kBypassBit = 1, kDecodeBit = 16;
+constexpr u32 kBypassBit = 1, kDegammaBit = 16;
 constexpr u32 kDefaultInputBits = 0x3FFF'FC00;
 enum InputMode : u32 {
   kOff = 0,
@@ -84,7 +84,7 @@ void UPBlock_Blend_v1::set_curve_scale(float scale) {
 
 void UPBlock_Blend_v1::program_curve() {
   colour_changed_ = true;
-  if (has_curve()) {
+  if (has_transfer_curve()) {
     if (program_curve_lut(*curve_, stream, CurveStage::blender, kDegammaLayout, curve_scale_)) return;
     log_error("%s: failed to set dst curve\n", "program_degamma");
   }
@@ -92,8 +92,8 @@ void UPBlock_Blend_v1::program_curve() {
 }
 
 u32 UPBlock_Blend_v1::encode_background_component(u32 component) const {
-  if (!has_curve()) return component * 0x1'0101;
-  const double signal = source_signal(*curve_, srgb_decode(component / 255.0), curve_scale_);
+  if (!has_transfer_curve()) return component * 0x1'0101;
+  const double signal = signal_for_light(*curve_, srgb_decode(component / 255.0), curve_scale_);
   return static_cast<u32>(std::clamp(signal, 0.0, 1.0) * 0xFF'FFFF + 0.5);
 }
 
@@ -110,12 +110,12 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
                           return plane.covers_panel;
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
-  BlendSettings mixture{.control = (is_bypassed ? kBypassBit : 0) | (is_passthrough ? 0 : kDecodeBit)};
+  BlendSettings mixture{.control = (is_bypassed ? kBypassBit : 0) | (is_passthrough ? 0 : kDegammaBit)};
   for (u32 i = 0; i < LayerCrossbar::kPlaneCount; ++i)
     mixture.inputs[i] = kDefaultInputBits | i | input_mode(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;
   if (!is_new && !needs_full_program) return;
-  if (std::exchange(needs_full_program, false)) stream.write(BlendHoldControl{held});
+  if (std::exchange(needs_full_program, false)) stream.write(BlendCounterHoldControl{held});
   stream.write(BlendInput::offset, mixture.inputs);
   stream.write(BlendControl{mixture.control});
 }

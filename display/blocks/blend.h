@@ -35,7 +35,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
     bool operator==(const BlendSettings&) const = default;
   };
 
-  bool has_curve() const { return curve_ && curve_->is_active; }
+  bool has_transfer_curve() const { return curve_ && curve_->is_active; }
   void program_curve();
   u32 encode_background_component(u32 component) const;  // signal of one component of the background colour
 

@@ -14,7 +14,7 @@ struct BlendBlock : testing::Test {
   }
   u32 at(u32 offset) const { return static_cast<u32>(pipe.registers.get(offset)); }
   void program(GXV::LayerCrossbar crossbar) {
-    if (request->has_colour()) crossbar.colour = +request->swap.colour;
+    if (request->has_background_colour()) crossbar.colour = +request->swap.colour;
     block.program_degamma(*request, crossbar);
   }
 

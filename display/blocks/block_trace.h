@@ -27,7 +27,7 @@ enum class TracedBlock : u32 {
 
 struct BlockTrace : TracedScope {
   BlockTrace(TracedBlock block, const SwapRequest& request)
-      : TracedScope(TraceCode::block_begin, static_cast<u32>(block), +request.swap.swap_id) {}
+      : TracedScope(TraceCode::pipe_block_begin, static_cast<u32>(block), +request.swap.swap_id) {}
 };
 
 }  // namespace GXV

@@ -18,9 +18,9 @@ constexpr u32 kDeferredRegisterCount = 2;
 constexpr u32 kRegister46040Index = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
 
 using Start = WordRegister<0>;
-using ProcessedSize = HalfwordPairRegister<0x4603C>;  // width and height
+using ProcessedFrameSize = HalfwordPairRegister<0x4603C>;  // width and height
 constexpr u32 kSizeAfterReset = 0x20'0020;
-using HoldControl = WordRegister<0x46130>;
+using CounterHoldControl = WordRegister<0x46130>;
 using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
@@ -32,7 +32,7 @@ using QosDebug = WordRegister<0x46140>;  // the firmware writes the same value t
 constexpr u32 kUpdateRegionRegister = 0x462B4;
 
 // The first of four registers that contain the pipe's current position in the frame
-using CurrentPosition = WordRegister<0x460B4>;
+using CurrentScanPosition = WordRegister<0x460B4>;
 }  // namespace
 
 bool UPBlock_Config::did_boot() {
@@ -48,8 +48,8 @@ bool UPBlock_Config::did_boot() {
   captured_[kRegister46040Index] &= ~3u;
   captured_[kLatencyControlIndex] |= 1;
   stream.write(kCapturedRegisterOffsets[kLatencyControlIndex], {&captured_[kLatencyControlIndex], 1});
-  if (stream.read<ProcessedSize>().word == kSizeAfterReset)
-    stream.write(ProcessedSize(pipe.width, pipe.height));
+  if (stream.read<ProcessedFrameSize>().word == kSizeAfterReset)
+    stream.write(ProcessedFrameSize(pipe.width, pipe.height));
   qos_debug_.reset(captured_[kPriorityControlIndex] >> 2 & 1);
   return true;
 }
@@ -103,7 +103,7 @@ GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   }
   if (std::exchange(settings_changed, false))
     for (const u32 next : {0, 4}) stream.write(QosDebug{qos_debug_}, next);
-  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
+  if (std::exchange(needs_full_program, false)) stream.write(CounterHoldControl{held});
   return GXV_OK;
 }
 
@@ -120,7 +120,7 @@ u32 UPBlock_Config::read_config_status() const { return stream.read<Status>().wo
 
 bool UPBlock_Config::read_counters(std::array<u32, 4>& counters) const {
   std::array<u32, 4> words;
-  stream.read(CurrentPosition::offset, words);
+  stream.read(CurrentScanPosition::offset, words);
   counters = {words[3] & 0xFFFF, words[0], words[1], words[2]};
   return true;
 }
@@ -129,10 +129,10 @@ void UPBlock_Config::trace_interrupt() const {
   if (!debug_.reports_latency || !_ksq_kdebug_is_recording) return;
   const auto word = [&](u32 offset) { return stream.read<Start>(offset).word; };
   const auto half = [&](u32 offset) { return word(offset) & 0xFFFF; };
-  trace(TraceCode::latencies_1, half(0x46150), half(0x46154));
-  trace(TraceCode::latencies_2, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
-  trace(TraceCode::latencies_3, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
-  trace(TraceCode::latencies_4, half(0x46180));
+  trace(TraceCode::pipe_latencies_1, half(0x46150), half(0x46154));
+  trace(TraceCode::pipe_latencies_2, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
+  trace(TraceCode::pipe_latencies_3, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
+  trace(TraceCode::pipe_latencies_4, half(0x46180));
 }
 
 // The tunables (tunables.cpp) write the same value to register 0x46040 for every panel. So this function need not read
@@ -153,7 +153,7 @@ void UPBlock_Config::get_active_size(u32* width, u32* height) const {
 
 void UPBlock_Config::program_active_size() {
   if (!needs_size_ || !width_ || !height_) return;
-  stream.write(ProcessedSize(width_, height_));
+  stream.write(ProcessedFrameSize(width_, height_));
   needs_size_ = false;
 }
 

@@ -8,12 +8,12 @@
 namespace GXV {
 namespace {
 constexpr u32 kPhasesRegister = 0x8'0000, kControlRegister = 0x8'0004, kSizeRegister = 0x8'000C,
-              kModeARegister = 0x8'0010, kModeBRegister = 0x8'0014, kHoldRegister = 0x8'0018,
+              kModeRegister = 0x8'0010, kOutputWidthRegister = 0x8'0014, kCounterHoldRegister = 0x8'0018,
               kStatusRegister = 0x8'001C, kOutputFormatRegister = 0x8'1000;
 // Registers of unit 0. Those of unit 1 have an offset of 0x1000.
 constexpr u32 kUnitControlRegister = 0x8'2000, kPeriodRegister = 0x8'247C, kSeedRegister = 0x8'2480,
-              kRestartSeedRegister = 0x8'25B4, kRestartPhaseRegister = 0x8'25B8;
-constexpr u32 kUnitStride = 0x1000;
+              kRegionStartSeedRegister = 0x8'25B4, kRegionStartValueRegister = 0x8'25B8;
+constexpr u32 kUnitRegisterStride = 0x1000;
 constexpr u32 kEnabledBit = 1, kNarrowPanelBit = 2;  // bits of the control word
 constexpr u32 kMinWidePanelWidth = 577;
 
@@ -71,7 +71,7 @@ bool UPBlock_Dither_v3::did_boot() {
   for (RegisterBank& bank : banks_) stream.read(bank.base, bank.words);
   is_wide_ = (reg_addr(kSizeRegister) & 0xFFFF) >= kMinWidePanelWidth || pipe.is_external_link;
   for (u32 i = 0; i < kUnitCount; ++i) {
-    const u32 unit = i * kUnitStride, period = reg_addr(kPeriodRegister + unit),
+    const u32 unit = i * kUnitRegisterStride, period = reg_addr(kPeriodRegister + unit),
               seed = reg_addr(kSeedRegister + unit);
     const bool is_known = i && period == reg_addr(kPeriodRegister) && seed == reg_addr(kSeedRegister);
     if (is_known)  // both units usually have the same settings, and calculating a table takes long
@@ -97,14 +97,14 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
                      control);  // not delayed until the next frame, unlike the other registers
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnitCount; ++i)
-      if (const u32 unit = reg_addr(kUnitControlRegister + i * kUnitStride); !(unit & kEnabledBit))
-        write_register(kUnitControlRegister + i * kUnitStride, (unit & ~0x3Bu) | 9);
+      if (const u32 unit = reg_addr(kUnitControlRegister + i * kUnitRegisterStride); !(unit & kEnabledBit))
+        write_register(kUnitControlRegister + i * kUnitRegisterStride, (unit & ~0x3Bu) | 9);
   }
 }
 
 void UPBlock_Dither_v3::program_modes() {
-  write_register(kModeARegister, (reg_addr(kModeARegister) & ~15u) | (is_wide_ ? 4 : 2));
-  write_register(kModeBRegister, reg_addr(kModeBRegister) & ~15u);
+  write_register(kModeRegister, (reg_addr(kModeRegister) & ~15u) | (is_wide_ ? 4 : 2));
+  write_register(kOutputWidthRegister, reg_addr(kOutputWidthRegister) & ~15u);
   if (is_wide_)
     write_register(kOutputFormatRegister, (reg_addr(kOutputFormatRegister) & ~0xFF0Fu) |
                                               (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
@@ -115,7 +115,7 @@ GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrou
   if (std::exchange(settings_changed, false) || bypass_changed)
     program_control(is_requested_ && !is_passthrough);
   if (!(reg_addr(kControlRegister) & kEnabledBit)) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) write_register(kHoldRegister, held);
+  if (std::exchange(needs_full_program, false)) write_register(kCounterHoldRegister, held);
   if (std::exchange(needs_modes_, false)) program_modes();
   if (std::exchange(needs_banks_, false))
     for (const RegisterBank& bank : banks_) stream.write(bank.base, bank.words);
@@ -131,7 +131,7 @@ bool UPBlock_Dither_v3::is_ready(ActiveRegion& region) {
   region.is_aligned_to_four = true;
   constexpr u32 kBusy = kEnabledBit | 4;
   for (u32 i = 0; i < kUnitCount; ++i)
-    if ((reg_addr(kUnitControlRegister + i * kUnitStride) & kBusy) == kBusy) return false;
+    if ((reg_addr(kUnitControlRegister + i * kUnitRegisterStride) & kBusy) == kBusy) return false;
   return true;
 }
 
@@ -142,8 +142,8 @@ GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
     if (table.empty()) return GXV_OK;
     const auto& state =
         table[std::min<std::size_t>(static_cast<u32>(region.aligned.y) / 4, table.size() - 1)];
-    write_register(kRestartSeedRegister + i * kUnitStride, state.sequence & 0x7'FFFF);
-    write_register(kRestartPhaseRegister + i * kUnitStride,
+    write_register(kRegionStartSeedRegister + i * kUnitRegisterStride, state.sequence & 0x7'FFFF);
+    write_register(kRegionStartValueRegister + i * kUnitRegisterStride,
                    (state.value & 0x1F) | u32{state.is_repeated} << 8);
     phases |= (state.phase & 31) << 5 * i;
   }
@@ -159,7 +159,7 @@ void UPBlock_Dither_v3::set_size(u32 width, u32 height) {
 }
 
 u32 UPBlock_Dither_v3::read_out_depth() const {
-  const u32 width = reg_addr(kModeBRegister) & 7;
+  const u32 width = reg_addr(kOutputWidthRegister) & 7;
   if (width % 2 == 0) return 14 - width;
   log_error("%s: unexpected value 0x%x found in DitherOutWidth", __func__, width);
   return 0;

@@ -5,8 +5,9 @@
 
 namespace GXV {
 namespace {
-constexpr const char* kFilterArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2", "gxv_piotr_f3"};
-constexpr const char* kMaskArguments[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2", "gxv_piotr_m3"};
+constexpr const char* kFilterBootArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2",
+                                                "gxv_piotr_f3"};
+constexpr const char* kMaskBootArguments[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2", "gxv_piotr_m3"};
 }  // namespace
 
 template <typename Read>
@@ -25,8 +26,8 @@ bool RegisterTrace::read(Read read) {
         figures[i] |= figure;
       }
   };
-  read_all(found.filters, "gxv_piotr_f_all", kFilterArguments);
-  read_all(found.masks, "gxv_piotr_m_all", kMaskArguments);
+  read_all(found.filters, "gxv_piotr_f_all", kFilterBootArguments);
+  read_all(found.masks, "gxv_piotr_m_all", kMaskBootArguments);
   if (is_found) *this = found;
   return is_found;
 }

@@ -27,11 +27,11 @@ using SyncWidth = HalfwordPairRegister<0x48034>;
 using BackPorch = HalfwordPairRegister<0x48038>;
 
 using HostControl = WordRegister<0x48000>;
-using ModeFields = WordRegister<0x48028>;
-using Blue = WordRegister<0x480C0>;
-using Green = WordRegister<0x480BC>;
-using Red = WordRegister<0x480B8>;
-using ColourMode = WordRegister<0x480C4>;
+using ComponentOrder = WordRegister<0x48028>;
+using BackgroundBlue = WordRegister<0x480C0>;
+using BackgroundGreen = WordRegister<0x480BC>;
+using BackgroundRed = WordRegister<0x480B8>;
+using BackgroundColourMode = WordRegister<0x480C4>;
 using TeLine = WordRegister<0x48050>;  // the line at which the panel sends its tearing-effect signal
 constexpr u32 kColourOffsetsRegister = 0x480AC;
 using Subframes = WordRegister<0x48828>;
@@ -47,12 +47,12 @@ union TeStatus {
   Bit32<0> is_idle;
 };
 
-using RegionSize = HalfwordPairRegister<0x48840>;
-using RegionFrontPorch = WordRegister<0x48844>;
-using RegionSyncWidth = WordRegister<0x48848>;
-using RegionBackPorch = WordRegister<0x4884C>;
-using RegionEnable = WordRegister<0x48860>;
-using RegionOrigin = HalfwordPairRegister<0x48864>;
+using ActiveRegionSize = HalfwordPairRegister<0x48840>;
+using ActiveRegionFrontPorch = WordRegister<0x48844>;
+using ActiveRegionSyncWidth = WordRegister<0x48848>;
+using ActiveRegionBackPorch = WordRegister<0x4884C>;
+using ActiveRegionEnable = WordRegister<0x48860>;
+using ActiveRegionOrigin = HalfwordPairRegister<0x48864>;
 using MappedSize = HalfwordPairRegister<0x48868>;
 }  // namespace
 
@@ -125,7 +125,7 @@ void UPBlock_VFTG_v1::use_tearing_effect_signal() {
 
 bool UPBlock_VFTG_v1::did_power_on() {
   if (!find_timings()) return false;
-  program_colour();
+  program_background_colour();
   stream.writeDirect(Subframes{active_subframes()});
   use_tearing_effect_signal();
   Control control{control_};
@@ -138,7 +138,7 @@ bool UPBlock_VFTG_v1::did_power_on() {
 }
 
 void UPBlock_VFTG_v1::will_power_off() {
-  needs_timings_ = needs_colour_ = needs_mode_fields_ = needs_colour_offsets_ = true;
+  needs_timings_ = needs_background_colour_ = needs_component_order_ = needs_colour_offsets_ = true;
   stream.writeDirect(TeLine{0});
 }
 
@@ -168,14 +168,14 @@ void UPBlock_VFTG_v1::program_timings() {
 }
 
 // Sets the colour that is shown without a picture: black, or blue during bring-up.
-void UPBlock_VFTG_v1::program_colour() {
+void UPBlock_VFTG_v1::program_background_colour() {
   constexpr u32 kBlue = 0xFFF, kNoColour = 1, kColour = 2;
   const bool is_shown = gxv_boot_args_available();
-  needs_colour_ = false;
-  stream.writeDirect(ColourMode{is_shown ? kColour : kNoColour});
-  stream.writeDirect(Blue{is_shown ? kBlue : 0});
-  stream.writeDirect(Green{0});
-  stream.writeDirect(Red{0});
+  needs_background_colour_ = false;
+  stream.writeDirect(BackgroundColourMode{is_shown ? kColour : kNoColour});
+  stream.writeDirect(BackgroundBlue{is_shown ? kBlue : 0});
+  stream.writeDirect(BackgroundGreen{0});
+  stream.writeDirect(BackgroundRed{0});
 }
 
 bool UPBlock_VFTG_v1::set_running(bool on) {
@@ -217,19 +217,20 @@ void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
 
 void UPBlock_VFTG_v1::write_control(u32 word) { stream.writeDirect(HostControl{word}); }
 
-void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
+void UPBlock_VFTG_v1::set_component_order(u32 first, u32 second, u32 third) {
   constexpr u32 kMax = 3;
   const std::array fields{std::min(first, kMax), std::min(second, kMax), std::min(third, kMax)};
-  if (std::exchange(mode_fields_, fields) == fields) return;
-  needs_mode_fields_ = true;
+  if (std::exchange(component_order_, fields) == fields) return;
+  needs_component_order_ = true;
   pipe.request_kpe();
 }
 
 void UPBlock_VFTG_v1::program_now() {
-  if (!needs_colour_ && !needs_mode_fields_ && !needs_colour_offsets_) return;
-  if (needs_colour_) program_colour();
-  if (std::exchange(needs_mode_fields_, false))
-    stream.writeDirect(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
+  if (!needs_background_colour_ && !needs_component_order_ && !needs_colour_offsets_) return;
+  if (needs_background_colour_) program_background_colour();
+  if (std::exchange(needs_component_order_, false))
+    stream.writeDirect(
+        ComponentOrder{component_order_[0] << 8 | component_order_[1] << 10 | component_order_[2] << 12});
   if (std::exchange(needs_colour_offsets_, false))
     stream.writeDirect(kColourOffsetsRegister, std::array<u32, 3>{});
   latch();
@@ -253,12 +254,12 @@ GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
   const u32 after = stream.read<FrontPorch>().word, before = stream.read<BackPorch>().word;
   const u32 left = static_cast<u32>(margin.x), right = timings_.horizontal.active - left - margin.width;
   const auto widen = [](u32 word, u32 columns) { return (word & 0xFFFF'0000) | ((word + columns) & 0xFFFF); };
-  stream.write(RegionSize(margin.height, margin.width));
-  stream.write(RegionFrontPorch{widen(after, right)});
-  stream.write(RegionSyncWidth{stream.read<SyncWidth>().word});
-  stream.write(RegionBackPorch{widen(before, left)});
-  stream.write(RegionEnable{1});
-  stream.write(RegionOrigin(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
+  stream.write(ActiveRegionSize(margin.height, margin.width));
+  stream.write(ActiveRegionFrontPorch{widen(after, right)});
+  stream.write(ActiveRegionSyncWidth{stream.read<SyncWidth>().word});
+  stream.write(ActiveRegionBackPorch{widen(before, left)});
+  stream.write(ActiveRegionEnable{1});
+  stream.write(ActiveRegionOrigin(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
   stream.write(MappedSize(mapped.height, mapped.width));
   stream.write(Control{control_ | kStrobeBits});
   return GXV_OK;

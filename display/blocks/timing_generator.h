@@ -37,7 +37,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_h_offset(u32 columns) { h_offset_ = columns; }
   void set_timings(const DisplayTimings& timings);
   // Sets the order in which a pixel's components leave the pipe, with values from 0 to 3. Larger ones are treated as 3.
-  void set_mode_fields(u32 first, u32 second, u32 third);
+  void set_component_order(u32 first, u32 second, u32 third);
   const DisplayTimings& timings() const { return timings_; }
   // Stores the visible size of the frames, even if the generator is not running. Returns whether it is running.
   bool get_active_size(u32* width, u32* height) const;
@@ -53,10 +53,10 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   bool find_timings();
   void use_tearing_effect_signal();
   void program_timings();
-  void program_colour();
+  void program_background_colour();
 
   DisplayTimings timings_{};
-  std::array<u32, 3> mode_fields_{0, 1, 2};
+  std::array<u32, 3> component_order_{0, 1, 2};
   u32 control_, te_control_ = 0;
   const PanelType* panel_ = nullptr;  // null: the timings are in the configuration
   u32 h_offset_ = 0;
@@ -64,9 +64,9 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   // Whether the tearing-effect signal of the panel was set up; afterwards, the host controls it.
   bool has_panel_signal_ = false;
   bool is_running_ = false;
-  bool needs_timings_ = false, needs_colour_ = true;
+  bool needs_timings_ = false, needs_background_colour_ = true;
   // Settings that must be written because they were changed or lost.
-  bool needs_mode_fields_ = false, needs_colour_offsets_ = false;
+  bool needs_component_order_ = false, needs_colour_offsets_ = false;
 };
 
 }  // namespace GXV

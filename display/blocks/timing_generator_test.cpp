@@ -11,7 +11,7 @@ constexpr u32 kActive = 0x4802C, kControl = 0x48024, kTe = 0x4882C, kTeStatus = 
 
 struct TimingGenerator : testing::Test {
   u32 at(u32 offset) const {
-    return static_cast<u32>(pipe.registers.get(offset + VelkoRegisterStream::kImmediate));
+    return static_cast<u32>(pipe.registers.get(offset + VelkoRegisterStream::kImmediateWriteOffset));
   }
   NativePipe pipe;
   GXV::UPBlock_VFTG_v1 block{pipe};
@@ -68,7 +68,7 @@ TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   pipe.registers.set(kTeStatus, 1);
   block.program_now();
   EXPECT_EQ(at(kModes), 0u);  // not written yet
-  block.set_mode_fields(0, 2, 9);
+  block.set_component_order(0, 2, 9);
   block.set_mipi_mode(false);
   block.will_power_off();
   ASSERT_TRUE(block.did_power_on());

@@ -10,14 +10,14 @@
 namespace GXV {
 namespace {
 // Register values that depend on the panel.
-enum PanelRegisterValue : u8 { kNone, kPanelSize, kBlanking, kProcessedSize, kPriorities };
+enum PanelRegisterValue : u8 { kNone, kPanelSize, kBlanking, kProcessedFrameSize, kPriorityControl };
 
 constexpr u32 panel_register_value(const PanelType& panel, PanelRegisterValue value) {
   switch (value) {
     case kPanelSize: return panel.height << 16 | panel.width;
     case kBlanking: return panel.blank_height << 16 | panel.blank_width;
-    case kProcessedSize: return panel.width << 16 | panel.height;
-    case kPriorities: return panel.priorities;
+    case kProcessedFrameSize: return panel.width << 16 | panel.height;
+    case kPriorityControl: return panel.priorities;
     default: return 0;
   }
 }
@@ -28,9 +28,9 @@ constexpr u8 generation_mask(auto... numbers) { return static_cast<u8>(((1 << nu
 struct Tunable {
   u32 offset;
   u32 value = 0;
-  u16 words = 1;                   // number of consecutive registers with the same value
+  u16 words = 1;                           // number of consecutive registers with the same value
   PanelRegisterValue panel_value = kNone;  // replaces `value`
-  u8 unused_by = 0;                // mask of the panel generations for which the register is not written
+  u8 unused_by = 0;  // mask of the panel generations for which the register is not written
 
   constexpr bool applies_to(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
@@ -49,13 +49,13 @@ constexpr Tunable kTunables[] = {
     {0x45010, 0x15},
     {0x4585C, 0x15},
     // Configuration block (config.h)
-    make_panel_tunable(0x4603C, kProcessedSize),
+    make_panel_tunable(0x4603C, kProcessedFrameSize),
     {0x46040, kRegister46040Value},
     run(0x46044, 3),
     run(0x46050, 3),
     run(0x46074, 4),
     {0x46084},
-    make_panel_tunable(0x46090, kPriorities),
+    make_panel_tunable(0x46090, kPriorityControl),
     run(0x46094, 4),
     run(0x460A4, 4),
     {0x460C4},

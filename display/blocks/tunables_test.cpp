@@ -20,7 +20,7 @@ TEST(Tunables, WrittenValuesMatchTheSelectedPanel) {
     ASSERT_TRUE(tunables.select_panel(name));
     EXPECT_EQ(tunables.panel_number(), panel);
     EXPECT_EQ(tunables.write_tunables(), words);
-    EXPECT_EQ(pipe.registers.get(0x4802C + VelkoRegisterStream::kImmediate), size);
+    EXPECT_EQ(pipe.registers.get(0x4802C + VelkoRegisterStream::kImmediateWriteOffset), size);
   }
   NativePipe pipe;
   EXPECT_FALSE(GXV::UPBlock_Tunables_v1(pipe.stream).select_panel("Television"));

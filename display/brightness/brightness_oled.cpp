@@ -128,7 +128,7 @@ u32 BrightnessOLED::nitsToDBV(float nits) {
 u32 BrightnessOLED::nitsToDBVWithPLC(float nits, float average_level) {
   const u32 dbv = nitsToDBV(nits);
   if (dbv == kNoDBV || !limits_peaks_ || dbv == 0) return dbv;
-  const auto limit = calibration()->limit_peak(dbv, average_level);
+  const auto limit = calibration()->limit_peak_brightness(dbv, average_level);
   ltq_log(kLtqEvents, "nits=%d/10000 dbv=%d capped_dbv=%d APL=%d/100 avgLum=%d lv_abs=%d dbvDelta=%d",
           static_cast<int>(nits * 10000), dbv, limit.dbv, static_cast<int>(average_level * 100),
           limit.average, limit.light, limit.reduction);

@@ -22,7 +22,8 @@ float OledCalibration::to_nits(u32 dbv) const {
   return std::max(std::min(nits, highest_nits()), static_cast<float>(min_nits) / 65536);
 }
 
-OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_level) const {
+OledCalibration::PeakBrightnessLimit OledCalibration::limit_peak_brightness(u32 dbv,
+                                                                            float picture_level) const {
   const auto ratio = [](u32 dividend, u32 divisor) { return divisor ? dividend / divisor : 0; };
   const auto& from = peak_thresholds;
   const u32 average =

@@ -20,11 +20,11 @@ struct OledCalibration {
 
   u32 to_dbv(float nits) const;  // returns 0 only for 0 nits
   float to_nits(u32 dbv) const;  // returns a negative value if there is no calibration
-  struct PeakLimit {
+  struct PeakBrightnessLimit {
     u32 dbv;
-    u32 average, light, reduction;  // intermediate results of `limit_peak`, for the log
+    u32 average, light, reduction;  // intermediate results of `limit_peak_brightness`, for the log
   };
-  PeakLimit limit_peak(u32 dbv, float picture_level) const;
+  PeakBrightnessLimit limit_peak_brightness(u32 dbv, float picture_level) const;
   float highest_nits() const { return static_cast<float>(max_nits) / 65536; }
 };
 

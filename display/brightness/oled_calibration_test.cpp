@@ -37,7 +37,7 @@ TEST(OledCalibration, LimitsBrightWhitePictures) {
     u32 limited;
   } cases[] = {{851, 1, 708}, {851, 0.5f, 851}, {851, 0, 851}, {299, 1, 299}, {77, 1, 77}};
   for (const auto& [dbv, level, limited] : cases)
-    EXPECT_EQ(kPanel.limit_peak(dbv, level).dbv, limited) << dbv;
+    EXPECT_EQ(kPanel.limit_peak_brightness(dbv, level).dbv, limited) << dbv;
 }
 
 TEST(OledCalibration, IsInvalidWithoutGamma) {

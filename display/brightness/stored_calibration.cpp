@@ -6,7 +6,7 @@
 #include "display/expert/platform_expert.h"
 
 namespace {
-constexpr const char *kMeasuredKey = "OLED-backlight-calibration",
+constexpr const char *kMeasuredBrightnessKey = "OLED-backlight-calibration",
                      *kWhitePointsKey = "display-backlight-compensation";
 
 Ref<ZLKData> read_stored_data(const char* key, const char* function) {
@@ -22,7 +22,7 @@ Ref<ZLKData> read_stored_data(const char* key, const char* function) {
 void BrightnessOLED::message(u32 type, u64 argument, ZLKService&) {
   const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr;
   if (!key) return;
-  if (key->isEqualToCString(kMeasuredKey)) {
+  if (key->isEqualToCString(kMeasuredBrightnessKey)) {
     const LockGuard lock(reload_lock_);
     loadCalibration();
   } else if (key->isEqualToCString(kWhitePointsKey)) {
@@ -32,12 +32,12 @@ void BrightnessOLED::message(u32 type, u64 argument, ZLKService&) {
 }
 
 void BrightnessOLED::loadCalibration() {
-  const auto data = read_stored_data(kMeasuredKey, __func__);
+  const auto data = read_stored_data(kMeasuredBrightnessKey, __func__);
   if (!data || data->getLength() == 0) return;
   auto known = calibration();
   const auto measured = read_measured_brightness(data->bytes());
   if (!known || !measured) {
-    zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredKey);
+    zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredBrightnessKey);
     return;
   }
   ltq_log(kLtqEvents, "%s: Original maxNits= %u maxDBV= %u minNits= %u \n", __func__, known->max_nits / 65536,

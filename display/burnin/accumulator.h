@@ -8,7 +8,9 @@ using BicCaptures = std::array<IoMemory, 3>;
 
 // Returns how much of the sums' capacity is used, in frames. A frame that was displayed for less than a second counts
 // less than one.
-inline double equivalent_frame_count(u32 frames, double seconds) { return std::min<double>(frames, seconds); }
+inline double used_capacity_in_frames(u32 frames, double seconds) {
+  return std::min<double>(frames, seconds);
+}
 
 class BicAccumulator {
  public:
@@ -29,7 +31,7 @@ class BicAccumulator {
   // most `max_frame_increment`.
   u64 capacity(double max_frame_increment) const;
   bool is_full(double max_frame_increment) const {
-    return equivalent_frame_count(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
+    return used_capacity_in_frames(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
   }
   u32 highest_sum(u32 channel) const;  // the highest sample of a colour
 

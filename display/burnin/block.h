@@ -30,8 +30,8 @@ BicCompletion make_gated_completion(Owner& owner) {
 }
 
 // Return the number of samples of a map whose resolution is reduced by `factor`.
-u16 bic_samples_across(u32 width, u32 factor);
-u16 bic_samples_down(u32 height, u32 factor);
+u16 bic_sample_column_count(u32 width, u32 factor);
+u16 bic_sample_row_count(u32 height, u32 factor);
 
 class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
  public:
@@ -96,7 +96,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void request_update_unless_held();
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
-  bool measures_always_on_wear() const { return statistics_enabled() && !skips_always_on_; }
+  bool measures_wear_in_always_on_mode() const { return statistics_enabled() && !skips_always_on_; }
 
   // State (state.cpp)
   State state() const { return state_; }
@@ -127,13 +127,13 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   Stripe compute_striping() const;
   bool read_tunables();  // returns false if the hardware has none
   bool adopt_boot_tables();
-  void adopt_boot_levels();
+  void adopt_boot_headroom();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
   // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
   // more frames are captured.
   void record_exposure(bool is_last = false);
-  void on_frame_added() override;
+  void on_frame_exposure_added() override;
   bool accepts_frames() const override { return state_ != kHistoryUpdate; }
   u32 state_for_trace() const override { return state_; }
 
@@ -146,10 +146,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void replace_tables(Ref<BicData> tables);
 
   // --- Levels and gains ---------------------------------------------------------------------------------------------
-  void update_levels(double level);  // `level` is in nits
+  void update_brightness_levels(double level);  // `level` is in nits
   void update_gains();
 
-  static constexpr BicData::RawRunIntervals kRawRunIntervals{11, 3};
+  static constexpr BicData::UncompressedRunIntervals kUncompressedRunIntervals{11, 3};
 
   // --- Registers ----------------------------------------------------------------------------------------------------
   enum DirtyFlag : u32 {
@@ -163,7 +163,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kBrightnessLevel = 1 << 9,
     kExposureSettings = 1 << 10,
     kControlWord = 1 << 11,
-    kReadOut = 1 << 12,
+    kReadOutTiming = 1 << 12,
   };
   bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }
   // Returns whether any of the `dirty` settings must be written, and marks them as written.
@@ -174,7 +174,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void update_brightness_limits();
   void write_control(bool compensates, bool counts);
   void write_tunables();
-  void write_format();
+  void write_map_formats();
   void write_table_addresses();
   void write_gains();
   void write_exposure_tables(u32 shift);
@@ -206,8 +206,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   u32 level_ = 100 << 16;
   double picture_level_ = 0;
-  BicLevels levels_;
-  BicTemperatureTable wear_by_heat_{};
+  BicBrightnessLevels levels_;
+  BicWearByTemperatureTable wear_by_heat_{};
   // The value of `pipe.highest_brightness` for which the maximum wear caused by a single frame was last calculated.
   u32 highest_brightness_ = 0;
   struct {

@@ -166,17 +166,17 @@ TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
 struct FailingProcessor final : BICProcessor {
   bool supports_scale(BicSubsampling) override { return true; }
   u32 history_bytes(BicSubsampling) const override { return sizeof(u32); }
-  GXVStatus init_worker(const Command&) override { return GXV_OK; }
-  GXVStatus update_worker(const Command& command) override {
+  GXVStatus run_init(const Command&) override { return GXV_OK; }
+  GXVStatus run_update(const Command& command) override {
     const auto& [memory, offsets] = *command.usage;
     // Only the last sample is checked, because all samples are treated alike.
     if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];
     return answer;
   }
-  BicResult gain_worker(const Command&) override { return {answer}; }
-  BicResult export_worker(const Command&) override { return {answer}; }
-  GXVStatus bim_worker(BimRecord&) override { return answer; }
-  GXVStatus tbim_worker(TbimRecord&) override { return answer; }
+  BicResult run_gain_calculation(const Command&) override { return {answer}; }
+  BicResult run_export(const Command&) override { return {answer}; }
+  GXVStatus run_bim_report(BimRecord&) override { return answer; }
+  GXVStatus run_tbim_report(TbimRecord&) override { return answer; }
 
   GXVStatus answer = GXV_OK;
   u64 taken = 0;

@@ -49,7 +49,7 @@ void UPBlock_BICS_v4::program_statistics() {
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(written_.light_shift, shift) != shift)
-    write_tables(stream, kLightTablesOffset, 0x104, bic_light_table(*params_, 1u << shift));
+    write_tables(stream, kLightTablesOffset, 0x104, bic_wear_by_light_table(*params_, 1u << shift));
 }
 
 void UPBlock_BICS_v4::write_temperatures() {

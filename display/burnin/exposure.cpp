@@ -18,7 +18,7 @@ bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height, M
   return true;
 }
 
-GXVStatus BicExposure::alloc_main_sums(bool is_wide) {
+GXVStatus BicExposure::alloc_main_exposure_sums(bool is_wide) {
   return main.accum_alloc(BicAccumulator::kMain, is_wide ? 32 : 16, widths_, height_);
 }
 
@@ -49,7 +49,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   }
   add_to_sbim(seconds, weights);
   __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
-  owner_.on_frame_added();
+  owner_.on_frame_exposure_added();
 }
 
 void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
@@ -69,7 +69,7 @@ bool BicExposure::is_due_for_update() const {
   const u32 frames = main.count - last_update_frames_;
   const double seconds = main.seconds - last_update_seconds_;
   const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
-  return frames && (seconds >= kHour || equivalent_frame_count(frames, seconds) >= enough);
+  return frames && (seconds >= kHour || used_capacity_in_frames(frames, seconds) >= enough);
 }
 
 void BicExposure::on_update_done(bool is_accepted) {

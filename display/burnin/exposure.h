@@ -10,7 +10,7 @@ class BicExposure {
   using Weights = std::array<float, 3>;  // a weight for each colour
 
   struct Owner {
-    virtual void on_frame_added() = 0;  // called on the worker's thread
+    virtual void on_frame_exposure_added() = 0;  // called on the worker's thread
     // Returns whether frames may be added to the sums in `BicExposure::main`; false while the processor reads these
     // sums.
     virtual bool accepts_frames() const = 0;
@@ -24,7 +24,7 @@ class BicExposure {
   void init();  // starts the worker
 
   bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
-  GXVStatus alloc_main_sums(bool is_wide);
+  GXVStatus alloc_main_exposure_sums(bool is_wide);
 
   // Adds the captured frame to the sums; it was displayed for `seconds`. Returns GXV_NOT_READY if the previous frame is
   // still being added or there is no processor yet.

@@ -5,7 +5,7 @@
 #include <span>
 
 namespace {
-float interpolate_curve(const BicParams::Curve& curve, double level) {
+float interpolate_curve(const BicParams::LevelCurve& curve, double level) {
   const double place = level * 65536;
   u32 i = 0;
   while (i < curve.levels.size() - 1 && curve.levels[i + 1] <= place) ++i;
@@ -31,9 +31,9 @@ u32 required_shift(double value, u32 max_shift) {
 }
 }  // namespace
 
-BicLevels BicLevels::at(const BicParams& params, double level, double offset) {
+BicBrightnessLevels BicBrightnessLevels::at(const BicParams& params, double level, double offset) {
   if (params.highest_level <= 0 || !params.band_count) return {};
-  BicLevels levels;
+  BicBrightnessLevels levels;
   const double factor = dimming_factor(params, level), coefficient = level_coefficient(params, level);
   levels.dimming = factor == 0 || factor > 1 ? 1 : std::max(factor, 0.02);
   const double light = level / levels.dimming;
@@ -51,7 +51,7 @@ BicLevels BicLevels::at(const BicParams& params, double level, double offset) {
   return levels;
 }
 
-float bis_weight(const BicParams& params, const BicLevels& levels, u32 channel) {
+float bis_weight(const BicParams& params, const BicBrightnessLevels& levels, u32 channel) {
   if (params.highest_level <= 0) return 0;
   return std::pow(static_cast<float>(levels.band_value) / params.highest_level,
                   params.level_exponent[channel]);
@@ -63,9 +63,9 @@ float exposure_factor(const BicParams::Polynomial& coefficients, float level) {
   return sum;
 }
 
-BicLightTable bic_light_table(const BicParams& params, double range) {
+BicWearByLightTable bic_wear_by_light_table(const BicParams& params, double range) {
   constexpr u32 kMax = 63;
-  BicLightTable table;
+  BicWearByLightTable table;
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
       const double wear = std::pow(range / 64 * k, params.level_exponent[channel]);
@@ -75,9 +75,9 @@ BicLightTable bic_light_table(const BicParams& params, double range) {
   return table;
 }
 
-BicTemperatureTable bic_temperature_table(const BicParams& params) {
+BicWearByTemperatureTable bic_wear_by_temperature_table(const BicParams& params) {
   constexpr u32 kMax = 127, kOne = 32;
-  BicTemperatureTable table;
+  BicWearByTemperatureTable table;
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
       const float tens = (params.reference_temperature - 2 * static_cast<float>(k)) / 10;
@@ -92,9 +92,9 @@ double bic_max_frame_increment(const BicParams& params, double highest_nits) {
   u32 light = 0, heat = 0;
   // The hardware represents a level of 1.0 as 2^18 - 1. The table's last entry is for 2^18, which is slightly more.
   constexpr double kOne = 262'144.0 / 262'143;
-  for (const auto& each : bic_light_table(params, highest_nits / params.highest_level * kOne))
+  for (const auto& each : bic_wear_by_light_table(params, highest_nits / params.highest_level * kOne))
     light = std::max(light, each.back());
-  for (const auto& each : bic_temperature_table(params)) heat = std::max(heat, each.back());
+  for (const auto& each : bic_wear_by_temperature_table(params)) heat = std::max(heat, each.back());
   const double steeper = params.slope * level_coefficient(params, highest_nits) * highest_nits + 1;
   const double highest =
       light * heat * std::pow(steeper, *std::ranges::max_element(params.level_exponent)) / 32;

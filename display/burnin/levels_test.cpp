@@ -9,11 +9,11 @@ const BicParams& kPanel = bics_params(30);
 
 // The value that the hardware counts for a pixel, multiplied by the weight of its frame, must be the wear at every
 // brightness.
-TEST(BicLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
+TEST(BicBrightnessLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
   for (const double nits : {5.0, 60.0, 199.0, 200.0, 480.0, 650.0, 999.0}) {
-    const BicLevels levels = BicLevels::at(kPanel, nits);
+    const BicBrightnessLevels levels = BicBrightnessLevels::at(kPanel, nits);
     const double range = 1u << levels.statistics_shift;
-    const BicLightTable table = bic_light_table(kPanel, range);
+    const BicWearByLightTable table = bic_wear_by_light_table(kPanel, range);
     for (const double pixel : {0.5, 1.0}) {
       const double counted = table[0][static_cast<u32>(pixel * levels.band_level / range * 64 + 0.5)];
       const double wear = std::pow(pixel * nits / 1000, 1.5);
@@ -25,7 +25,7 @@ TEST(BicLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
   }
 }
 
-TEST(BicLevels, PictureIsNeverDimmedBelowTwoPercent) {
+TEST(BicBrightnessLevels, PictureIsNeverDimmedBelowTwoPercent) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
   for (u32 i = 0; i < 16; ++i) {
@@ -36,14 +36,14 @@ TEST(BicLevels, PictureIsNeverDimmedBelowTwoPercent) {
     double nits, dimming;
   } cases[] = {{5, 1}, {10, 1}, {11, 0.02}, {85, 0.5}, {160, 1}, {500, 1}};
   for (const auto& [nits, dimming] : cases) {
-    const BicLevels levels = BicLevels::at(params, nits);
+    const BicBrightnessLevels levels = BicBrightnessLevels::at(params, nits);
     EXPECT_NEAR(levels.dimming, dimming, 1e-6) << nits;
     EXPECT_NEAR(levels.relative_level, nits / dimming / 1000, 1e-5);
   }
 }
 
-TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
-  const BicTemperatureTable heat = bic_temperature_table(kPanel);
+TEST(BicBrightnessLevels, HottestBrightestFrameCausesTheMaximumWear) {
+  const BicWearByTemperatureTable heat = bic_wear_by_temperature_table(kPanel);
   EXPECT_EQ(heat[1][15], 32u);  // at 30 degrees
   EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
@@ -53,8 +53,8 @@ TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
               1e-4);
 }
 
-TEST(BicLevels, WearIsZeroIfThePanelsAgeingParametersAreMissing) {
-  EXPECT_EQ(bis_weight({}, BicLevels::at({}, 100), 0), 0);
+TEST(BicBrightnessLevels, WearIsZeroIfThePanelsAgeingParametersAreMissing) {
+  EXPECT_EQ(bis_weight({}, BicBrightnessLevels::at({}, 100), 0), 0);
   EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
 }
 }  // namespace

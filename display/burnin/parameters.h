@@ -11,11 +11,11 @@
 struct BicParams {
   using PerColour = std::array<float, 3>;
   using Polynomial = std::array<float, 7>;  // coefficients, beginning with the constant
-  struct Curve {                            // interpolated between points; levels are 16.16 numbers
+  struct LevelCurve {                       // interpolated between points; levels are 16.16 numbers
     std::array<u32, 16> levels;
     std::array<float, 16> values;
   };
-  struct Band {
+  struct BrightnessBand {
     float below, value;  // `value` is used for levels below `below`
   };
 
@@ -48,11 +48,11 @@ struct BicParams {
   // The dimming factor is `level_factors[0]` + `level_factors[1]` * brightness level. If the first one is 0, the curve
   // `level_factor` is used instead.
   std::array<float, 2> level_factors;
-  std::array<Band, 8> bands;
+  std::array<BrightnessBand, 8> bands;
   u32 band_count;
   PerColour channel_scale;  // 0: same as 1
   PerColour picture_share;  // contribution of each colour to the brightness of white; their sum is 1
-  Curve level_factor, level_coefficients;
+  LevelCurve level_factor, level_coefficients;
 };
 
 // Returns the parameters of a panel type, or the first ones if the type is unknown.

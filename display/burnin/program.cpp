@@ -10,10 +10,10 @@ namespace GXV {
 
 using namespace bic_registers;
 
-u16 bic_samples_across(u32 width, u32 factor) {
+u16 bic_sample_column_count(u32 width, u32 factor) {
   return static_cast<u16>(factor == 1 ? width : (width + 2 * factor - 3) / factor + 1);
 }
-u16 bic_samples_down(u32 height, u32 factor) {
+u16 bic_sample_row_count(u32 height, u32 factor) {
   return static_cast<u16>(factor == 1 ? height : (height + factor - 2) / factor + 1);
 }
 
@@ -27,7 +27,7 @@ bool UPBlock_BICS_v4::consume_change(u32 dirty) {
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
   constexpr u32 kForStatistics = kTemperatures | kStatisticsSettings | kBrightnessLevel | kExposureSettings;
   constexpr u32 kForCompensation = kGains | kTableAddresses | kMapFormats | kTunables;
-  constexpr u32 kAlways = kCaptureAddresses | kControlWord | kReadOut;
+  constexpr u32 kAlways = kCaptureAddresses | kControlWord | kReadOutTiming;
   if (!is_powered_) return GXV_OK;
   is_adopting_ = false;
   if (retired_ && dirty_ & kTableAddresses) retired_until_ = request.swap.swap_id;
@@ -45,7 +45,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (consume_change(kCaptureAddresses)) write_capture_addresses();
   if (counts) program_statistics();
   // The register for the read-out timing is not written, because nothing provides this timing.
-  if (consume_change(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
+  if (consume_change(kReadOutTiming)) log_error("%s: no bwr handler\n", "program_bwr");
   write_control(compensates, counts);
   return GXV_OK;
 }
@@ -64,7 +64,7 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
 
 void UPBlock_BICS_v4::program_compensation() {
   if (consume_change(kTunables)) write_tunables();
-  if (consume_change(kMapFormats)) write_format();
+  if (consume_change(kMapFormats)) write_map_formats();
   if (consume_change(kTableAddresses)) write_table_addresses();
   if (consume_change(kGains)) write_gains();
 }
@@ -80,7 +80,7 @@ void UPBlock_BICS_v4::write_tunables() {
   stream.write(TunablesC::offset, tunables_[2]);
 }
 
-void UPBlock_BICS_v4::write_format() {
+void UPBlock_BICS_v4::write_map_formats() {
   stream.write(Format{0});
   stream.write(Dimensions(pipe.height, pipe.width));
   for (u32 i = 0; i < 3; ++i) {
@@ -93,17 +93,17 @@ void UPBlock_BICS_v4::write_format() {
     format.fraction_bits = params_->extra_fraction_bits;
     stream.write(format, 4 * i);
     formats_[i] = format.word;
-    stream.write(
-        TableGeometry(bic_samples_down(pipe.height, scale.y), bic_samples_across(pipe.width, scale.x)),
-        4 * i);
+    stream.write(TableGeometry(bic_sample_row_count(pipe.height, scale.y),
+                               bic_sample_column_count(pipe.width, scale.x)),
+                 4 * i);
   }
 }
 
 void UPBlock_BICS_v4::write_table_addresses() {
   for (u32 i = 0; i < 3; ++i) {
     const BicData::Channel& channel = current_->channels[i];
-    stream.write(EntriesAddress{static_cast<u32>(channel.entries.device_address())}, 4 * i);
-    stream.write(EntriesSize{channel.entries_size}, 4 * i);
+    stream.write(MapTableAddress{static_cast<u32>(channel.entries.device_address())}, 4 * i);
+    stream.write(MapTableSize{channel.entries_size}, 4 * i);
     stream.write(DataAddress{static_cast<u32>(channel.data.device_address())}, 4 * i);
     stream.write(DataSize{channel.data_size}, 4 * i);
   }
@@ -111,7 +111,7 @@ void UPBlock_BICS_v4::write_table_addresses() {
 
 void UPBlock_BICS_v4::write_gains() {
   for (u32 i = 0; i < 3; ++i) stream.write(Headroom{headroom_[i] & 0x1FF'FFFF}, 4 * i);
-  stream.write(LightShift{levels_.light_shift});
+  stream.write(ExposureTableShift{levels_.light_shift});
   stream.write(RelativeLevel{to_fixed(levels_.relative_level, 18, 20)});
   const u32 shift = levels_.light_shift;
   if (std::exchange(written_.exposure_shift, shift) != shift) write_exposure_tables(shift);
@@ -129,15 +129,15 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
   }
 }
 
-void UPBlock_BICS_v4::update_levels(double level) {
-  levels_ = BicLevels::at(*params_, level, picture_level_);
+void UPBlock_BICS_v4::update_brightness_levels(double level) {
+  levels_ = BicBrightnessLevels::at(*params_, level, picture_level_);
   dirty_ |= kExposureSettings;
 }
 
 // Calculates the gains, which make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain
 // of the most worn subpixel.
 void UPBlock_BICS_v4::update_gains() {
-  update_levels(level_ / 65536.0);
+  update_brightness_levels(level_ / 65536.0);
   BicExposure::Weights weights;
   for (u32 i = 0; i < weights.size(); ++i)
     weights[i] = bis_weight(*params_, levels_, i) * params_->light_unit / params_->unit;
@@ -151,7 +151,7 @@ void UPBlock_BICS_v4::update_gains() {
 }
 
 void UPBlock_BICS_v4::program_tables() {
-  current_->validate(kRawRunIntervals);
+  current_->validate(kUncompressedRunIntervals);
   update_gains();
   dirty_ |= kTableAddresses | kMapFormats | kTunables;
   is_adopting_ = true;
@@ -169,7 +169,7 @@ void UPBlock_BICS_v4::set_level(u32 level) {
 // pixel in bright pictures. The next frame writes the new value to the hardware.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
-  update_levels(level_ / 65536.0);
+  update_brightness_levels(level_ / 65536.0);
 }
 
 // --- Memory traffic and partial updates of the panel -----------------------------------------------------------------
@@ -195,10 +195,10 @@ GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {
   if (!current_) return GXV_OK;
   const u32 first_row = static_cast<u32>(region.margin.y), rows = region.margin.height;
   for (u32 i = 0; i < 3; ++i) {
-    const u32 across = bic_samples_across(pipe.width, current_->scales[i].x);
+    const u32 across = bic_sample_column_count(pipe.width, current_->scales[i].x);
     const auto [first, entries, count] = find_map_rows(ChannelFormat{formats_[i]}, across, first_row, rows);
-    stream.write(FirstRowEntry{first}, 4 * i);
-    stream.write(RowEntryCount{entries}, 4 * i);
+    stream.write(UpdatedEntriesOffset{first}, 4 * i);
+    stream.write(UpdatedEntriesSize{entries}, 4 * i);
     stream.write(RowDimensions(count, across), 4 * i);
   }
   return GXV_OK;

@@ -29,11 +29,11 @@ using Format = WordRegister<0x90100>;
 using Dimensions = HalfwordPairRegister<0x90104>;  // height and width
 using RelativeLevel = WordRegister<0x90108>;
 using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
-using LightShift = WordRegister<0x90118>;
+using ExposureTableShift = WordRegister<0x90118>;
 using TableGeometry = HalfwordPairRegister<0x90128>;  // number of rows of samples, and samples in each row
 using ChannelScale = WordRegister<0x90134>;
-using EntriesAddress = WordRegister<0x90140>;
-using EntriesSize = WordRegister<0x9014C>;
+using MapTableAddress = WordRegister<0x90140>;
+using MapTableSize = WordRegister<0x9014C>;
 using TunablesA = WordRegister<0x90158>;
 using DataAddress = WordRegister<0x90170>;
 using DataSize = WordRegister<0x9017C>;
@@ -44,8 +44,8 @@ constexpr u32 kExposureTablesOffset = 0x91000, kExposureTableSize = 129;
 
 // The part of the compensation map that the hardware reads when a frame updates only some rows of the panel. The first
 // two registers select the entries of these rows in the map's table: their position and size, both in bytes.
-using FirstRowEntry = WordRegister<0x90ED0>;
-using RowEntryCount = WordRegister<0x90EDC>;
+using UpdatedEntriesOffset = WordRegister<0x90ED0>;
+using UpdatedEntriesSize = WordRegister<0x90EDC>;
 using RowDimensions = HalfwordPairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
 
 // Statistics

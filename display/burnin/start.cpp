@@ -26,7 +26,7 @@ bool UPBlock_BICS_v4::did_boot() {
   Control control{control_};
   control.counts = 0;
   if (!read_tunables() || (control.compensates && !adopt_boot_tables())) control.compensates = 0;
-  if (control.compensates) adopt_boot_levels();
+  if (control.compensates) adopt_boot_headroom();
   control_ = control.word;
   set_config(*params_);
   return true;
@@ -55,9 +55,9 @@ bool UPBlock_BICS_v4::adopt_boot_tables() {
   std::array<BicSubsampling, 3> scales;
   for (u32 i = 0; is_ours && i < 3; ++i) {
     BicData::Channel& channel = current_->channels[i];
-    const u32 entries_size = stream.read<EntriesSize>(4 * i).word,
+    const u32 entries_size = stream.read<MapTableSize>(4 * i).word,
               data_size = stream.read<DataSize>(4 * i).word;
-    is_ours = fits(channel.entries, stream.read<EntriesAddress>(4 * i).word, entries_size) &&
+    is_ours = fits(channel.entries, stream.read<MapTableAddress>(4 * i).word, entries_size) &&
               fits(channel.data, stream.read<DataAddress>(4 * i).word, data_size);
     channel.entries_size = entries_size;
     channel.data_size = data_size;
@@ -70,12 +70,12 @@ bool UPBlock_BICS_v4::adopt_boot_tables() {
     return false;
   }
   current_->set_scales(scales);
-  current_->validate(kRawRunIntervals);
+  current_->validate(kUncompressedRunIntervals);
   dirty_ |= kTableAddresses;
   return true;
 }
 
-void UPBlock_BICS_v4::adopt_boot_levels() {
+void UPBlock_BICS_v4::adopt_boot_headroom() {
   const float level = static_cast<float>(std::ldexp(stream.read<RelativeLevel>().word & 0xF'FFFF, -18));
   const float factor = exposure_factor(params_->gains, level);
   for (u32 i = 0; i < 3; ++i) {
@@ -118,15 +118,16 @@ bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor) {
 bool UPBlock_BICS_v4::alloc_late_buffers() {
   if (!processor_) return true;
   const auto [widths, height] = compute_striping();
-  const BicConfig config{.width = pipe.width,
-                         .height = height,
-                         .widths = widths,
-                         .heights = {height, height, height},
-                         .raw_intervals = {kRawRunIntervals.native, kRawRunIntervals.coarse}};
+  const BicConfig config{
+      .width = pipe.width,
+      .height = height,
+      .widths = widths,
+      .heights = {height, height, height},
+      .raw_intervals = {kUncompressedRunIntervals.native, kUncompressedRunIntervals.coarse}};
   const char* failure = nullptr;
   if (!processor_->setup(*params_, config))
     failure = "bgp->setup failed";
-  else if (exposure_.alloc_main_sums(BICProcessor::supports_depth(32)) != GXV_OK)
+  else if (exposure_.alloc_main_exposure_sums(BICProcessor::supports_depth(32)) != GXV_OK)
     failure = "accum_alloc failed";
   if (!failure) return true;
   log_error("%s", failure);
@@ -137,7 +138,7 @@ bool UPBlock_BICS_v4::alloc_late_buffers() {
 void UPBlock_BICS_v4::set_config(const BicParams& params) {
   params_ = &params;
   if (processor_) processor_->set_params(params);
-  wear_by_heat_ = bic_temperature_table(params);
+  wear_by_heat_ = bic_wear_by_temperature_table(params);
   highest_brightness_ = 0;
   written_ = {};
   update_gains();
@@ -150,7 +151,7 @@ bool UPBlock_BICS_v4::did_power_on() {
   is_powered_ = !pipe.is_headless;
   is_current_in_use_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
   if (is_powered_) screen_time_.start();
-  dirty_ |= kReadOut;
+  dirty_ |= kReadOutTiming;
   return UPBlock::did_power_on();
 }
 

@@ -126,7 +126,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }
 
-void UPBlock_BICS_v4::on_frame_added() {
+void UPBlock_BICS_v4::on_frame_exposure_added() {
   static_cast<void>(pipe.block_data.in_gate([this] {
     if (state_ == kRunning) set_state(kRunning);
     return GXV_OK;

@@ -33,7 +33,7 @@ struct UniformTemperature final : PanelTemperatures {
 };
 }  // namespace
 
-BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 width, u32 height,
+BicTemperatureGrid BicTemperatureGrid::of(const BicWearByTemperatureTable& table, u32 width, u32 height,
                                           const PanelTemperatures& parts) {
   constexpr double kRange = 255 << 14;  // the highest code, 255, with 14 additional bits
   BicTemperatureGrid grid;
@@ -63,7 +63,7 @@ BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 
   return grid;
 }
 
-BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 width, u32 height,
+BicTemperatureGrid BicTemperatureGrid::of(const BicWearByTemperatureTable& table, u32 width, u32 height,
                                           s32 temperature) {
   return of(table, width, height, UniformTemperature(temperature));
 }

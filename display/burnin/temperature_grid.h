@@ -27,10 +27,11 @@ struct BicTemperatureGrid {
   // Temperatures at the corners of the panel's parts. There is one more row of corners than of parts, and each row has
   // one more corner than parts.
   std::vector<std::vector<u32>> rows;
-  BicTemperatureTable tables;
+  BicWearByTemperatureTable tables;
 
   // Creates the grid from the temperatures of the panel's parts, or from a single temperature of the whole panel.
-  static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height,
+  static BicTemperatureGrid of(const BicWearByTemperatureTable& table, u32 width, u32 height,
                                const PanelTemperatures& parts);
-  static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height, s32 temperature);
+  static BicTemperatureGrid of(const BicWearByTemperatureTable& table, u32 width, u32 height,
+                               s32 temperature);
 };

@@ -16,7 +16,7 @@ TransferCurve output_curve(const DisplayColorState& state, float scale) {
   return state.contrast != 0 ? add_contrast(std::move(curve), state.contrast) : curve;
 }
 
-double source_signal(const DisplayColorState& state, double light, float scale) {
+double signal_for_light(const DisplayColorState& state, double light, float scale) {
   if (!state.source.params) return 0;
   if (has_destination_curve(state)) light = std::pow(light / scale, 1 / double{state.destination->g}) * scale;
   return invert_curve(state.source, light);

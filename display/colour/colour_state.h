@@ -7,7 +7,7 @@
 
 struct DisplayColorState {
   // Returns whether the blocks after the colour manager leave the picture unchanged.
-  bool ends_in_colour_manager() const { return is_active && has_no_panel_stages; }
+  bool is_colour_manager_last_stage() const { return is_active && has_no_panel_stages; }
 
   bool is_active = false;
   float contrast = 0;  // part of the output range that is cut off to increase the contrast; 0: none
@@ -23,8 +23,8 @@ struct DisplayColorState {
 };
 
 TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty if `output` has no curve
-double source_signal(const DisplayColorState& state, double light,
-                     float scale);  // returns the signal that the blender converts to this light
+double signal_for_light(const DisplayColorState& state, double light,
+                        float scale);  // returns the signal that the blender converts to this light
 
 // The stages of the pipe that need a curve, and the members of DisplayColorState that determine it:
 //   blender   converts the picture's signals for the blender, with `source` and `destination`

@@ -29,8 +29,8 @@ constexpr Matrix3 repeated_row_matrix(double red, double green, double blue) {
 
 // A YCbCr standard is defined by the weights of red and blue in the luma.
 struct YccStandard {
-  double red, blue;
-  constexpr double green() const { return 1 - red - blue; }
+  double red_weight, blue_weight;
+  constexpr double green_weight() const { return 1 - red_weight - blue_weight; }
 };
 constexpr YccStandard k601{0.299, 0.114}, k709{0.2126, 0.0722}, k2020{0.2627, 0.0593};
 
@@ -41,7 +41,7 @@ constexpr SignalRange kFullRange{1, 1, 0}, kLimitedRange{219 / 256.0, 224 / 256.
     kNarrowRange{219 / 256.0, 219 / 256.0, 16 / 256.0};
 
 constexpr ConversionCoefficients rgb_to_ycc(YccStandard standard, SignalRange range) {
-  const double red = standard.red, green = standard.green(), blue = standard.blue;
+  const double red = standard.red_weight, green = standard.green_weight(), blue = standard.blue_weight;
   const double to_blue = range.chroma / 2 / (1 - blue), to_red = range.chroma / 2 / (1 - red);
   return make_conversion({red * range.luma, green * range.luma, blue * range.luma,  //
                           -red * to_blue, -green * to_blue, (1 - blue) * to_blue,   //
@@ -50,11 +50,11 @@ constexpr ConversionCoefficients rgb_to_ycc(YccStandard standard, SignalRange ra
 }
 
 constexpr ConversionCoefficients ycc_to_rgb(YccStandard standard, SignalRange range) {
-  const double luma = 1 / range.luma, from_red = 2 * (1 - standard.red) / range.chroma,
-               from_blue = 2 * (1 - standard.blue) / range.chroma;
+  const double luma = 1 / range.luma, from_red = 2 * (1 - standard.red_weight) / range.chroma,
+               from_blue = 2 * (1 - standard.blue_weight) / range.chroma;
   return make_conversion({luma, 0, from_red,  //
-                          luma, -from_blue * standard.blue / standard.green(),
-                          -from_red * standard.red / standard.green(), luma, from_blue, 0},
+                          luma, -from_blue * standard.blue_weight / standard.green_weight(),
+                          -from_red * standard.red_weight / standard.green_weight(), luma, from_blue, 0},
                          {-range.black, -0.5});
 }
 
@@ -62,7 +62,7 @@ constexpr ConversionCoefficients gamut_conversion(const Gamut& from, const Gamut
   return make_conversion(product(inverse(rgb_to_xyz_matrix(to)), rgb_to_xyz_matrix(from)));
 }
 
-constexpr ConversionCoefficients kExpandedRangeConversion = [] {
+constexpr ConversionCoefficients kExtendedRangeConversion = [] {
   ConversionCoefficients set = make_conversion({}, {-0.375, -0.375});
   set[3] = set[7] = set[11] = 538'449'944;
   return set;
@@ -76,15 +76,16 @@ constexpr SignalRange kHalfRange{0.5, 0.5, 0.25};
 constinit ConversionCoefficients sets[kConversionCount] = {
     make_conversion(diagonal_matrix(1)),
     make_conversion(diagonal_matrix(-1), {}, {1, 1}),
-    make_conversion(repeated_row_matrix(k601.red, k601.green(), k601.blue)),
+    make_conversion(repeated_row_matrix(k601.red_weight, k601.green_weight(), k601.blue_weight)),
     make_conversion(repeated_row_matrix(1 / 3.0, 1 / 3.0, 1 / 3.0)),
-    make_conversion(repeated_row_matrix(-k601.red, -k601.green(), -k601.blue), {}, {1, 1}),
+    make_conversion(repeated_row_matrix(-k601.red_weight, -k601.green_weight(), -k601.blue_weight), {},
+                    {1, 1}),
     rgb_to_ycc(k601, kFullRange),
     rgb_to_ycc(k601, kLimitedRange),
     rgb_to_ycc(k709, kFullRange),
     rgb_to_ycc(k709, kLimitedRange),
     make_conversion(diagonal_matrix(219 / 256.0), {}, {16 / 256.0, 16 / 256.0}),
-    kExpandedRangeConversion,
+    kExtendedRangeConversion,
     ycc_to_rgb(k601, kFullRange),
     ycc_to_rgb(k601, kLimitedRange),
     ycc_to_rgb(k709, kFullRange),

@@ -6,14 +6,14 @@
 #include "common/constant_maths.h"
 
 struct ExponentTable {
-  struct ExponentStep {
+  struct TableEntry {
     double limit, power;
   };
-  std::array<ExponentStep, 12> steps{};
+  std::array<TableEntry, 12> steps{};
 
   constexpr explicit ExponentTable(double exponent) {
     double gap = 1;
-    for (ExponentStep& step : steps) {
+    for (TableEntry& step : steps) {
       gap /= 2;
       step = {round_to_six_digits(1 - gap), round_to_six_digits(constant::pow(1 - gap, exponent))};
     }

@@ -7,17 +7,17 @@ constexpr u64 magnitude(s64 value) { return value < 0 ? -static_cast<u64>(value)
 constexpr s64 apply_sign(u64 value, bool is_negative) {
   return static_cast<s64>(is_negative ? -value : value);
 }
-constexpr bool is_integer(s64 value) { return static_cast<u32>(value) == 0; }
+constexpr bool has_no_fraction(s64 value) { return static_cast<u32>(value) == 0; }
 }  // namespace
 
 s64 fixed_mul_32_32(s64 a, s64 b) {
-  if (is_integer(b)) return static_cast<s64>(static_cast<u64>(a) * static_cast<u64>(b >> 32));
+  if (has_no_fraction(b)) return static_cast<s64>(static_cast<u64>(a) * static_cast<u64>(b >> 32));
   const auto product = static_cast<unsigned __int128>(magnitude(a)) * magnitude(b);
   return apply_sign(static_cast<u64>(product >> 32), (a < 0) != (b < 0));
 }
 
 s64 fixed_div_32_32(s64 a, s64 b) {
-  if (is_integer(b)) return b ? apply_sign(magnitude(a) / magnitude(b >> 32), (a < 0) != (b < 0)) : 0;
+  if (has_no_fraction(b)) return b ? apply_sign(magnitude(a) / magnitude(b >> 32), (a < 0) != (b < 0)) : 0;
   // Calculates one bit at a time, because the processor can't divide larger numbers. `rest` is the remainder,
   // `quotient` the result so far.
   const u64 divisor = magnitude(b);
@@ -44,8 +44,8 @@ u64 convert_fixed_point(FixedPointFormat to, u64 value, FixedPointFormat from) {
                         : static_cast<u64>(converted);
 }
 
-bool matrix_invert(FixedMatrix& out, const FixedMatrix& in) {
-  FixedMatrix cofactors;
+bool matrix_invert(FixedPointMatrix& out, const FixedPointMatrix& in) {
+  FixedPointMatrix cofactors;
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 3; ++column) {
       // A cofactor is the determinant of the other two rows and columns. In cyclic order, its sign is already right.

@@ -20,5 +20,6 @@ struct FixedPointFormat {
 // the format's width.
 u64 convert_fixed_point(FixedPointFormat to, u64 value, FixedPointFormat from);
 
-using FixedMatrix = std::array<s64, 9>;                       // 32.32 numbers, row by row
-bool matrix_invert(FixedMatrix& out, const FixedMatrix& in);  // returns false if there is no inverse
+using FixedPointMatrix = std::array<s64, 9>;  // 32.32 numbers, row by row
+bool matrix_invert(FixedPointMatrix& out,
+                   const FixedPointMatrix& in);  // returns false if there is no inverse

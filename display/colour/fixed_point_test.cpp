@@ -58,9 +58,9 @@ TEST(FixedPoint, RoundsToTheNearestValue) {
 }
 
 TEST(FixedPoint, InvertsMatrices) {
-  constexpr FixedMatrix kIdentity{kOne32, 0, 0, 0, kOne32, 0, 0, 0, kOne32};
-  const FixedMatrix matrix{2 * kOne32, kOne32, 0, 0, kOne32 / 2, -kOne32, kOne32, 0, 3 * kOne32};
-  FixedMatrix inverse = matrix, back;
+  constexpr FixedPointMatrix kIdentity{kOne32, 0, 0, 0, kOne32, 0, 0, 0, kOne32};
+  const FixedPointMatrix matrix{2 * kOne32, kOne32, 0, 0, kOne32 / 2, -kOne32, kOne32, 0, 3 * kOne32};
+  FixedPointMatrix inverse = matrix, back;
   ASSERT_TRUE(matrix_invert(inverse, inverse));  // the result may replace the input
   ASSERT_TRUE(matrix_invert(back, inverse));
   for (u32 i = 0; i < 9; ++i) EXPECT_NEAR(static_cast<double>(back[i] - matrix[i]), 0, 64) << i;

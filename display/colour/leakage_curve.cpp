@@ -5,9 +5,9 @@
 #include "display/colour/transfer_functions.h"
 #include "display/library/log.h"
 
-u8 NestedReader::read_byte() {
+u8 NestedRecordReader::read_byte() {
   if (!can_read()) {
-    for (NestedReader* each = this; each; each = each->parent_) each->is_exhausted_ = true;
+    for (NestedRecordReader* each = this; each; each = each->parent_) each->is_exhausted_ = true;
     return 0;
   }
   --remaining_;
@@ -17,13 +17,13 @@ u8 NestedReader::read_byte() {
   return byte;
 }
 
-u32 NestedReader::read_word() {
+u32 NestedRecordReader::read_word() {
   u32 word = 0;
   for (u32 i = 0; i < 4; ++i) word |= u32{read_byte()} << 8 * i;
   return word;
 }
 
-double NestedReader::read_rational() {
+double NestedRecordReader::read_rational() {
   const s32 numerator = static_cast<s32>(read_word());
   const u32 denominator = read_word();
   if (denominator) return static_cast<double>(numerator) / denominator;

@@ -7,11 +7,11 @@
 #include "common/types.h"
 
 // Reads data within the limits of a record and of all records that contain it. Returns zeros after the end.
-class NestedReader {
+class NestedRecordReader {
  public:
-  explicit NestedReader(std::span<const u8> bytes)
+  explicit NestedRecordReader(std::span<const u8> bytes)
       : bytes_(bytes), remaining_(static_cast<u32>(bytes.size())) {}
-  NestedReader(NestedReader& parent, u32 size) : parent_(&parent), remaining_(size) {}
+  NestedRecordReader(NestedRecordReader& parent, u32 size) : parent_(&parent), remaining_(size) {}
 
   u8 read_byte();
   u32 read_word();         // little-endian
@@ -22,7 +22,7 @@ class NestedReader {
  private:
   bool can_read() const { return !is_exhausted_ && remaining_ && (!parent_ || parent_->can_read()); }
 
-  NestedReader* parent_ = nullptr;
+  NestedRecordReader* parent_ = nullptr;
   std::span<const u8> bytes_{};  // data of the outermost record
   u32 remaining_;
   bool is_exhausted_ = false;

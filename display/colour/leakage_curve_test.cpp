@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(NestedReader, StopsAtTheEndOfTheInnerRecord) {
+TEST(NestedRecordReader, StopsAtTheEndOfTheInnerRecord) {
   const std::vector<u8> bytes{0, 0, 0, 0x80, 2, 0, 0, 0, 7, 8, 9};
-  NestedReader all(bytes);
-  NestedReader record(all, 9);
+  NestedRecordReader all(bytes);
+  NestedRecordReader record(all, 9);
   EXPECT_EQ(record.read_rational(), -1073741824);
   EXPECT_EQ(record.read_byte(), 7);
   EXPECT_EQ(record.read_byte(), 0);

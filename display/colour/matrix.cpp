@@ -5,7 +5,7 @@
 namespace {
 constexpr FixedPointFormat k32_32{32, 32};
 
-constexpr s32 multiply(s32 a, s32 b) {  // rounded to the nearest value
+constexpr s32 multiply_fixed_point(s32 a, s32 b) {  // rounded to the nearest value
   return static_cast<s32>(((s64{a} * b >> 23) + 1) >> 1);
 }
 s32 to_matrix_format(u64 value, FixedPointFormat format) {
@@ -16,7 +16,7 @@ constexpr s64 to_fixed_32_32(s32 value) { return s64{value} << 8; }
 
 void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedPointFormat format) {
   for (u32 i = 0; i < 3; ++i)
-    for (s32& value : rows_[i]) value = multiply(value, to_matrix_format(factors[i], format));
+    for (s32& value : rows_[i]) value = multiply_fixed_point(value, to_matrix_format(factors[i], format));
   is_applied_ = true;
 }
 
@@ -26,7 +26,7 @@ void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedPointFormat 
     for (u32 column = 0; column < 4; ++column) {
       s32 sum = 0;
       for (u32 i = 0; i < 3; ++i)
-        sum += multiply(to_matrix_format(matrix[3 * row + i], format), before[i][column]);
+        sum += multiply_fixed_point(to_matrix_format(matrix[3 * row + i], format), before[i][column]);
       rows_[row][column] = sum;
     }
   is_applied_ = true;
@@ -66,7 +66,7 @@ void ColourMatrix::apply(const std::array<s32, 15>& conversion) {
 }
 
 bool ColourMatrix::invert() {
-  FixedMatrix inverse;
+  FixedPointMatrix inverse;
   for (u32 i = 0; i < 9; ++i) inverse[i] = to_fixed_32_32(rows_[i / 3][i % 3]);
   if (!matrix_invert(inverse, inverse)) return false;
   for (u32 i = 0; i < 3; ++i) {

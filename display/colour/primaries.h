@@ -6,13 +6,13 @@
 
 using Matrix3 = std::array<double, 9>;  // elements row by row
 
-struct ColourPoint {
+struct ChromaticityPoint {
   double x, y;
 };
 struct Gamut {
-  ColourPoint white, red, green, blue;
+  ChromaticityPoint white, red, green, blue;
 };
-constexpr ColourPoint kD65{0.3127, 0.3290};
+constexpr ChromaticityPoint kD65{0.3127, 0.3290};
 constexpr Gamut kRec709{kD65, {0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}};
 constexpr Gamut kDisplayP3{kD65, {0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}};
 constexpr Gamut kRec2020{kD65, {0.708, 0.292}, {0.170, 0.797}, {0.131, 0.046}};

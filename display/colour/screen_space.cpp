@@ -10,20 +10,20 @@ constexpr std::array kP3ToSrgb{1.2249401808, -0.2249401808, 0.0,           -0.04
 constexpr std::array kSrgbToP3{0.8224619627, 0.1775380373, 0.0,          0.0331941992, 0.9668058157,
                                0.0,          0.0170826316, 0.0723974407, 0.9105199575};
 
-void apply_conversion(ScreenSpace space, ColourMatrix& matrix, const std::array<double, 9>& coefficients,
-                      const char* name, bool& has_logged) {
+void apply_conversion(ScreenColourSpace space, ColourMatrix& matrix,
+                      const std::array<double, 9>& coefficients, const char* name, bool& has_logged) {
   if (space == kDisplayP3Space) matrix.apply(coefficients);
   if (space == kUnknownSpace && !std::exchange(has_logged, true))
     log_error("GXV %s: Could not determine ideal screen space; assuming sRGB\n", name);
 }
 }  // namespace
 
-void ISS_to_sRGB(ScreenSpace space, ColourMatrix& matrix) {
+void ISS_to_sRGB(ScreenColourSpace space, ColourMatrix& matrix) {
   static constinit bool has_logged = false;
   apply_conversion(space, matrix, kP3ToSrgb, __func__, has_logged);
 }
 
-void sRGB_to_ideal(ScreenSpace space, ColourMatrix& matrix) {
+void sRGB_to_ideal(ScreenColourSpace space, ColourMatrix& matrix) {
   static constinit bool has_logged = false;
   apply_conversion(space, matrix, kSrgbToP3, __func__, has_logged);
 }

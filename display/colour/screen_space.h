@@ -2,8 +2,8 @@
 #pragma once
 #include "display/colour/matrix.h"
 
-enum ScreenSpace : u32 { kUnknownSpace = 0, kHeadlessSpace = 1, kDisplayP3Space = 2 };
+enum ScreenColourSpace : u32 { kUnknownSpace = 0, kHeadlessSpace = 1, kDisplayP3Space = 2 };
 
 // An unknown colour space is treated as sRGB.
-void ISS_to_sRGB(ScreenSpace space, ColourMatrix& matrix);
-void sRGB_to_ideal(ScreenSpace space, ColourMatrix& matrix);
+void ISS_to_sRGB(ScreenColourSpace space, ColourMatrix& matrix);
+void sRGB_to_ideal(ScreenColourSpace space, ColourMatrix& matrix);

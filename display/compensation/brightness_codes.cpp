@@ -6,12 +6,12 @@
 
 namespace {
 constexpr s32 kMaxBrightnessCode = 1023;
-constexpr TableVersion kTableVersions[] = {{1, TableFormat::single_values}};
-using Entry = CompensationTable::Entry;
+constexpr TableVersion kTableVersions[] = {{1, TableFormat::one_value_per_entry}};
+using TableEntry = CompensationTable::Entry;
 
 std::unique_ptr<CompensationTable> line(u32 darkest, u32 brightest) {
   return std::make_unique<CompensationTable>(
-      std::array{Entry{0, {darkest, 0, 0}}, Entry{kMaxBrightnessCode, {brightest, 0, 0}}});
+      std::array{TableEntry{0, {darkest, 0, 0}}, TableEntry{kMaxBrightnessCode, {brightest, 0, 0}}});
 }
 }  // namespace
 
@@ -47,9 +47,9 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
     log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
     return GXV_ERROR;
   }
-  std::array<Entry, CompensationTable::kMaxEntries> entries;
-  std::ranges::transform(record.pairs, entries.begin(), [](const DBSRRecord::Pair& pair) {
-    return Entry{static_cast<s32>(pair.code), {pair.value, 0, 0}};
+  std::array<TableEntry, CompensationTable::kMaxEntries> entries;
+  std::ranges::transform(record.pairs, entries.begin(), [](const DBSRRecord::CodeValuePair& pair) {
+    return TableEntry{static_cast<s32>(pair.code), {pair.value, 0, 0}};
   });
   if (auto table = make_table_from_entries(entries, record.count))
     table_ = std::move(table);
@@ -69,7 +69,7 @@ std::unique_ptr<CompensationTable> default_voltage_table() {
 // `levels`. Replaces the numbers by these voltages. Returns null if the table has too many entries.
 std::unique_ptr<CompensationTable> convert_to_voltages(std::unique_ptr<CompensationTable> table,
                                                        const std::array<u32, 4>& levels) {
-  std::array<Entry, CompensationTable::kMaxEntries> entries;
+  std::array<TableEntry, CompensationTable::kMaxEntries> entries;
   const u32 count = table->entry_count();
   if (count > entries.size()) return nullptr;
   for (u32 i = 0; i < count; ++i) {

@@ -6,11 +6,11 @@
 #include "display/compensation/compensator.h"
 
 struct DBSRRecord {
-  struct Pair {
+  struct CodeValuePair {
     u32 code, value;
   };
   u32 version;
-  Pair pairs[CompensationTable::kMaxEntries];
+  CodeValuePair pairs[CompensationTable::kMaxEntries];
   u16 count, current_code;  // `current_code` is read-only
 };
 static_assert(sizeof(DBSRRecord) == 168);

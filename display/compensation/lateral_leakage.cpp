@@ -8,14 +8,14 @@ namespace {
 constexpr u32 kStreamTag = 'CLUT';
 constexpr u16 kStreamVersion = 1;
 
-u16 read_u16(NestedReader& stream) {
+u16 read_u16(NestedRecordReader& stream) {
   const u32 low = stream.read_byte();
   return static_cast<u16>(low | u32{stream.read_byte()} << 8);
 }
 }  // namespace
 
 // Reads the pieces of a curve, whose starts are ascending, and stores them in descending order.
-bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
+bool LeakageConfiguration::read_curve(NestedRecordReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;
   while (descriptor.remaining()) {
@@ -48,7 +48,7 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
 }
 
 bool LeakageConfiguration::read(std::span<const u8> bytes) {
-  NestedReader stream(bytes);
+  NestedRecordReader stream(bytes);
   // Stops at the end of the stream, even if the count is larger.
   const auto read_each = [&](u32 count, auto& to, const auto& read_one) {
     for (u32 i = 0; i < count && !stream.is_exhausted(); ++i) to.push_back(read_one());
@@ -85,7 +85,7 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
     const u16 size = half();
     if (size > stream.remaining()) log_error("GXV %s: error parsing curve descriptor\n", "init");
     if (stream.is_exhausted() || size > stream.remaining()) return false;
-    NestedReader descriptor(stream, size);
+    NestedRecordReader descriptor(stream, size);
     if (!read_curve(descriptor, curves.emplace_back())) return false;
   }
   return true;
@@ -101,14 +101,14 @@ void LateralLeakageHandler::did_boot() {
 }
 
 GXVStatus LateralLeakageHandler::on_property_changed(GXV::RuntimeProperty, bool is_new) {
-  if (is_new) select_ranges();
+  if (is_new) select_table_ranges();
   return GXV_OK;
 }
 
 GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, GXV::BlockParameters,
                                                    std::span<u8> stream) {
   constexpr u32 kHeader = 6;
-  NestedReader header(stream);
+  NestedRecordReader header(stream);
   if (record.version != 1 || stream.size() < kHeader || header.read_word() != kStreamTag ||
       read_u16(header) != kStreamVersion)
     return GXV_INVALID;
@@ -125,19 +125,19 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
   configuration->reference = static_cast<u32>(found - record.levels) + 1;
   if (!configuration->read(stream.subspan(kHeader))) return GXV_ERROR;
   configuration_ = std::move(configuration);
-  select_ranges();
+  select_table_ranges();
   return GXV_OK;
 }
 
-void LateralLeakageHandler::select_ranges() {
+void LateralLeakageHandler::select_table_ranges() {
   if (!is_active()) return;
-  select_range(temperature_);
-  select_range(brightness_);
+  select_table_range(temperature_);
+  select_table_range(brightness_);
 }
 
 // Selects the range of a table that contains the current value. Beyond the ends of the table, the first or last range
 // is used.
-void LateralLeakageHandler::select_range(Axis& axis) {
+void LateralLeakageHandler::select_table_range(Axis& axis) {
   const LeakageRecord& record = configuration_->record;
   const std::span keys((record.*axis.keys), record.*axis.count);
   LeakageStatus::RangeStatus& figure = axis.figure;
@@ -155,7 +155,7 @@ void LateralLeakageHandler::select_range(Axis& axis) {
 }
 
 void LateralLeakageHandler::update_axis(Axis& axis, s32 value) {
-  if (std::exchange(axis.figure.last, value) != value && is_active()) select_range(axis);
+  if (std::exchange(axis.figure.last, value) != value && is_active()) select_table_range(axis);
 }
 void LateralLeakageHandler::set_level(u32 nits) { update_axis(brightness_, static_cast<s32>(nits)); }
 void LateralLeakageHandler::set_temperature(s32 degrees) { update_axis(temperature_, degrees); }

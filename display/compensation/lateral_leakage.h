@@ -13,7 +13,7 @@ struct LeakageRecord {
 
   u32 version, reserved;
   s32 temperatures[kMaxEntries], levels[kMaxEntries];  // in degrees and in nits, both 16.16 and ascending
-  s32 reference_level;                   // in nits (16.16); must be one of the `levels`
+  s32 reference_level;                                 // in nits (16.16); must be one of the `levels`
   u32 figure;
   u16 third_count, reserved2;
   u32 tables[2][kMaxEntries];
@@ -66,7 +66,7 @@ struct LeakageConfiguration {
   bool read(std::span<const u8> stream);
 
  private:
-  static bool read_curve(NestedReader& descriptor, Curve& curve);
+  static bool read_curve(NestedRecordReader& descriptor, Curve& curve);
 };
 
 class LateralLeakageHandler final : GXV::PropertyOwner {
@@ -93,8 +93,8 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   };
   bool is_active() const { return configuration_ && is_enabled_; }
   void update_axis(Axis& axis, s32 value);
-  void select_range(Axis& axis);
-  void select_ranges();
+  void select_table_range(Axis& axis);
+  void select_table_ranges();
 
   GXV::PipeServices& pipe_;
   Axis temperature_{

@@ -79,7 +79,7 @@ static_assert(sizeof(UniformityRecord) == 4048);
 // row.
 struct UniformityGridRecord {
   static constexpr u32 kVersion = 2, kMaxCellsPerSide = 64, kBoundCount = kMaxCellsPerSide - 1;
-  enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
+  enum Flags : u8 { kEnabled = 1, kSecondOrderInterpolation = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBoundCount];
     // For the column or row of the grid that ends at the same index in `bounds`: 1 / its size in pixels, as a 12.20

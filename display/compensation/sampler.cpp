@@ -5,16 +5,16 @@
 #include <utility>
 
 namespace {
-constexpr u32 kLastEntryIndex = GainSampler::kEntryCount - 1;
+constexpr u32 kLastHardwareEntryIndex = GainSampler::kEntryCount - 1;
 constexpr u32 to_fixed_13_19(u32 gain) { return gain << 3; }
 
-template <typename KeyPosition>
-s32 interpolate(std::span<const KeyPosition> points, s32 KeyPosition::*from, s32 KeyPosition::*to,
-                s32 value) {
+template <typename TableKeyPosition>
+s32 interpolate(std::span<const TableKeyPosition> points, s32 TableKeyPosition::*from,
+                s32 TableKeyPosition::*to, s32 value) {
   if (points.empty()) return value;
   u32 next = 1;
   while (next + 1 < points.size() && points[next].*from < value) ++next;
-  const KeyPosition &low = points[next - 1], &high = points[next];
+  const TableKeyPosition &low = points[next - 1], &high = points[next];
   if (value <= low.*from) return low.*to;
   if (value >= high.*from) return high.*to;
   const double part =
@@ -29,12 +29,12 @@ void GainSampler::map_keys_to_entries(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntryCount || keys.front() == keys.back()) return;
   std::array<std::optional<s32>, kEntryCount> places;
-  const double scale = kLastEntryIndex / (static_cast<double>(keys.back()) - keys.front());
+  const double scale = kLastHardwareEntryIndex / (static_cast<double>(keys.back()) - keys.front());
   for (const s32 key : keys) {
     const auto place = static_cast<u32>(std::lround(scale * (static_cast<double>(key) - keys.front())));
     if (!places[place])
       places[place] = key;
-    else if (place < kLastEntryIndex && !places[place + 1])
+    else if (place < kLastHardwareEntryIndex && !places[place + 1])
       places[place + 1] = key;
     else if (place > 0 && !places[place - 1])
       places[place - 1] = std::exchange(places[place], key);
@@ -45,18 +45,18 @@ void GainSampler::map_keys_to_entries(std::span<const s32> keys) {
     if (places[i]) points_.push_back({*places[i], static_cast<s32>(i * step_)});
 }
 
-s32 GainSampler::position_to_key(s32 position) const {
-  return interpolate(std::span(points_), &KeyPosition::position, &KeyPosition::key, position);
+s32 GainSampler::position_to_table_key(s32 position) const {
+  return interpolate(std::span(points_), &TableKeyPosition::position, &TableKeyPosition::key, position);
 }
-s32 GainSampler::key_to_position(s32 key) const {
-  return interpolate(std::span(points_), &KeyPosition::key, &KeyPosition::position, key);
+s32 GainSampler::table_key_to_position(s32 key) const {
+  return interpolate(std::span(points_), &TableKeyPosition::key, &TableKeyPosition::position, key);
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {
   map_keys_to_entries(table.keys());
   Words words;
   for (u32 i = 0; i < kEntryCount; ++i) {
-    const Gains gains = table.lookup_interpolated(position_to_key(static_cast<s32>(i * step_)));
+    const Gains gains = table.lookup_interpolated(position_to_table_key(static_cast<s32>(i * step_)));
     for (u32 colour = 0; colour < 3; ++colour)
       words[colour * kEntryCount + i] = to_fixed_13_19(gains[colour]);
   }

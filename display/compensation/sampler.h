@@ -15,17 +15,17 @@ class GainSampler {
 
   void set_step(u32 step) { step_ = step; }
   Words sample(const CompensationTable& table);  // from now on, position() converts keys of this table
-  s32 key_to_position(s32 key) const;
+  s32 table_key_to_position(s32 key) const;
 
  private:
-  struct KeyPosition {
+  struct TableKeyPosition {
     s32 key, position;
   };
   void map_keys_to_entries(std::span<const s32> keys);
-  s32 position_to_key(s32 position) const;
+  s32 position_to_table_key(s32 position) const;
 
   u32 step_;
   // Keys of the compensator's table, such as temperatures, and their positions in the hardware's table; empty: each
   // position is equal to its key.
-  std::vector<KeyPosition> points_;
+  std::vector<TableKeyPosition> points_;
 };

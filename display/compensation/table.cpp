@@ -95,13 +95,13 @@ void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
   }
 }
 
-std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count) {
+std::span<const CompensationTable::Entry> used_entries(HostTableEntries entries, u32 count) {
   if (count > entries.size() || !CompensationTable::is_valid_table(entries.first(count))) return {};
   return entries.first(count);
 }
 
 std::unique_ptr<CompensationTable> make_table_from_entries(
-    HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
+    HostTableEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
   constexpr u32 kMin = 2;
   const auto table = used_entries(entries, count);
   if (table.size() < kMin) return nullptr;
@@ -109,7 +109,7 @@ std::unique_ptr<CompensationTable> make_table_from_entries(
                : std::make_unique<CompensationTable>(table);
 }
 
-std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
+std::unique_ptr<CompensationTable> make_grid_table(HostTableEntries entries, u32 count, s32 row_key, u32 rows,
                                                    const CompensationTable::Range& range) {
   const auto first_row = used_entries(entries, count);
   if (first_row.empty() || rows < 1 || rows > CompensationTable::kMaxRows) return nullptr;

@@ -73,9 +73,9 @@ class CompensationTable {
 
 // These functions read a table from a record of the host, which has room for the largest number of entries. They return
 // an empty span or null if the table is not valid.
-using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMaxEntries>;
-std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count);
+using HostTableEntries = std::span<const CompensationTable::Entry, CompensationTable::kMaxEntries>;
+std::span<const CompensationTable::Entry> used_entries(HostTableEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(
-    HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});
-std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
+    HostTableEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});
+std::unique_ptr<CompensationTable> make_grid_table(HostTableEntries entries, u32 count, s32 row_key, u32 rows,
                                                    const CompensationTable::Range& range);

@@ -8,7 +8,7 @@
 namespace {
 using Words = std::span<const u32>;
 using Table = std::unique_ptr<CompensationTable>;
-using Entry = CompensationTable::Entry;
+using TableEntry = CompensationTable::Entry;
 
 // Accepts both byte orders. The version shows which one is used.
 std::vector<u32> to_native_words(std::span<const u8> data) {
@@ -24,21 +24,21 @@ Gains read_fixed_2_30_gains(Words words) {
   return {from_fixed_2_30(words[0]), from_fixed_2_30(words[1]), from_fixed_2_30(words[2])};
 }
 
-Table make_table(std::span<const Entry> entries) {
+Table make_table(std::span<const TableEntry> entries) {
   return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries) : nullptr;
 }
 
 Table read_gains(Words words) {
   if (words.size() < 4 || words.size() % 4) return nullptr;
-  std::vector<Entry> entries;
+  std::vector<TableEntry> entries;
   for (; !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), {words[1], words[2], words[3]}});
   return make_table(entries);
 }
 
-Table read_single_values(Words words) {
+Table read_one_value_per_entry(Words words) {
   if (words.empty() || words.size() % 2) return nullptr;
-  std::vector<Entry> entries;
+  std::vector<TableEntry> entries;
   for (; !words.empty(); words = words.subspan(2))
     entries.push_back({static_cast<s32>(words[0]), {words[1], 0, 0}});
   return make_table(entries);
@@ -53,7 +53,7 @@ CompensationTable::Range read_range(Words words) {
 Table read_gains_with_range(Words words) {
   if (words.size() < kRangeWordCount + 4 || (words.size() - kRangeWordCount) % 4) return nullptr;
   const CompensationTable::Range range = read_range(words);
-  std::vector<Entry> entries;
+  std::vector<TableEntry> entries;
   for (words = words.subspan(kRangeWordCount); !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), read_fixed_2_30_gains(words.subspan(1))});
   return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries, range)
@@ -67,7 +67,7 @@ Table read_grid(Words words) {
   if (!columns || !rows || rows > words.size() || columns > words.size() ||
       words.size() != kHeader + columns + rows + 3 * rows * columns)
     return nullptr;
-  std::vector<Entry> entries(columns);
+  std::vector<TableEntry> entries(columns);
   for (u32 i = 0; i < columns; ++i) entries[i].key = static_cast<s32>(words[kHeader + i]);
   if (!CompensationTable::is_valid_table(entries)) return nullptr;
   auto table = std::make_unique<CompensationTable>(entries, static_cast<u32>(rows), read_range(words));
@@ -91,7 +91,7 @@ Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const 
     case TableFormat::gains: return read_gains(content);
     case TableFormat::gains_with_range: return read_gains_with_range(content);
     case TableFormat::grid: return read_grid(content);
-    case TableFormat::single_values: return read_single_values(content);
+    case TableFormat::one_value_per_entry: return read_one_value_per_entry(content);
   }
   log_error("GXV %s: Unsupported temperature format\n", __func__);
   return nullptr;

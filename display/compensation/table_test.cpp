@@ -10,7 +10,7 @@ constexpr u32 kOne = 0x1'0000;
 constexpr TableVersion kVersions[] = {{1, TableFormat::gains},
                                       {2, TableFormat::gains_with_range},
                                       {3, TableFormat::grid},
-                                      {4, TableFormat::single_values}};
+                                      {4, TableFormat::one_value_per_entry}};
 
 std::unique_ptr<CompensationTable> read(std::vector<u32> words, bool is_swapped = false) {
   if (is_swapped)
@@ -94,8 +94,8 @@ TEST(GainSampler, StoresCloseTemperaturesInSeparateHardwareEntries) {
   EXPECT_EQ(words[0], 0x8'0000u);
   EXPECT_EQ(words[1], 0x4'0000u);  // entry 0, the nearest one to 1 degree, already belongs to 0 degrees
   EXPECT_EQ(words[2 * 17 + 16], 0x8'0000u);
-  EXPECT_EQ(sampler.key_to_position(0), 0);
-  EXPECT_EQ(sampler.key_to_position(kDegree), 4 * kDegree);
-  EXPECT_EQ(sampler.key_to_position(99 * kDegree), 64 * kDegree);
+  EXPECT_EQ(sampler.table_key_to_position(0), 0);
+  EXPECT_EQ(sampler.table_key_to_position(kDegree), 4 * kDegree);
+  EXPECT_EQ(sampler.table_key_to_position(99 * kDegree), 64 * kDegree);
 }
 }  // namespace

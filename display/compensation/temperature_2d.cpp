@@ -22,17 +22,17 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
 // Returns the temperature with which the table is used for a part of the panel. The difference between the part and the
 // panel's centre is multiplied by the scale of the table. Then the temperature of the centre, limited to the range of
 // the table, is added.
-s32 TemperatureCompensator2D::table_temperature(s32 temperature, const Centre& centre) const {
+s32 TemperatureCompensator2D::to_table_temperature(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
   const s64 lost = static_cast<s64>(lost_scale * (here - centre.temperature) >> 16);
   return static_cast<s32>(here - lost);
 }
 
-void TemperatureCompensator2D::convert_to_table_temperatures() {
+void TemperatureCompensator2D::convert_grid_to_table_temperatures() {
   const Centre middle = centre();
   for (auto& row : grid_)
-    for (s32& cell : row) cell = table_temperature(cell, middle);
+    for (s32& cell : row) cell = to_table_temperature(cell, middle);
 }
 
 void TemperatureCompensator2D::on_table_changed() {
@@ -42,13 +42,13 @@ void TemperatureCompensator2D::on_table_changed() {
   };
   middle_column_ = middle(columns_, pipe_.width);
   middle_row_ = middle(rows_, pipe_.height);
-  convert_to_table_temperatures();
+  convert_grid_to_table_temperatures();
   notify(&CompensatorClient::reconfigure);
 }
 
 Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
   const s32 temperature = grid_[std::min(row, kCellsPerSide - 1)][std::min(column, kCellsPerSide - 1)];
-  return table().lookup_interpolated(table_temperature(temperature, centre()));
+  return table().lookup_interpolated(to_table_temperature(temperature, centre()));
 }
 
 GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
@@ -104,7 +104,7 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
   if (is_other_form) {
     on_table_changed();
   } else {
-    convert_to_table_temperatures();
+    convert_grid_to_table_temperatures();
     notify(&CompensatorClient::refresh);
   }
   return GXV_OK;

@@ -33,8 +33,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   void set_bounds(Bounds& bounds, const u32 (&new_bounds)[kBoundCount], u32 size, bool logs_error);
   void on_table_changed() override;
   Centre centre() const;
-  s32 table_temperature(s32 temperature, const Centre& centre) const;
-  void convert_to_table_temperatures();
+  s32 to_table_temperature(s32 temperature, const Centre& centre) const;
+  void convert_grid_to_table_temperatures();
 
   std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>
       grid_{};  // temperatures of the panel's parts, row by row

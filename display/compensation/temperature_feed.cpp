@@ -55,7 +55,7 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
     degrees = thermometer_.read();
   if (!degrees) return GXV_ERROR;
   const s32 temperature = to_fixed(*degrees);
-  if (last_sent_ && std::abs(temperature - *last_sent_) < kThreshold) return GXV_OK;
+  if (last_sent_ && std::abs(temperature - *last_sent_) < kMinTemperatureChange) return GXV_OK;
   last_sent_ = temperature;
   TempCompRecord record{.version = 2, .parts = kHasTemperatures};
   record.plain.temperatures[0] = record.plain.temperatures[1] = temperature;
@@ -72,7 +72,7 @@ void TemperatureFeed::send_grid() {
   record->parts |= kHasTemperatures;
   const auto differs = [&](u32 i) {
     const s32 before = (&last_sent_grid_->temperatures[0][0])[i], now = (&record->temperatures[0][0])[i];
-    return std::abs(now - before) >= kThreshold;
+    return std::abs(now - before) >= kMinTemperatureChange;
   };
   u32 same = 0;
   while (last_sent_grid_ && same < kCellCount && !differs(same)) ++same;

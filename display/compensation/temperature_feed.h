@@ -29,7 +29,7 @@ class DeviceThermometer final : public PanelThermometer {
 class TemperatureFeed final : GXV::PropertyOwner {
  public:
   static constexpr u32 kPeriod = 1'000'000;  // time between two calls of `step`, in microseconds
-  enum Mode : u32 { kOff, kWholePanel, kPanelParts, kBoth };
+  enum Mode : u32 { kOff, kWholePanel, kPanelParts, kWholePanelAndParts };
 
   TemperatureFeed(GXV::PipeServices& pipe, PanelThermometer& thermometer, TemperatureCompensator1D& whole,
                   TemperatureCompensator2D& parts)
@@ -44,8 +44,8 @@ class TemperatureFeed final : GXV::PropertyOwner {
   void send_grid();
 
  private:
-  static constexpr float kTypicalTemperature = 30;  // typical temperature in degrees, see `is_fixed_`
-  static constexpr s32 kThreshold = 1 << 15;        // smallest change that is sent, in degrees (16.16)
+  static constexpr float kTypicalTemperature = 30;       // typical temperature in degrees, see `is_fixed_`
+  static constexpr s32 kMinTemperatureChange = 1 << 15;  // smallest change that is sent, in degrees (16.16)
 
   GXVStatus on_property_changed(GXV::RuntimeProperty id, bool is_new) override;
   void select_mode();

@@ -46,7 +46,7 @@ TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
     int grids;
   } kModes[] = {{TemperatureFeed::kWholePanel, 20, 0},
                 {TemperatureFeed::kPanelParts, 0, 2},
-                {TemperatureFeed::kBoth, 20, 2}};
+                {TemperatureFeed::kWholePanelAndParts, 20, 2}};
   for (const auto& [mode, average, grids] : kModes) {
     Thermometer own;
     TemperatureCompensator1D whole{pipe, matrix};
@@ -63,7 +63,7 @@ TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
 
 TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
   constexpr s32 kWarmer = 10;  // difference between the warmest part and the average
-  feed.start(TemperatureFeed::kBoth);
+  feed.start(TemperatureFeed::kWholePanelAndParts);
   constexpr struct {
     float degrees;
     s32 sent;
@@ -82,7 +82,7 @@ TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
 }
 
 TEST_F(TemperatureFeedTest, HostCanDisableCompensationOrSelectADefaultTemperature) {
-  feed.start(TemperatureFeed::kBoth);
+  feed.start(TemperatureFeed::kWholePanelAndParts);
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::disableTempComp, true), GXV_OK);
   for (int i = 0; i < 6; ++i) feed.step();
   EXPECT_FALSE(whole.is_active() || parts.is_active());

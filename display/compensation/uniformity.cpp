@@ -50,7 +50,7 @@ constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide, kBoundCount = Uni
 
 // The second page of the host's record. It contains only the bounds, which are not at the same position as in the first
 // page (UniformityRecord).
-struct BoundsPage {
+struct GridBoundsPage {
   u32 version, reserved;
   u32 rows[kBoundCount], columns[kBoundCount];
 };
@@ -89,7 +89,7 @@ GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) cons
   record = {.version = 1};
   if (page == 1) {
     if (!is_enabled_) return GXV_OK;
-    auto& bounds = reinterpret_cast<BoundsPage&>(record);
+    auto& bounds = reinterpret_cast<GridBoundsPage&>(record);
     copy(grid_.columns.bounds, bounds.columns);
     copy(grid_.rows.bounds, bounds.rows);
     return GXV_OK;
@@ -108,7 +108,7 @@ GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) cons
 GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page) {
   if (page > 1) return report_illegal_page(__func__);
   if (page == 1) {
-    const auto& bounds = reinterpret_cast<const BoundsPage&>(record);
+    const auto& bounds = reinterpret_cast<const GridBoundsPage&>(record);
     grid_.columns.bounds = first_values(bounds.columns, kBoundCount);
     grid_.rows.bounds = first_values(bounds.rows, kBoundCount);
     correct_bounds(grid_.columns, pipe_.width);
@@ -151,7 +151,7 @@ GXVStatus UniformityCompensator::get_v2(UniformityGridRecord& record, std::span<
 GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std::span<const u8> buffer) {
   using Record = UniformityGridRecord;
   const bool on = record.flags & Record::kEnabled;
-  if (on && record.flags & Record::kSecondOrder) return GXV_UNSUPPORTED;
+  if (on && record.flags & Record::kSecondOrderInterpolation) return GXV_UNSUPPORTED;
   if (!on) return set(false, {});
   if (record.size < 2 || record.size > kMaxCellsPerSide) return GXV_INVALID;
   const u32 cells = record.size * record.size, bounds = record.size - 1;

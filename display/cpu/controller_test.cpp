@@ -10,7 +10,7 @@ using namespace GXV;
 
 struct DisplayProcessor : testing::Test {
   DisplayProcessor() { stream.init({window.base, window.size, 1}); }
-  u64 loaded(u64 place) const { return registers.get(VelkoRegisterStream::kImmediate + place); }
+  u64 loaded(u64 place) const { return registers.get(VelkoRegisterStream::kImmediateWriteOffset + place); }
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
@@ -25,7 +25,7 @@ struct DisplayProcessor : testing::Test {
 TEST_F(DisplayProcessor, LoadsAllPartsOfItsProgram) {
   registers.set(0x1'0000, 7);
   for (u64 place = 0; place < 0x1000; place += 4)
-    registers.set(VelkoRegisterStream::kImmediate + place, 0xFF);
+    registers.set(VelkoRegisterStream::kImmediateWriteOffset + place, 0xFF);
   EXPECT_EQ(processor.program_mems(true), GXV_OK);
   EXPECT_EQ(loaded(0), 1u);
   EXPECT_EQ(loaded(4), 2u);

@@ -34,9 +34,9 @@ void CmdModeMailboxHandler::message_sent(u32 message) { trace(TraceCode::control
 
 bool CmdModeMailboxHandler::handle_command(Slot slot) {
   switch (slot.command) {
-    case kEvent: handle_event(slot.entry); return true;
-    case kFrameActive: handle_frame(slot.entry); return true;
-    case kFrameInfo: handle_frame_info(slot.entry); return true;
+    case kReportEvent: handle_event(slot.entry); return true;
+    case kReportFrameActive: handle_frame(slot.entry); return true;
+    case kReportFrameInfo: handle_frame_info(slot.entry); return true;
     default: return false;
   }
 }
@@ -71,7 +71,7 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
   trace(TraceCode::controller_event, event, local >> 32, static_cast<u32>(local), value);
   trace(TraceCode::controller_event_received, event, now >> 32, static_cast<u32>(now), 0);
   trace(TraceCode::controller_event_values, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
-  if (!(kinds_ >> kind.kind & 1) || !event_callback_) return;
+  if (!(event_kinds_ >> kind.kind & 1) || !event_callback_) return;
   struct PendingEvent {
     CmdModeMailboxHandler* handler;
     u64 time;

@@ -30,7 +30,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   void set_event_callback(EventCallback callback);
   void set_info_callback(FrameInfoCallback callback);
   void set_active_callback(FrameActiveCallback callback);
-  void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // selects the events for the callback
+  void set_event_mask_gated(u32 kinds) { event_kinds_ = kinds; }  // selects the events for the callback
   // Sets the difference between this core's clock and the processor's, which is added to the times in traces.
   void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }
 
@@ -50,7 +50,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   FrameActiveCallback active_callback_;
   const Ref<UPAsynchronousScheduler> worker_ =
       UPAsynchronousScheduler::create("gxv_mailbox_async", 16384, 18);
-  u32 kinds_ = 0;
+  u32 event_kinds_ = 0;
   s64 time_offset_ = 0;
 };
 

@@ -115,11 +115,11 @@ void MailboxHandler::outbox_read_callback(u32 message) {
   log_dropped_messages();
   const u32 index = message % kSlotCount;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
-  if (slot.command == kFatal || (slot.command == kLogLine && prints)) {
+  if (slot.command == kReportFatalError || (slot.command == kPrintLogLine && prints)) {
     print(index, slot);
     return;
   }
-  if (slot.command != kLogLine && !handle_command(slot))
+  if (slot.command != kPrintLogLine && !handle_command(slot))
     log_error("%s: unexpected command: %d\n", __func__, u32{slot.command});
   complete_command(index);
 }
@@ -143,11 +143,11 @@ void MailboxHandler::print(u32 index, Slot slot) {
   for (u32 i = 0; i < length; ++i) words[i] = hal_->read_data(memory_.texts + (first + i) * sizeof(u32));
   std::string_view text = reinterpret_cast<const char*>(words.data());
   if (text.ends_with('\n')) text.remove_suffix(1);
-  if (slot.command == kFatal && !slot.resets)
+  if (slot.command == kReportFatalError && !slot.resets)
     KSQ_abort("%s firmware: %.*s", memory_.firmware, static_cast<int>(text.size()), text.data());
-  if (slot.command == kLogLine) complete_command(index);
+  if (slot.command == kPrintLogLine) complete_command(index);
   log_error("%s firmware: %.*s\n", memory_.firmware, static_cast<int>(text.size()), text.data());
-  if (slot.command == kFatal) KSQ_abort("FIXME: hook up to M3 reset");
+  if (slot.command == kReportFatalError) KSQ_abort("FIXME: hook up to M3 reset");
 }
 
 // Gives the slot back to the processor, which may then use it again.

@@ -16,7 +16,13 @@ class MailboxHandler : public RefCounted {
   void set_outbox_enabled_gated(bool on);  // when off, the processor's messages are not passed on
 
  protected:
-  enum Command : u32 { kEvent = 0, kFrameActive = 1, kFrameInfo = 2, kLogLine = 3, kFatal = 4 };
+  enum Command : u32 {
+    kReportEvent = 0,
+    kReportFrameActive = 1,
+    kReportFrameInfo = 2,
+    kPrintLogLine = 3,
+    kReportFatalError = 4
+  };
   struct MemoryLayout {
     u32 slots, texts, drop_counters;
     const char* firmware;  // the name that is used in logs
@@ -62,7 +68,7 @@ class MailboxHandler : public RefCounted {
   GXV::UPInterruptEventSource interrupt_;
   bool is_enabled_ = false, reads_outbox_ = true;
   u32 generation_ = 0;
-  u32 mask_ = 0, pending_ = 0;      // bits of MailboxHal::Flag; `pending_` is accessed atomically
+  u32 mask_ = 0, pending_ = 0;          // bits of MailboxHal::Flag; `pending_` is accessed atomically
   ValueRing<u32, kSlotCount> waiting_;  // messages to the processor
 };
 

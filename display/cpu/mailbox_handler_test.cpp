@@ -45,7 +45,7 @@ struct Processor : soc::Storage {
     }
   }
   void write(u64 offset, int width, u64 value) override {
-    offset %= VelkoRegisterStream::kImmediate;
+    offset %= VelkoRegisterStream::kImmediateWriteOffset;
     if (offset == kInboxWrite) returned.push_back(static_cast<u32>(value));
     Storage::write(offset, width, value);
     update_line();

@@ -10,18 +10,18 @@
 namespace GXV {
 namespace {
 using Clock = WordRegister<0x4'4004>;
-using ClockLow = WordRegister<0x4'4020>;
-using ClockHigh = WordRegister<0x4'4024>;
-using DueTimeLow = WordRegister<0x4'4814>;
-using DueTimeHigh = WordRegister<0x4'4818>;
-using CommandLow = WordRegister<0x4'481C>;
-using CommandHigh = WordRegister<0x4'4820>;
-using PushWord = WordRegister<0x4'4824>;
+using ClockLowWord = WordRegister<0x4'4020>;
+using ClockHighWord = WordRegister<0x4'4024>;
+using DueTimeLowWord = WordRegister<0x4'4814>;
+using DueTimeHighWord = WordRegister<0x4'4818>;
+using CommandLowWord = WordRegister<0x4'481C>;
+using CommandHighWord = WordRegister<0x4'4820>;
+using PushCommand = WordRegister<0x4'4824>;
 union QueueEntry {
   static constexpr u32 offset = 0x4'4828;
   u32 word = 1 << 30;
   Field32<16, 19> frame;
-  Bit32<22> measures_always_on_wear;
+  Bit32<22> measures_wear_in_always_on_mode;
 };
 using ModeRequest = WordRegister<0x4'580C>;
 using ModeChangeStatus = WordRegister<0x4'5828>;
@@ -43,7 +43,7 @@ void UPTSQ_Hal_v1::detect_timebase_offset_fast() {
   if (!measures_offset_) return;
   s64 offset = std::numeric_limits<s64>::max();
   for (int i = 0; i < kSamples; ++i) {
-    const u64 high = stream_.read<ClockHigh>().word, low = stream_.read<ClockLow>().word;
+    const u64 high = stream_.read<ClockHighWord>().word, low = stream_.read<ClockLowWord>().word;
     offset = std::min(offset, static_cast<s64>(_ksq_timebase_now() - (high << 32 | low)));
   }
   offset_ = offset;
@@ -54,14 +54,14 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   detect_timebase_offset_fast();
   const s64 due = static_cast<s64>(entry.due) - offset_;
   const u64 time = due > 0 ? static_cast<u64>(due) : 0;
-  stream_.writeDirect(DueTimeLow{static_cast<u32>(time)});
-  stream_.writeDirect(DueTimeHigh{static_cast<u32>(time >> 32)});
-  stream_.writeDirect(CommandLow{static_cast<u32>(entry.command)});
-  stream_.writeDirect(CommandHigh{static_cast<u32>(entry.command >> 32)});
-  stream_.writeDirect(PushWord{entry.push_word});
+  stream_.writeDirect(DueTimeLowWord{static_cast<u32>(time)});
+  stream_.writeDirect(DueTimeHighWord{static_cast<u32>(time >> 32)});
+  stream_.writeDirect(CommandLowWord{static_cast<u32>(entry.command)});
+  stream_.writeDirect(CommandHighWord{static_cast<u32>(entry.command >> 32)});
+  stream_.writeDirect(PushCommand{entry.push_command});
   QueueEntry control;
   control.frame = entry.frame;
-  control.measures_always_on_wear = entry.measures_always_on_wear;
+  control.measures_wear_in_always_on_mode = entry.measures_wear_in_always_on_mode;
   stream_.write_release(control);
 }
 

@@ -12,10 +12,10 @@ class UPTSQ_Hal_v1 {
   struct Entry {
     u64 due = 0;  // time at which the frame is due, in ticks; 0: immediately
     u64 command = 0;
-    u32 push_word = 0;
+    u32 push_command = 0;
     u32 frame = 0;
     // Whether the controller measures how much this frame wears the panel; only used in always-on mode.
-    bool measures_always_on_wear = false;
+    bool measures_wear_in_always_on_mode = false;
   };
 
   explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}

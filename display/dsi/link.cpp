@@ -28,8 +28,8 @@ IoStatus PanelLink::enableInterface(bool enable) {
   });
 }
 
-void PanelLink::write_host_registers(std::initializer_list<u32> offsets) const {
-  for (const u32 offset : offsets) write_host_register(offset, images_[mode_].host[offset]);
+void PanelLink::write_host_controller_registers(std::initializer_list<u32> offsets) const {
+  for (const u32 offset : offsets) write_host_controller_register(offset, images_[mode_].host[offset]);
 }
 void PanelLink::write_phy_registers(std::initializer_list<u32> offsets) const {
   for (const u32 offset : offsets) write_phy_register(offset, images_[mode_].phy[offset]);
@@ -47,7 +47,7 @@ void PanelLink::bring_up_link() {
   for (const PhySetting& setting : configuration_.phy) set_phy_register(setting);
   for (const u32 power : {4, 5, 7}) {
     wait(30);
-    write_host_register(kDsiPhyPower, power);
+    write_host_controller_register(kDsiPhyPower, power);
   }
   start_lanes(start_clock());
   if (configuration_.has_queue) {
@@ -62,35 +62,36 @@ void PanelLink::prepare_registers() {
   DsiRegisters now;
   for (const u32 offset : {u32{kDsiClockLane}, 0xD0u, 0xD4u})
     now.host[offset] = read_register32(hardware_.host.base + offset);
-  for (const u32 offset : {0x10u, u32{kPhyStart}})
+  for (const u32 offset : {0x10u, u32{kPhyStartControl}})
     now.phy[offset] = read_register32(hardware_.phy.base + offset);
   for (const Mode mode : {kNormal, kLowPower})
     if (const auto& [timing, link] = configuration_.modes[mode]; timing)
       images_[mode] = make_registers(*timing, *link, now);
   if (configuration_.panics_on_error) {
-    images_[kNormal].host[kDsiMask0] = 0x1F'FFFF;
-    images_[kNormal].host[kDsiMask1] = 0x4'1FFF;
+    images_[kNormal].host[kDsiInterruptMask0] = 0x1F'FFFF;
+    images_[kNormal].host[kDsiInterruptMask1] = 0x4'1FFF;
   }
 }
 
 void PanelLink::program() {
   constexpr u32 kClockOff = 0x8000'0000;
-  write_host_registers({kDsiChannel, kDsi3D});
-  write_phy_register(kPhyStart, kClockOff);
-  write_host_registers({kDsiPixelFormat, 0x114});
+  write_host_controller_registers({kDsiChannel, kDsi3D});
+  write_phy_register(kPhyStartControl, kClockOff);
+  write_host_controller_registers({kDsiPixelFormat, 0x114});
   write_phy_registers({kPhyPixelFormat, 0x10});
-  write_host_registers({kDsiClocks, kDsiPackets, kDsiPolarities, kDsiSlowCommands, kDsiVideo, kDsiLineSize,
-                        kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime, kDsiSyncLines, kDsiBackPorchLines,
-                        kDsiActiveLines, kDsiFrontPorchLines, 0xD0, 0xD4, 0x104, 0x108, 0x120});
-  write_host_register(kDsiClockLane, 0);
-  write_host_registers({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
+  write_host_controller_registers({kDsiClocks, kDsiPacketSettings, kDsiSignalPolarities, kDsiLowPowerCommands,
+                                   kDsiVideo, kDsiLineSize, kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime,
+                                   kDsiSyncLines, kDsiBackPorchLines, kDsiActiveLines, kDsiFrontPorchLines,
+                                   0xD0, 0xD4, 0x104, 0x108, 0x120});
+  write_host_controller_register(kDsiClockLane, 0);
+  write_host_controller_registers({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
   if (configuration_.modes[mode_].link->maps_lanes) write_phy_registers({kPhyLaneMap});
-  write_host_registers({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
+  write_host_controller_registers({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
   DsiClockLane lane;
   lane.is_automatic = +DsiClockLane{images_[mode_].host[kDsiClockLane]}.is_automatic;
   write(hardware_.host, lane);
-  write_host_registers({kDsiCommandMode, kDsiFastReadTimeout, kDsiFastWriteTimeout, kDsiSlowReadTimeout,
-                        kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
+  write_host_controller_registers({kDsiCommandMode, kDsiHighSpeedReadTimeout, kDsiHighSpeedWriteTimeout,
+                                   kDsiLowPowerReadTimeout, kDsiLowPowerWriteTimeout, kDsiTurnaroundTimeout});
 }
 
 // Sets a register of the lanes through their test pins, which accept an address at the falling edge of the clock and
@@ -128,30 +129,31 @@ u32 PanelLink::start_clock() {
   constexpr u32 kPllOff = 0x9000'3000, kPllOn = 0x9200'3000, kWithoutPll = 0x9500'3000, kCalibrates = 4,
                 kUpdates = 0x0800'0000;
   constexpr u32 kPllSettle = 30, kPlainSettle = 5;
-  const u32 start = images_[mode_].phy[kPhyStart] & PllStartValue::kMask;
-  if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_set()) {
-    write_host_register(kDsiPower, 1);
-    write_host_register(kDsiPhyPower, 4);
-    write_phy_register(kPhyStart, PllStartValue::value(start) | kWithoutPll);
+  const u32 start = images_[mode_].phy[kPhyStartControl] & PllStartValue::kMask;
+  if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_configured()) {
+    write_host_controller_register(kDsiPower, 1);
+    write_host_controller_register(kDsiPhyPower, 4);
+    write_phy_register(kPhyStartControl, PllStartValue::value(start) | kWithoutPll);
     return kPlainSettle;
   }
-  write_phy_register(kPhyStart, kPllOff);
-  write_host_register(kDsiPower, 1);
-  write_host_register(kDsiPhyPower, 7);
-  write_phy_register(kPhyStart, start | kPllOn);
-  write_phy_register(kPhyStart, start | kPllOn | kCalibrates);
-  poll_until([this] { return !(read_register32(hardware_.phy.base + kPhyStart) & kCalibrates); });
+  write_phy_register(kPhyStartControl, kPllOff);
+  write_host_controller_register(kDsiPower, 1);
+  write_host_controller_register(kDsiPhyPower, 7);
+  write_phy_register(kPhyStartControl, start | kPllOn);
+  write_phy_register(kPhyStartControl, start | kPllOn | kCalibrates);
+  poll_until([this] { return !(read_register32(hardware_.phy.base + kPhyStartControl) & kCalibrates); });
   write_phy_registers({kPhyDividers});
   if (configuration_.version == 4) write_phy_registers({0x68, 0x6C});
   write_phy_registers({kPhyPll});
   wait(5);
-  write_phy_register(kPhyStart, start | kPllOn | kUpdates);
+  write_phy_register(kPhyStartControl, start | kPllOn | kUpdates);
   wait(1);
-  write_phy_register(kPhyStart, start | kPllOn);
+  write_phy_register(kPhyStartControl, start | kPllOn);
   wait(1);
   if (is_agile_) {
     write_phy_registers({0x28});
-    write_phy_register(kPhyStart, read_register32(hardware_.phy.base + kPhyStart) & 0xEFFF'CFFF);
+    write_phy_register(kPhyStartControl,
+                       read_register32(hardware_.phy.base + kPhyStartControl) & 0xEFFF'CFFF);
     write_phy_register(kPhyRetune, read_register32(hardware_.phy.base + kPhyRetune) & ~4u);
   }
   wait(30);
@@ -161,9 +163,9 @@ u32 PanelLink::start_clock() {
 void PanelLink::start_lanes(u32 settle) {
   // Bits that show that all lanes have stopped, indexed by the number of lanes.
   constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};
-  write_host_register(kDsiPhyPower, 0xD);
+  write_host_controller_register(kDsiPhyPower, 0xD);
   wait(settle);
-  write_host_register(kDsiPhyPower, 0xF);
+  write_host_controller_register(kDsiPhyPower, 0xF);
   poll_until([this] { return read_register32(hardware_.phy.base + kPhyLocked) & 0x10; });
   const u32 stopped = kStopped[images_[mode_].host[kDsiLanes] & 3];
   poll_until([&] { return (read_register32(hardware_.host.base + kDsiPhyStatus) & stopped) == stopped; },
@@ -175,12 +177,12 @@ void PanelLink::bring_down_link() {
   write(hardware_.host, DsiTestControl{1});
   wait(1);
   const auto clear = [this](u32 bits) {
-    write_host_register(kDsiPhyPower, read_register32(hardware_.host.base + kDsiPhyPower) & ~bits);
+    write_host_controller_register(kDsiPhyPower, read_register32(hardware_.host.base + kDsiPhyPower) & ~bits);
   };
   clear(0xD);
   wait(1);
   clear(2);
-  write_host_register(kDsiPower, 0);
+  write_host_controller_register(kDsiPower, 0);
   hardware_.owner->set_link_power(false);
 }
 
@@ -197,9 +199,9 @@ void PanelLink::set_link_up(bool is_up) {
 
 void PanelLink::write_interrupt_masks(bool on) {
   if (on) {
-    write_host_registers({kDsiMask0, kDsiMask1});
+    write_host_controller_registers({kDsiInterruptMask0, kDsiInterruptMask1});
     return;
   }
-  write_host_register(kDsiMask0, 0);
-  write_host_register(kDsiMask1, 0);
+  write_host_controller_register(kDsiInterruptMask0, 0);
+  write_host_controller_register(kDsiInterruptMask1, 0);
 }

@@ -90,13 +90,13 @@ class PanelLink {
   void set_link_up(bool is_up);
   void write_interrupt_masks(bool on);
 
-  void write_host_register(u32 offset, u32 value) const {
+  void write_host_controller_register(u32 offset, u32 value) const {
     write_register32(hardware_.host.base + offset, value);
   }
   void write_phy_register(u32 offset, u32 value) const {
     write_register32(hardware_.phy.base + offset, value);
   }
-  void write_host_registers(std::initializer_list<u32> offsets) const;
+  void write_host_controller_registers(std::initializer_list<u32> offsets) const;
   void write_phy_registers(std::initializer_list<u32> offsets) const;
 
   IoStatus send_short_packet(u8 type, u8 first, u8 second);

@@ -22,7 +22,7 @@ IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
 
 void PanelLink::write_packet_word(u32 offset, u32 value) {
   if (!uses_queue_) {
-    write_host_register(offset, value);
+    write_host_controller_register(offset, value);
     return;
   }
   write(hardware_.queue, DsiQueueInput{hardware_.host_address + offset});

@@ -99,11 +99,11 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
   auto& host = image.host;
   host[kDsiClocks] = 0x100 | (settings.escape_divider & 0xFF);
   host[kDsiPixelFormat] = coding;
-  host[kDsiPackets] = 0x1C | (settings.ends_transmissions != 0);
+  host[kDsiPacketSettings] = 0x1C | (settings.ends_transmissions != 0);
   host[kDsiVideo] = 0x0100'BF03;
   host[kDsiCommandMode] = 0x010F'7F00;
   set_timing(host, timing, settings);
-  host[kDsiSlowReadTimeout] = settings.read_timeout;
+  host[kDsiLowPowerReadTimeout] = settings.read_timeout;
   host[kDsiTurnaroundTimeout] = settings.turnaround_timeout;
   host[kDsiClockLaneTimes] = settings.clock_to_fast | settings.clock_to_slow << 16;
   host[kDsiDataLaneTimes] = (settings.data_to_fast & 0xFF) | (settings.data_to_slow & 0xFF) << 16;
@@ -126,7 +126,8 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
     phy[0x10] = settings.phy_pixel_format[1];
   }
   phy[0x28] = settings.phy_0x28 & 0xFFFF;
-  phy[kPhyStart] = (now.phy[kPhyStart] & ~PllStartValue::kMask) | PllStartValue::word(settings.pll_start);
+  phy[kPhyStartControl] =
+      (now.phy[kPhyStartControl] & ~PllStartValue::kMask) | PllStartValue::word(settings.pll_start);
   phy[kPhyPll] = pll_word(settings);
   phy[kPhyDividers] = (settings.pll_output & 0x3F) | (settings.pll_dividers[0] & 3) << 6 |
                       (settings.pll_dividers[1] & 0x7F) << 8 | (settings.pll_dividers[2] & 0x3F) << 16 |

@@ -26,11 +26,11 @@ TEST(DsiRegisters, KeepUnrelatedBits) {
   DsiRegisters now;
   now.host[0xD0] = 7;
   now.host[kDsiClockLane] = 1;
-  now.phy[kPhyStart] = 0xFFFF'FFFF;
+  now.phy[kPhyStartControl] = 0xFFFF'FFFF;
   const DsiRegisters registers = make_registers(kSmallPanelTiming, kPanelLinkSettings, now);
   EXPECT_EQ(registers.host[0xD0], 7u);
   EXPECT_EQ(registers.host[kDsiClockLane], 3u);
-  EXPECT_EQ(registers.phy[kPhyStart], 0xFFFF'F69F);
+  EXPECT_EQ(registers.phy[kPhyStartControl], 0xFFFF'F69F);
 }
 
 TEST(DsiRegisters, EncodeTheColourDepth) {

@@ -8,9 +8,9 @@ enum DsiHostOffset : u32 {
   kDsiClocks = 0x08,
   kDsiChannel = 0x0C,
   kDsiPixelFormat = 0x10,
-  kDsiPolarities = 0x14,
-  kDsiSlowCommands = 0x18,
-  kDsiPackets = 0x2C,
+  kDsiSignalPolarities = 0x14,
+  kDsiLowPowerCommands = 0x18,
+  kDsiPacketSettings = 0x2C,
   kDsiMode = 0x34,
   kDsiVideo = 0x38,
   kDsiLineSize = 0x3C,
@@ -25,10 +25,10 @@ enum DsiHostOffset : u32 {
   kDsiCommandMode = 0x68,
   kDsiHeader = 0x6C,
   kDsiPayload = 0x70,
-  kDsiFastReadTimeout = 0x7C,
-  kDsiSlowReadTimeout = 0x80,
-  kDsiFastWriteTimeout = 0x84,
-  kDsiSlowWriteTimeout = 0x88,
+  kDsiHighSpeedReadTimeout = 0x7C,
+  kDsiLowPowerReadTimeout = 0x80,
+  kDsiHighSpeedWriteTimeout = 0x84,
+  kDsiLowPowerWriteTimeout = 0x88,
   kDsiTurnaroundTimeout = 0x8C,
   kDsi3D = 0x90,
   kDsiClockLane = 0x94,
@@ -39,8 +39,8 @@ enum DsiHostOffset : u32 {
   kDsiPhyStatus = 0xB0,
   kDsiStatus0 = 0xBC,
   kDsiStatus1 = 0xC0,
-  kDsiMask0 = 0xC4,
-  kDsiMask1 = 0xC8,
+  kDsiInterruptMask0 = 0xC4,
+  kDsiInterruptMask1 = 0xC8,
   kDsiRegistersSize = 0x124,
 };
 
@@ -49,7 +49,7 @@ enum DsiPhyOffset : u32 {
   kPhyLaneMap = 0x08,
   kPhyPixelFormat = 0x0C,
   kPhyRetune = 0x24,
-  kPhyStart = 0x34,
+  kPhyStartControl = 0x34,
   kPhyPll = 0x38,
   kPhyDividers = 0x54,
   kPhyRegistersSize = 0x70,
@@ -142,7 +142,7 @@ union PhyPll {
     p_low = new_p;
     p_high = new_p >> 1;
   }
-  bool is_set() const { return word & 0xE000'7FFF; }
+  bool is_configured() const { return word & 0xE000'7FFF; }
 };
 
 // The queue that writes the registers of the link's host controller instead of this core

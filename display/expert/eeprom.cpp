@@ -1,7 +1,7 @@
 #include "display/expert/eeprom.h"
 
 namespace {
-enum FieldPresence : u8 { kAllVersions, kOnlyVersion2, kTembrelPanels };
+enum FieldPresence : u8 { kAllVersions, kOnlyVersion2, kOnlyTembrelPanels };
 
 struct EepromField {
   u8 offset, length;
@@ -21,18 +21,18 @@ constexpr EepromField kEepromFields[] = {
     {24, 4, "llc-red"},
     {28, 4, "llc-green"},
     {32, 4, "llc-blue"},
-    {36, 1, "tembrel-tc-red", kTembrelPanels},
-    {37, 1, "tembrel-tc-green", kTembrelPanels},
-    {38, 1, "tembrel-tc-blue", kTembrelPanels},
-    {39, 1, "tembrel-sf-red", kTembrelPanels},
-    {40, 1, "tembrel-sf-green", kTembrelPanels},
-    {41, 1, "tembrel-sf-blue", kTembrelPanels},
+    {36, 1, "tembrel-tc-red", kOnlyTembrelPanels},
+    {37, 1, "tembrel-tc-green", kOnlyTembrelPanels},
+    {38, 1, "tembrel-tc-blue", kOnlyTembrelPanels},
+    {39, 1, "tembrel-sf-red", kOnlyTembrelPanels},
+    {40, 1, "tembrel-sf-green", kOnlyTembrelPanels},
+    {41, 1, "tembrel-sf-blue", kOnlyTembrelPanels},
 };
 
 bool has_field(FieldPresence presence, std::span<const std::byte> record) {
   constexpr std::size_t kPanelKind = 5;
   if (presence == kOnlyVersion2) return eeprom_version(record) == 2;
-  if (presence == kTembrelPanels) return (record[kPanelKind] & std::byte{0xFE}) == std::byte{0x60};
+  if (presence == kOnlyTembrelPanels) return (record[kPanelKind] & std::byte{0xFE}) == std::byte{0x60};
   return true;
 }
 }  // namespace

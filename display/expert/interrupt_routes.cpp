@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u32 kFirstGroupIndex = 2, kLastGroupIndex = 7, kGroupStride = 8;
+constexpr u32 kFirstInterruptGroupIndex = 2, kLastInterruptGroupIndex = 7, kInterruptGroupStride = 8;
 
 union RouteStatus {
   static constexpr u64 offset = 0;
@@ -23,7 +23,9 @@ union CommsMask {
   u32 word = 0;
 };
 
-bool is_valid_group(u32 group) { return group >= kFirstGroupIndex && group <= kLastGroupIndex; }
+bool is_valid_interrupt_group(u32 group) {
+  return group >= kFirstInterruptGroupIndex && group <= kLastInterruptGroupIndex;
+}
 
 template <typename Register>
 void change_mask_bits(const Registers& registers, u32 mask, bool set, u64 displacement = 0) {
@@ -43,15 +45,15 @@ void PYXExpert::map_comms_window() {
 }
 
 IoStatus PYXExpert::setInterruptRoute(u32 group, u32 mask, bool set) {
-  if (!is_valid_group(group)) return IoStatus::bad_argument;
-  change_mask_bits<RouteMask>(*comms_, mask, set, group * kGroupStride);
+  if (!is_valid_interrupt_group(group)) return IoStatus::bad_argument;
+  change_mask_bits<RouteMask>(*comms_, mask, set, group * kInterruptGroupStride);
   return IoStatus::ok;
 }
 
 IoStatus PYXExpert::getInterruptRoute(u32 group, u32* mask, u32* status) const {
-  if (!is_valid_group(group) || (!mask && !status)) return IoStatus::bad_argument;
-  if (status) *status = read<RouteStatus>(*comms_, group * kGroupStride).word;
-  if (mask) *mask = read<RouteMask>(*comms_, group * kGroupStride).word;
+  if (!is_valid_interrupt_group(group) || (!mask && !status)) return IoStatus::bad_argument;
+  if (status) *status = read<RouteStatus>(*comms_, group * kInterruptGroupStride).word;
+  if (mask) *mask = read<RouteMask>(*comms_, group * kInterruptGroupStride).word;
   return IoStatus::ok;
 }
 

@@ -68,7 +68,7 @@ Ref<ZLKDictionary> PYXExpert::getDisplayTimingForTag(const ZLKString& tag) const
 void PYXExpert::set_headless(bool is_headless) {
   if (panel_ != PanelPresence::unknown) return;
   panel_ = is_headless ? PanelPresence::absent : PanelPresence::present;
-  zlk_log(kLogTree, "setHeadless = %u", is_headless);
+  zlk_log(kLogServiceTree, "setHeadless = %u", is_headless);
   if (is_headless) send_to_all(kChildren, kPYXMessageTypeHeadless, 1);
 }
 

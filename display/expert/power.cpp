@@ -34,7 +34,7 @@ union WakeTimerControl {
 };
 
 u64 threshold(const ZLKService& service, const char* milliseconds) {
-  return u64{find_word(service, milliseconds, 0)} * 1000;
+  return u64{find_u32(service, milliseconds, 0)} * 1000;
 }
 }  // namespace
 
@@ -42,9 +42,9 @@ bool PYXExpert::handlePrePowerEnable() { return KSQ_dev_map_registers(&wake_time
 
 void PYXExpert::start_power_management() {
   setWorkloop(ZLKWorkloop::create("pyxexpert"));
-  is_power_managed_ = find_flag(*this, "support-power-manage") && role().location == 0;
+  is_power_managed_ = is_flag_set(*this, "support-power-manage") && role().location == 0;
   display_uses_power_hook = is_power_managed_;
-  if (find_flag(*this, "support-retention-default")) policy_.mode_in_use = kRetentionMode;
+  if (is_flag_set(*this, "support-retention-default")) policy_.mode_in_use = kRetentionMode;
   if (is_power_managed_) {
     policy_.sleep_threshold = threshold(*this, "s2r-threshold");
     policy_.gate_threshold = threshold(*this, "pg-threshold");
@@ -55,10 +55,10 @@ void PYXExpert::start_power_management() {
       ZLKPanic("PYXExpert failed register AP power state callback");
   }
   if (!handlePrePowerEnable()) ZLKPanic("PYXExpert failed handlePrePowerEnable()");
-  if (!find_flag(*this, "custom-power-init")) KSQ_require(KSQ_power_enable());
+  if (!is_flag_set(*this, "custom-power-init")) KSQ_require(KSQ_power_enable());
   _ksq_power_set_platform_mode(is_power_managed_ ? u32{KSQ_PLATFORM_IDLE_AS_SLEEP} : policy_.mode_in_use);
   _ksq_power_set_idle_timeout(threshold(*this, "nap-threshold"));
-  if (find_flag(*this, "require-sleep-mode-retention")) _ksq_power_set_mode2();
+  if (is_flag_set(*this, "require-sleep-mode-retention")) _ksq_power_set_mode2();
   _ksq_power_hold_update(false);
 }
 

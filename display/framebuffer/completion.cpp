@@ -7,14 +7,14 @@ void Gexpo::report_completed_swap(const GXV::SwapRequest& request, bool is_shown
                                   const GXV::SwapInfos& infos) {
   const GXVSwap& swap = request.swap;
   if (is_shown) frames_.count(swap.refresh_mode, swap.refresh_value);
-  if (is_shown && swap.intent == kFrame) keeps_on_screen_ = swap.keeps_on_screen != 0;
-  report_keeps_on_screen_change();
+  if (is_shown && swap.intent == kHostFrame) keeps_frame_on_screen_ = swap.keeps_frame_on_screen != 0;
+  report_keeps_frame_on_screen();
   reports_.report_completed(request, is_shown, width_, height_, infos);
   UPWorkloop::commandWakeup(&swap_queue_);
 }
 
-void Gexpo::report_keeps_on_screen_change() {
+void Gexpo::report_keeps_frame_on_screen() {
   if (!link_calls_allowed || reports_.defer_swap_reports()) return;
-  if (std::exchange(reported_keeps_on_screen_, keeps_on_screen_) != keeps_on_screen_)
-    call_host(driver_calls::keeps_on_screen, keeps_on_screen_);
+  if (std::exchange(reported_keeps_frame_on_screen_, keeps_frame_on_screen_) != keeps_frame_on_screen_)
+    call_host(driver_calls::keeps_frame_on_screen, keeps_frame_on_screen_);
 }

@@ -8,14 +8,14 @@ namespace GXV {
 
 GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& request) {
   if (!controls_power) return GXV_OK;
-  if (may_wait())
+  if (caller_may_wait())
     force_display_state(request);
   else
     merge_request(request);
   return GXV_OK;
 }
 
-bool DisplayPower::may_wait() const { return !is_changing() || !link_is_serving_nested_call(); }
+bool DisplayPower::caller_may_wait() const { return !is_changing() || !link_is_serving_nested_call(); }
 
 // Stores a request until the current change is complete. If another request is already stored, both are merged, and the
 // newer values replace the older ones.
@@ -65,12 +65,12 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   if (was_visible && !is_visible) display_.blank_panel();
   if (has_timings && !had_timings) {
     state_ = is_asleep() ? State::waking : State::blank;
-    display_.start_timings();
+    display_.start_timing_generator();
   }
   if (!has_timings && had_timings) {
-    display_.stop_timings();
+    display_.stop_timing_generator();
     state_ = is_asleep() ? State::asleep : State::off;
-    display_.on_timings_stopped();
+    display_.on_timing_generator_stopped();
   }
   if (is_visible && !was_visible) display_.unblank_panel();
   if (has_timings) {

@@ -36,9 +36,9 @@ class DisplayPower {
     // `set_asleep(false)` is called after `unblank_panel`.
     virtual void set_asleep(bool on) = 0;
     virtual void blank_panel() = 0;
-    virtual void start_timings() = 0;
-    virtual void stop_timings() = 0;
-    virtual void on_timings_stopped() = 0;
+    virtual void start_timing_generator() = 0;
+    virtual void stop_timing_generator() = 0;
+    virtual void on_timing_generator_stopped() = 0;
     virtual void unblank_panel() = 0;
     virtual void on_light_up_allowed() = 0;
     virtual void on_display_state_changed(bool has_timings, bool is_visible) = 0;
@@ -82,7 +82,7 @@ class DisplayPower {
   };
   bool is_changing() const { return served_ticket_ != last_ticket_; }
   // Returns whether the caller may wait for a power change or a swap; false if the current change waits for the caller.
-  bool may_wait() const;
+  bool caller_may_wait() const;
 
  private:
   enum class State : u8 {

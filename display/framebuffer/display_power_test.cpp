@@ -28,16 +28,16 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   void end_frame_pacing() override { stays_on = false; }
   void set_asleep(bool on) override { steps += on ? "sleep " : "wake "; }
   void blank_panel() override { steps += "hide "; }
-  void start_timings() override {
+  void start_timing_generator() override {
     EXPECT_TRUE(power.has_timings());
     steps += "start ";
   }
-  void stop_timings() override {
+  void stop_timing_generator() override {
     EXPECT_TRUE(power.has_timings());  // the last frame needs the timings
     steps += "stop ";
     if (pause) workloop.commandSleep(this, _ksq_timebase_now() + pause);
   }
-  void on_timings_stopped() override {
+  void on_timing_generator_stopped() override {
     EXPECT_FALSE(power.has_timings());
     steps += "stopped ";
     call_host(driver_calls::notify_host_value, false);
@@ -110,11 +110,11 @@ TEST_F(DisplayPower, AppliesRequestsThatTheHostMakesDuringAChange) {
     on_answer = nullptr;
     for (const u32 level : {0, 2}) EXPECT_EQ(power.set_display_state_gated({.powered = level}), GXV_OK);
     EXPECT_EQ(power.next_power_level(), 2u);
-    EXPECT_FALSE(power.may_wait());
+    EXPECT_FALSE(power.caller_may_wait());
   };
   EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped wait start show light ");
   EXPECT_EQ(power.level(), 2u);
-  EXPECT_TRUE(power.may_wait());
+  EXPECT_TRUE(power.caller_may_wait());
 }
 
 // While the panel is being switched off, a new frame requests the timings, and the host repeats its request.

@@ -8,7 +8,7 @@ using GXV::SwapRequest;
 
 bool Gexpo::drop_noop_swap() {
   SwapRequest* const first = swap_queue_.first();
-  if (!switches_.drops_noop_swaps || holds_noop_swaps || !first || !first->is_ready()) return false;
+  if (!boot_options_.drops_noop_swaps || holds_noop_swaps || !first || !first->is_ready()) return false;
   if (displayed_data().swap_changes_display(*first)) return false;
   complete_queued_swap(*first, true);
   return true;
@@ -26,13 +26,13 @@ void Gexpo::drop_obsolete_swaps() {
 // the swaps to be completed.
 GXVStatus Gexpo::flush_swaps() {
   if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
-  const Ref<SwapRequest> marker = make_empty_swap(kFrame);
+  const Ref<SwapRequest> marker = make_empty_swap(kHostFrame);
   marker->swap.wants_no_report = 1;
   swap_queue_.append(marker);
   while (swap_queue_.find(marker->swap.swap_id)) {
     if (!presenter_.surface_complete(false))
       presenter_.complete_without_frame(swap_queue_.remove(*swap_queue_.first()), false);
-    if (link_calls_allowed) call_host(driver_calls::swap_flushed, FlushRecord{});
+    if (link_calls_allowed) call_host(driver_calls::swap_flushed, SwapFlushRecord{});
   }
   return GXV_OK;
 }

@@ -27,7 +27,7 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
     return IoStatus::ok;
   }
   is_uploading_ = true;
-  const bool is_done = !name || !written_ || upload(name);
+  const bool is_done = !name || !written_ || send_file_to_host(name);
   is_uploading_ = false;
   if (!is_done) return IoStatus::error;
   ring_ = nullptr;
@@ -36,7 +36,7 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
 
 // Sends the records in chunks. The last chunk is always shorter than the others, and may be empty. This tells the host
 // that the trace is complete.
-bool FrameInfoBuffer::upload(const char* name) const {
+bool FrameInfoBuffer::send_file_to_host(const char* name) const {
   constexpr u32 kRecordsPerChunk = 74;
   const u64 first = written_ - std::min<u64>(written_, kMaxRecords);
   if (!call_host(driver_calls::frame_info_start, 0, 0, 0)) {

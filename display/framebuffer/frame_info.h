@@ -21,7 +21,7 @@ class FrameInfoBuffer final : PropertyOwner {
 
  private:
   GXVStatus on_property_changed(RuntimeProperty, bool is_new) override;
-  bool upload(const char* name) const;
+  bool send_file_to_host(const char* name) const;
   bool upload_frame_info_chunk(u64 first, u32 count) const;
 
   Property<RuntimeProperty::frameInfoTraceEnable> is_wanted_;

@@ -25,7 +25,7 @@ class FrameRing {
     while (tail_ != head_) {
       const FrameRecord& frame = frames_[tail_];
       tail_ = (tail_ + 1) % kCapacity;
-      if (frame.counter_mask && frame.intent == kFrame) report(frame);
+      if (frame.counter_mask && frame.intent == kHostFrame) report(frame);
       if (frame.swap_id == swap_id) return;
     }
   }

@@ -9,7 +9,7 @@
 #pragma once
 #include <optional>
 
-#include "display/framebuffer/boot_switches.h"
+#include "display/framebuffer/boot_options.h"
 #include "display/framebuffer/debug_information.h"
 #include "display/framebuffer/display_power.h"
 #include "display/framebuffer/frame_counter.h"
@@ -35,7 +35,7 @@ class Gexpo {
   GXVStatus swap_start(u32* swap_id, const ClientContext* context);
 
   struct Submission {
-    GXV::Addresses addresses{};
+    GXV::LayerAddresses addresses{};
     // Part of the frame time that the host has left for the pipe; passed to set_swap_fraction().
     std::optional<double> fraction{};
     bool is_full_screen = false;  // whether the swap sets every layer
@@ -46,8 +46,8 @@ class Gexpo {
                         bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
                             const HostSurface* layer2, const HostSurface* layer3,
-                            const GXV::Addresses& addresses, bool sets_fraction, double fraction, u32 options,
-                            Out<bool> completed);
+                            const GXV::LayerAddresses& addresses, bool sets_fraction, double fraction,
+                            u32 options, Out<bool> completed);
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // reports that the layer is ready to be shown
   bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result);
@@ -61,9 +61,9 @@ class Gexpo {
 
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }
-  bool keeps_on_screen() const { return keeps_on_screen_; }
+  bool keeps_frame_on_screen() const { return keeps_frame_on_screen_; }
   u32 get_start_count() const { return start_count_; }
-  bool is_size_known() const { return width_ && height_; }
+  bool is_display_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
   // Returns the display's size divided by the host's scale, as the host's programs see it.
   GXVStatus get_scaled_size(ScaledSize* size) const;
@@ -101,8 +101,8 @@ class Gexpo {
   ~Gexpo() = default;
 
   bool start_tarmac_gated();  // called when the host's driver is ready
-  // Resets the "settings of the host" above and `keeps_on_screen_`. Called when the host's driver stops, because the
-  // next driver expects the default values.
+  // Resets the "settings of the host" above and `keeps_frame_on_screen_`. Called when the host's driver stops, because
+  // the next driver expects the default values.
   void reset_host_settings();
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
@@ -133,7 +133,7 @@ class Gexpo {
     height_ = height;
   }
 
-  GXV::BootSwitches switches_;
+  GXV::BootOptions boot_options_;
   GXV::SwapHistory history_;
   GXV::SwapReports reports_;
   // Threads sleep on this object until a swap ends.
@@ -146,25 +146,24 @@ class Gexpo {
   u32 last_shown_swap_id_ = 0;
   u32 default_swap_id_ = 0;  // the last swap that showed a default picture
   bool is_ready_ = false, is_stopping_ = false;
-  bool keeps_on_screen_ = false;           // whether only frames of the host may replace the displayed one
+  bool keeps_frame_on_screen_ = false;     // whether only frames of the host may replace the displayed one
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void
-  report_keeps_on_screen_change();  // notifies the host if `keeps_on_screen_` has changed since the last call
+  void report_keeps_frame_on_screen();  // notifies the host if `keeps_frame_on_screen_` has changed
 
  private:
   Ref<GXV::SwapRequest> claim_swap_gated(const GXVSwap& swap, u32 swap_id);
   bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces,
                    const Submission& submission) const;
   bool check_layer(const GXV::Layer& layer) const;
-  bool must_drop_immediately(bool can_report) const;
+  bool must_drop_swap_immediately(bool can_report) const;
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
-  const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
+  const GXV::Layer& layer_after_queued_swaps(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // finds a swap that waits in the queue or is being shown
   bool can_wait_for_swap() const;                  // returns whether the caller may wait for a swap
-  bool is_benchmarking() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
+  bool is_benchmarking() const { return boot_options_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   // Runs on `low_scheduler_`
   bool writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output);
   bool add_swap_state(ZLKDictionary& to) const;
@@ -177,6 +176,6 @@ class Gexpo {
   u32 start_count_ = 0, client_value_ = 0;
   std::array<u32, kSwapLayerCount>
       last_swaps_{};  // the last swap that set each layer, even if it was dropped
-  bool reported_keeps_on_screen_ = false;
+  bool reported_keeps_frame_on_screen_ = false;
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; created when it is needed
 };

@@ -21,7 +21,7 @@ bool Gexpo::start_tarmac_gated() {
 void Gexpo::reset_host_settings() {
   resets_fraction = holds_power = false;
   benchmark_flags = 0;
-  keeps_on_screen_ = reported_keeps_on_screen_ = false;
+  keeps_frame_on_screen_ = reported_keeps_frame_on_screen_ = false;
 }
 
 void Gexpo::begin_stop() {

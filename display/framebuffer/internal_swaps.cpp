@@ -10,7 +10,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   if (!is_ready_) return GXV_NOT_READY;
   if (intent == kShowDefaultPicture) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
-  } else if (!GXV::SwapQueue::shows_frame(intent)) {
+  } else if (!GXV::SwapQueue::intent_shows_frame(intent)) {
     // No extra frame is needed if the next one begins soon, because it applies the new settings, too.
     const bool is_programming = presenter_.pending() && !presenter_.is_pending_swap_programmed();
     if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;

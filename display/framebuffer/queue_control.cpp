@@ -37,12 +37,12 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
     trace(TraceCode::surface_ready, swap_id, layer, surface ? surface->id : 0);
     kick_swap_begin();
   }
-  if (resets_fraction && swap.intent == kFrame) set_swap_fraction(0);
+  if (resets_fraction && swap.intent == kHostFrame) set_swap_fraction(0);
   return GXV_OK;
 }
 
 bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result) {
-  trace(TraceCode::surface_signalled, swap_id, surface_id, time, result.code);
+  trace(TraceCode::surface_signalled_by_host, swap_id, surface_id, time, result.code);
   SwapRequest* const request = find_swap(swap_id);
   if (!request) return false;
   const auto* const layer = std::ranges::find_if(request->layers, [&](const GXV::Layer& each) {
@@ -108,7 +108,7 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
 // Returns whether the host may wait for a swap. It must not wait while the firmware notifies it of a frame or a power
 // change: no frame is completed until the host has answered, so both sides would wait for each other.
 bool Gexpo::can_wait_for_swap() const {
-  return power_.may_wait() &&
+  return power_.caller_may_wait() &&
          !(link_is_serving_nested_call() && _ksq_event_source_on_current_thread(&workloop));
 }
 
@@ -128,15 +128,15 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
     if (is_benchmarking()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
     if (awaited && awaited.get() != presenter_.pending())
-      trace(TraceCode::host_wait_step, swap_id, kStillQueued);
+      trace(TraceCode::host_wait_reason, swap_id, kStillQueued);
     if (mode == kUntilIdle) {
       if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilEnded || swap_id != last_shown_swap_id_)) {
-      trace(TraceCode::host_wait_step, swap_id, mode == kUntilEnded ? kNotEnded : kNotLastShown);
+      trace(TraceCode::host_wait_reason, swap_id, mode == kUntilEnded ? kNotEnded : kNotLastShown);
       return GXV_OK;
     }
     if (!may_wait) {
-      trace(TraceCode::host_wait_step, swap_id, kMustNotWait);
+      trace(TraceCode::host_wait_reason, swap_id, kMustNotWait);
       return GXV_BUSY;
     }
     if (awaited && awaited->is_cancelled) return GXV_ABORTED;

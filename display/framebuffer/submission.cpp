@@ -22,7 +22,7 @@ GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
 
 GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
                                  const HostSurface* layer2, const HostSurface* layer3,
-                                 const GXV::Addresses& addresses, bool sets_fraction, double fraction,
+                                 const GXV::LayerAddresses& addresses, bool sets_fraction, double fraction,
                                  u32 options, Out<bool> completed) {
   constexpr u32 kFullScreen = 1;
   if (!swap) return GXV_INVALID;
@@ -38,7 +38,7 @@ GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0,
 GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& submission,
                              bool* completed) {
   const u32 id = swap.swap_id;
-  const TracedScope traced(TraceCode::submission_begin, id);
+  const TracedScope traced(TraceCode::swap_submission_begin, id);
   if (completed) *completed = false;
   if (submission.fraction) set_swap_fraction(*submission.fraction);
   const Ref<SwapRequest> request = workloop.runAction([&] { return claim_swap_gated(swap, id); });
@@ -53,7 +53,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   // This needs no gate: until the request is queued, other threads can only mark its layers as ready or cancel it.
   // Neither changes the data that copy_layers() uses.
   const bool is_good = copy_layers(*request, surfaces, submission);
-  if (must_drop_immediately(completed != nullptr)) {
+  if (must_drop_swap_immediately(completed != nullptr)) {
     trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().remove(*request); });
     if (completed) *completed = true;
@@ -71,7 +71,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
     status = workloop.runAction([&] { return verifyKeepOnScreen_gated(*request); });
   if (status != GXV_OK) {
     workloop.runAction([&] { swap_queue_.refuse_swap(*request); });
-    if (switches_.panics_on_rejected_swap) KSQ_abort("GXV: swap rejected");
+    if (boot_options_.panics_on_rejected_swap) KSQ_abort("GXV: swap rejected");
   }
   return status;
 }
@@ -164,11 +164,11 @@ bool Gexpo::check_layer(const Layer& layer) const {
 
 // Returns whether a swap is dropped instead of being queued. This is the case while the display is off. In a benchmark,
 // it is also the case while other swaps are waiting, but only if the caller can be notified.
-bool Gexpo::must_drop_immediately(bool can_report) const {
+bool Gexpo::must_drop_swap_immediately(bool can_report) const {
   return !power_.is_enabled() || (can_report && is_benchmarking() && !swap_queue_.is_empty());
 }
 
-const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
+const Layer& Gexpo::layer_after_queued_swaps(const SwapRequest& request, u32 layer) const {
   if (request.has_layer(layer)) return request.layers[layer];
   if (const Layer* const queued = swap_queue_.last_queued_layer(layer)) return *queued;
   return presenter_.pending() ? layer_after_swap(*presenter_.pending(), layer)
@@ -178,7 +178,7 @@ const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) con
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
   u32 counts[3] = {}, surfaces = 0;
   for (u32 i = 0; i < kSwapLayerCount; ++i) {
-    const Layer& layer = layer_after_queue(request, i);
+    const Layer& layer = layer_after_queued_swaps(request, i);
     ++counts[layer.kind()];
     surfaces += static_cast<bool>(layer.surface);
   }
@@ -190,8 +190,9 @@ GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
   if (passthrough > 1 || (passthrough && counts[Layer::kNormal])) return GXV_INVALID;
 
   const GXVSwap& swap = request.swap;
-  if (swap.intent != kFrame) return keeps_on_screen_ && swap.enabled & kSwapLayerMask ? GXV_INVALID : GXV_OK;
-  if (swap.keeps_on_screen && surfaces > 1) {
+  if (swap.intent != kHostFrame)
+    return keeps_frame_on_screen_ && swap.enabled & kSwapLayerMask ? GXV_INVALID : GXV_OK;
+  if (swap.keeps_frame_on_screen && surfaces > 1) {
     log_error("%s: cannot use flag KeepOnScreen when blending\n", __func__);
     return GXV_INVALID;
   }

@@ -6,9 +6,9 @@
 
 namespace GXV {
 
-void SwapPresenter::restart(u32 hardware_frame) {
-  frames_.restart(hardware_frame);
-  last_frame_ = hardware_frame;
+void SwapPresenter::restart(u32 hardware_frame_number) {
+  frames_.restart(hardware_frame_number);
+  last_frame_ = hardware_frame_number;
 }
 
 void SwapPresenter::begin(Ref<SwapRequest> next) {
@@ -35,7 +35,7 @@ Ref<SwapRequest> SwapPresenter::remove_unprogrammed_swap() {
 }
 
 FrameRecord& SwapPresenter::add_frame_record() {
-  FrameRecord& frame = frames_.add(*pending_, display_.requested_counters());
+  FrameRecord& frame = frames_.add(*pending_, display_.requested_frame_counters());
   pending_->frame_index = frame.frame_index;
   return frame;
 }
@@ -85,12 +85,12 @@ void SwapPresenter::on_frame_timeout() {
 }
 
 Ref<SwapRequest> SwapPresenter::surface_complete(bool is_shown) {
-  const TracedScope traced(TraceCode::completion_begin, pending_ ? pending_->swap.swap_id : 0, is_shown);
+  const TracedScope traced(TraceCode::swap_completion_begin, pending_ ? pending_->swap.swap_id : 0, is_shown);
   if (!pending_) return nullptr;
   lost_frame_.cancel();
   const SwapInfos infos = notify_swap_done_gated();
   const Ref<SwapRequest> request = std::exchange(pending_, nullptr);
-  is_shown = is_shown && request->swap.intent != kIdleCache;
+  is_shown = is_shown && request->swap.intent != kFrameForIdleCache;
   trace_completion(*request, displayed);
   history_.update_swap_record(*request, is_shown ? kShown : kDropped);
   if (is_shown) {
@@ -119,7 +119,8 @@ SwapInfos SwapPresenter::notify_swap_done_gated() {
   };
   if (pending_->stage != kRetired)
     frames_.pop_until(swap_id, report);
-  else if (const u32 counters = display_.requested_counters(); counters && pending_->swap.intent == kFrame)
+  else if (const u32 counters = display_.requested_frame_counters();
+           counters && pending_->swap.intent == kHostFrame)
     report(FrameRing::init_frame_record(*pending_, counters));
   return infos;
 }

@@ -24,7 +24,7 @@ void SwapQueue::refuse_swap(SwapRequest& request) { cancel_and_release(started_,
 
 void SwapQueue::mark_refused(SwapRequest& request) {
   request.submission = SwapRequest::kRefused;
-  if (request.is_cancelled) cancel_started(request);
+  if (request.is_cancelled) cancel_started_swap(request);
 }
 
 void SwapQueue::queue_swap(SwapRequest& request) {
@@ -58,7 +58,7 @@ bool SwapQueue::is_next_due(bool has_times) const {
   return next && next->is_ready() && is_due(*next, has_times);
 }
 
-bool SwapQueue::shows_frame(u32 intent) {
+bool SwapQueue::intent_shows_frame(u32 intent) {
   constexpr u32 kFrames = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
                           1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
   return is_one_of(kFrames, intent);
@@ -97,7 +97,7 @@ void SwapQueue::purge_cancelled_swaps() {
   drop_swaps(kDropped, [](const SwapRequest& request) { return request.is_cancelled; });
 }
 
-void SwapQueue::cancel_started(SwapRequest& request) {
+void SwapQueue::cancel_started_swap(SwapRequest& request) {
   if (request.submission == SwapRequest::kSubmitted)
     request.is_cancelled = true;
   else
@@ -107,7 +107,7 @@ void SwapQueue::cancel_started(SwapRequest& request) {
 GXVStatus SwapQueue::cancel_temp_swap(u32 swap_id) {
   SwapRequest* const request = started_.find(swap_id);
   if (!request) return GXV_INVALID;
-  cancel_started(*request);
+  cancel_started_swap(*request);
   return GXV_OK;
 }
 
@@ -119,17 +119,17 @@ GXVStatus SwapQueue::cancel_swap(u32 swap_id) {
   return GXV_OK;
 }
 
-void SwapQueue::cancel_all_started() {
-  for (SwapRequest& request : started_) cancel_started(request);
+void SwapQueue::cancel_all_started_swaps() {
+  for (SwapRequest& request : started_) cancel_started_swap(request);
 }
 
 void SwapQueue::cancel_swaps_from(u64 time) {
   for (SwapRequest& request : started_)
-    if (request.swap.intent == kFrame) cancel_started(request);
+    if (request.swap.intent == kHostFrame) cancel_started_swap(request);
   bool is_reached = false;
   drop_swaps(kDropped, [&](const SwapRequest& request) {
     is_reached |= request.swap.presentation_time >= time;
-    return is_reached && request.swap.intent == kFrame;
+    return is_reached && request.swap.intent == kHostFrame;
   });
 }
 
@@ -159,7 +159,7 @@ SwapRequest* SwapQueue::find_obsolete_swap(u32& frame) const {
   constexpr u32 kKeptIntent = 2;
   SwapRequest* obsolete = nullptr;
   for (SwapRequest& request : *this) {
-    if (shows_frame(request.swap.intent)) {
+    if (intent_shows_frame(request.swap.intent)) {
       frame = request.swap.swap_id;
       const u64 soon = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTwoFrames);
       return request.is_ready() && request.swap.presentation_time < soon ? obsolete : nullptr;

@@ -30,12 +30,12 @@ class SwapQueue : public SwapList {
   // due.
   bool is_next_due(bool has_times) const;
   static bool is_due(const SwapRequest& request, bool has_times);
-  static bool shows_frame(u32 intent);  // whether swaps with this intent show a frame
+  static bool intent_shows_frame(u32 intent);  // whether swaps with this intent show a frame
 
   // Cancels a swap. If it is being submitted, it is only marked, and the submission drops it.
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id);  // cancels a swap that is not queued yet
-  void cancel_all_started();                // called when the driver that would submit these swaps stops
+  void cancel_all_started_swaps();          // called when the driver that would submit these swaps stops
   void cancel_swaps_from(u64 time);
   void drop_client_swaps(u64 client);
   void drop_swap(SwapRequest& request);
@@ -53,7 +53,7 @@ class SwapQueue : public SwapList {
   template <typename Condition>
   void drop_swaps(SwapStage stage, Condition condition);
   void cancel_and_release(SwapList& list, SwapRequest& request, SwapStage stage);
-  void cancel_started(SwapRequest& request);
+  void cancel_started_swap(SwapRequest& request);
 
   SwapHistory& history_;
   SwapReports& reports_;

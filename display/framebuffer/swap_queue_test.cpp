@@ -68,7 +68,7 @@ struct SwapQueue : testing::Test {
 
 TEST_F(SwapQueue, MovesUrgentSwapsToTheFront) {
   const u32 first = add(), second = add(), urgent = add([](GXVSwap&swap) { swap.goes_first = 1; }),
-            kick = add([](GXVSwap&swap) { swap.intent = kFrameKick; });
+            kick = add([](GXVSwap&swap) { swap.intent = kSettingsFrame; });
   EXPECT_EQ(waiting(), (Ids{kick, urgent, first, second}));
 }
 
@@ -141,7 +141,7 @@ TEST_F(SwapQueue, FindsSwapsMadeUnnecessaryByTheNextFrame) {
   EXPECT_TRUE(queue.is_next_due(false));
   native_ticks += kMillisecond;
   EXPECT_TRUE(queue.is_next_due(true));
-  const u32 kick = add([](GXVSwap& swap) { swap.intent = kFrameKick; });
+  const u32 kick = add([](GXVSwap& swap) { swap.intent = kSettingsFrame; });
   u32 frame = 0;
   SwapRequest& next = *queue.find(id);
   next.swap.presentation_time = 0;

@@ -17,10 +17,10 @@ void SwapReports::set_completion_value(u64 value) {
 void SwapReports::report_completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
                                    std::span<const SwapInfoBlobV2> infos) {
   const GXVSwap& swap = request.swap;
-  const bool is_hosts = swap.intent == kFrame || swap.intent == kIdleCache;
+  const bool is_hosts = swap.intent == kHostFrame || swap.intent == kFrameForIdleCache;
   if (!is_hosts && is_host_asleep_()) return;
   SwapReport report = std::exchange(next_report_, {});
-  report.is_idle_cache = swap.intent == kIdleCache;
+  report.is_idle_cache = swap.intent == kFrameForIdleCache;
   if (!link_calls_allowed || swap.wants_no_report) return;
   if (is_hosts) {
     report_frame(swap.swap_id, is_shown, report, infos);
@@ -69,12 +69,12 @@ void SwapReports::send_stored_reports() {
     const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapCompletionBatch::kMaxSwaps);
     const auto end =
         std::find_if(next, next + most, [](const StoredReport& swap) { return swap.is_dropped; });
-    batched_swap_complete_ap_gated({next, end});
+    send_swap_reports({next, end});
     next = end;
   }
 }
 
-void SwapReports::batched_swap_complete_ap_gated(std::span<const StoredReport> swaps) {
+void SwapReports::send_swap_reports(std::span<const StoredReport> swaps) {
   const auto done = std::make_unique<SwapCompletionBatch>();
   for (const auto& [swap_id, is_dropped, report] : swaps) {
     done->swap_ids[done->count] = swap_id;

@@ -31,7 +31,7 @@ class SwapReports {
 
   void report_frame(u32 swap_id, bool is_shown, const SwapReport& report,
                     std::span<const SwapInfoBlobV2> infos);
-  static void batched_swap_complete_ap_gated(std::span<const StoredReport> swaps);
+  static void send_swap_reports(std::span<const StoredReport> swaps);
 
   const std::function<bool()> is_host_asleep_;
   std::vector<StoredReport> stored_;

@@ -1,8 +1,8 @@
 // A timer with the states idle, armed and expired. When the time is over, it calls a function of its owner inside the
 // workloop's gate, unless it was cancelled.
 //
-//   frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
-//   frame_kick_.arm(25'000);
+//   settings_frame_.init<&FramePacing::submit_settings_frame>(*this, workloop);
+//   settings_frame_.arm(25'000);
 #pragma once
 #include "display/library/event_source.h"
 

@@ -78,14 +78,14 @@ class Inflater {
 
   bool read_block(u32 kind) {
     switch (kind) {
-      case kStored: return copy_stored();
+      case kStored: return copy_stored_block();
       case kFixedCodes: use_fixed_codes(); return expand_block();
       case kDynamicCodes: return read_codes() && expand_block();
       default: return false;
     }
   }
 
-  bool copy_stored() {
+  bool copy_stored_block() {
     waiting_ = held_ = 0;  // uncompressed data begins at a byte boundary
     const u32 length = read_bits(16), inverse = read_bits(16);
     if (failed_ || length != (inverse ^ 0xFFFF) || length > data_.size() - place_ ||

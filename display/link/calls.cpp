@@ -91,7 +91,7 @@ LinkStream* find_stream_of_current_thread() {
 LinkStream* link_stream_alloc() {
   return link.workloop.runAction([]() -> LinkStream* {
     for (;;) {
-      for (LinkStream& stream : link.streams[kLinkSide]) {
+      for (LinkStream& stream : link.streams[kLocalSide]) {
         if (stream.in_use || stream.is_closed) continue;
         stream.in_use = true;
         stream.owner = _ksq_thread_get_current_thread_pointer();
@@ -164,7 +164,7 @@ void LinkStream::claim_for_request(LinkMessage request) {
 // The stream is released before the reply is sent, because the host may use it again immediately.
 void LinkStream::link_callee_thread() {
   const LinkMessage request = last;
-  link_on_host_call();
+  link_handle_host_call();
   owner = _ksq_thread_get_current_thread_pointer();
   rpc_callee_gated(*this, request);
   link_stream_free(*this);

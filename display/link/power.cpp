@@ -26,7 +26,7 @@ void link_power_callback(void*, const KSQ_power_change& change) {
 // stream is open again.
 void set_host_awake(bool is_awake) {
   link_resumed = is_awake;
-  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;
+  for (LinkStream& stream : link.streams[kLocalSide]) stream.is_closed = !is_awake;
   if (is_awake) UPWorkloop::commandWakeup(&link.stream_freed);
 }
 
@@ -67,8 +67,8 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  // While this flag is set, the next call of the host opens the streams again (link_on_host_call). This must not happen
-  // from now on.
+  // While this flag is set, the next call of the host opens the streams again (link_handle_host_call). This must not
+  // happen from now on.
   is_host_falling_asleep = false;
 }
 
@@ -78,13 +78,13 @@ void link_close_streams() {
     for (auto& side : link.streams)
       for (LinkStream& stream : side) {
         while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.stream_freed);
-        stream.is_closed = &side == &link.streams[kLinkSide];
+        stream.is_closed = &side == &link.streams[kLocalSide];
       }
     __atomic_store_n(&is_host_falling_asleep, true, __ATOMIC_RELAXED);
   });
 }
 
-void link_on_host_call() {
+void link_handle_host_call() {
   if (!__atomic_load_n(&is_host_falling_asleep, __ATOMIC_RELAXED)) return;
   link.workloop.runAction([] {
     if (!std::exchange(is_host_falling_asleep, false)) return;
@@ -114,7 +114,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 
 void PYXPowerManager::quiesce(bool full) {
   // link_set_power_gate() is called in the same action that closes the streams, so that no call of the host is handled
-  // in between. After such a call, link_on_host_call() would assume that the host stays awake, and open the streams.
+  // in between. After such a call, link_handle_host_call() would assume that the host stays awake, and open the
+  // streams.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

@@ -12,7 +12,7 @@ void link_unregister_power_callbacks();
 void link_close_streams();  // waits until all calls have ended, except the one that the caller is serving
 // Called for each call that the host makes. If the host had announced its sleep, the host's call shows that it stays
 // awake, so the firmware may call the host again.
-void link_on_host_call();
+void link_handle_host_call();
 // Closes or opens the gate that delays the host's sleep: the host can only go to sleep while the gate is open. The gate
 // closes by itself whenever the host wakes up.
 void link_set_power_gate(bool is_closed);

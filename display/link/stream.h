@@ -6,7 +6,7 @@
 #include "display/protocol/link_message.h"
 #include "kernel/memory/mc.h"
 
-constexpr u32 kLinkSide = kFirmwareSide;
+constexpr u32 kLocalSide = kFirmwareSide;
 
 // Carries a call and all calls that are nested in it. This object is protected by the gate of its workloop. A thread
 // that waits for a message sleeps on this object's address.
@@ -22,8 +22,8 @@ struct LinkStream {
   u32 top = 0;                   // number of buffer bytes that active calls use
   LinkMessage last;
 
-  u32 local_buffer_offset() const { return link_region::buffer(kLinkSide, opener, index); }
-  u32 peer_buffer_offset() const { return link_region::buffer(!kLinkSide, opener, index); }
+  u32 local_buffer_offset() const { return link_region::buffer(kLocalSide, opener, index); }
+  u32 peer_buffer_offset() const { return link_region::buffer(!kLocalSide, opener, index); }
   // Called when the host makes a call, which the stream's thread then serves.
   void claim_for_request(LinkMessage request);
   void link_callee_thread();

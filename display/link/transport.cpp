@@ -11,7 +11,7 @@
 LinkState link;
 
 namespace {
-constexpr u32 kLinkPriority = 16, kInitArgument = 0x57;
+constexpr u32 kLinkPriority = 16, kLinkInitArgument = 0x57;
 constexpr u64 kLinkStackSize = 4096, kCallerStackSize = 512, kCalleeStackSize = 16384;
 
 GXV::UPInterruptEventSource messages;
@@ -25,7 +25,7 @@ LinkResult send(LinkMessageType type, LinkPhase phase, u64 value) {
   LinkMessage message;
   message.type = type;
   message.phase = phase;
-  message.opener = kLinkSide;
+  message.opener = kLocalSide;
   message.value = value;
   return send(message);
 }
@@ -115,7 +115,7 @@ void deliver_message(LinkMessage message) {
   if (stream.in_use) {
     link_stream_signal(stream, message);
   } else {
-    if (message.phase == kLinkReply || message.opener == kLinkSide)
+    if (message.phase == kLinkReply || message.opener == kLocalSide)
       KSQ_abort("ap_link: cannot find stream for message");
     stream.claim_for_request(message);
   }
@@ -148,7 +148,7 @@ bool link_msg_int_handler(void*, u64 word) {
     messages.trigger();
     return false;
   }
-  if (message.opener == kLinkSide)
+  if (message.opener == kLocalSide)
     KSQ_abort("ap_link: link_msg_int_handler failed with 0x%llx", static_cast<unsigned long long>(word));
   LinkStream& stream = link_stream_lookup(message);
   if (stream.in_use) KSQ_abort("ap_link: link_msg_int_handler stream:%u not free", stream.index);
@@ -160,8 +160,8 @@ void start_stream(u32 opener, u32 index, const char* name) {
   LinkStream& stream = link.streams[opener][index];
   stream.index = index;
   stream.opener = opener;
-  stream.workloop.init(name, opener == kLinkSide ? kCallerStackSize : kCalleeStackSize, kLinkPriority);
-  if (opener != kLinkSide) stream.opened.init<&LinkStream::link_callee_thread>(stream, stream.workloop);
+  stream.workloop.init(name, opener == kLocalSide ? kCallerStackSize : kCalleeStackSize, kLinkPriority);
+  if (opener != kLocalSide) stream.opened.init<&LinkStream::link_callee_thread>(stream, stream.workloop);
 }
 }  // namespace
 
@@ -201,7 +201,7 @@ bool link_start() {
   messages.init<&LinkState::link_message_handler>(link, link.workloop);
   for (const u32 opener : {kFirmwareSide, kHostSide})
     for (u32 i = 0; i < link_region::kStreamCount; ++i) start_stream(opener, i, kNames[opener][i]);
-  if (const LinkResult result = send(kLinkInit, kLinkRequest, kInitArgument); result != kLinkOk)
+  if (const LinkResult result = send(kLinkInit, kLinkRequest, kLinkInitArgument); result != kLinkOk)
     log_error("ap_link: init failed with 0x%x\n", result);
   return true;
 }

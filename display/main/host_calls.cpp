@@ -9,8 +9,8 @@
 #include "display/registry/platform_functions.h"
 
 namespace {
-using Input = std::span<const u8>;
-using Output = std::span<u8>;
+using CallInput = std::span<const u8>;
+using CallOutput = std::span<u8>;
 
 struct CallHandler {
   u32 selector;
@@ -35,13 +35,13 @@ GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionR
 GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 
 #define CALL_HANDLER(selector, call, answer)                                                        \
-  {selector, [](Input input, Output output) {                                                       \
+  {selector, [](CallInput input, CallOutput output) {                                               \
      return call.serve(input, output, []([[maybe_unused]] auto&&... arguments) { return answer; }); \
    }},
 #define HOST_CALL(selector, target, operation, ...) \
   CALL_HANDLER(selector, host_calls::operation, target().operation(arguments...))
 #define OVERLOADED_CALL(selector, target, operation, signature, ...)                      \
-  {selector, [](Input input, Output output) {                                             \
+  {selector, [](CallInput input, CallOutput output) {                                     \
      const auto act = [](auto... arguments) { return target().operation(arguments...); }; \
      return host_calls::operation.serve(input, output, act) ||                            \
             Call<selector, __VA_ARGS__>().serve(input, output, act);                      \
@@ -53,7 +53,7 @@ GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 #define SET_CALL(selector, target, member, ...) \
   CALL_HANDLER(selector, host_calls::member, void(((target().member = arguments), ...)))
 #define ALIAS_CALL(code, operation)                                         \
-  {code, [](Input input, Output output) {                                   \
+  {code, [](CallInput input, CallOutput output) {                           \
      return link_rpc_lookup(host_calls::operation.selector)(input, output); \
    }},
 #define FIXED_RESULT_CALL(selector, signature, ...) \

@@ -51,7 +51,7 @@ void start_event_trace() {
 }
 
 // Starts a trace of context switches in a ring buffer for the crash log.
-void start_context_trace() {
+void start_context_switch_trace() {
   constexpr u32 kWordsPerKilobyte = 1024 / sizeof(u32);
   const u32 words = boot_arg("pyx_pulvo_buffer_kb", 16) * kWordsPerKilobyte;
   auto* const buffer = words ? static_cast<u32*>(std::malloc(words * sizeof(u32))) : nullptr;
@@ -93,7 +93,7 @@ int main() {
   KSQ_kdebug_init();
   load_boot_args(display_patch_boot_args.value.data(), display_patch_boot_args.value.size());
   start_event_trace();
-  start_context_trace();
+  start_context_switch_trace();
   _ksq_kdebug_set_default_filter();
   KSQ_require(KSQ_terminator_thread_init());
   configure_kit_log();

@@ -28,7 +28,7 @@ void IoMemory::iomem_free() {
   device_address_ = mapping_ = 0;
 }
 
-GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_device) {
+GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_device_accessible) {
   constexpr u32 kPage = 16384;
   memory.iomem_free();
   const u32 options = GXV::kReadWrite | (is_cached ? 0u : u32{KSQMemoryMap::kRemote});
@@ -39,7 +39,7 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_de
     return GXV_NO_MEMORY;
   }
   memory.bytes_ = memory.descriptor_->map(options).bytes().first(size);
-  if (!is_for_device) return GXV_OK;
+  if (!is_device_accessible) return GXV_OK;
   const HostStatus code = call_host(driver_calls::map_for_device, memory.descriptor_->handle(), 0, 0, false,
                                     Out<u64>{&memory.mapping_}, Out<u64>{&memory.device_address_});
   const GXVStatus status = host_error_to_gxv_status(code.code);

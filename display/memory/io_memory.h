@@ -1,7 +1,7 @@
 // A buffer that this firmware shares with the display's hardware. It is released when the object is destroyed.
 //
 //   IoMemory table;
-//   if (iomem_alloc(table, size, kCached, kForDevice) != GXV_OK) ...
+//   if (iomem_alloc(table, size, kCached, kDeviceAccessible) != GXV_OK) ...
 //   stream.write(TableAddress{table.device_address()});
 #pragma once
 #include "display/memory/memory.h"
@@ -34,15 +34,16 @@ class IoMemory {
   void iomem_free();
 
  private:
-  friend GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_device);
+  friend GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_device_accessible);
 
   std::span<u8> bytes_{};
   u64 device_address_ = 0, mapping_ = 0;
   Ref<GXV::BufferDescriptor> descriptor_;
 };
 
-constexpr bool kCached = true, kForDevice = true;
-GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool is_for_device = false);
+constexpr bool kCached = true, kDeviceAccessible = true;
+GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached,
+                      bool is_device_accessible = false);
 
 // Allocates buffers from a given block of memory, one behind the other. They are valid as long as the allocator exists.
 class MemBlockAllocator {
@@ -57,5 +58,5 @@ class MemBlockAllocator {
 
 // Allocates memory in the block, or from the host if the block is null.
 inline GXVStatus iomem_alloc(IoMemory& memory, u32 size, MemBlockAllocator* block) {
-  return block ? block->iomem_alloc(memory, size) : iomem_alloc(memory, size, kCached, kForDevice);
+  return block ? block->iomem_alloc(memory, size) : iomem_alloc(memory, size, kCached, kDeviceAccessible);
 }

@@ -78,9 +78,9 @@ bool KSQMemoryMap::cache_release() {
 namespace GXV {
 namespace {
 // Returns whether the host has provided memory. The handle of an empty range is released immediately.
-bool is_good(const HostMemory& memory, const char* what) {
+bool is_provided_by_host(const HostMemory& memory, const char* what) {
   if (memory.handle && memory.length) return true;
-  log_error("%s: MemDescRelay::%s failed\n", __func__, what);
+  log_error("%s: MemDescRelay::%s failed\n", "is_good", what);
   if (memory.handle) call_host(driver_calls::release_memory, memory.handle);
   return false;
 }
@@ -90,7 +90,7 @@ Ref<MemoryDescriptor> MemoryDescriptor::withAddressRange(u64 address, u64 length
   if (!link_calls_allowed) return nullptr;
   const HostMemory memory =
       call_host(driver_calls::with_address_range, address, length, kReadWrite, options, 0);
-  if (!is_good(memory, "withAddressRange")) return nullptr;
+  if (!is_provided_by_host(memory, "withAddressRange")) return nullptr;
   return make<MemoryDescriptor>(memory.address, memory.length, kReadWrite, memory.handle);
 }
 
@@ -104,7 +104,7 @@ Ref<MemoryDescriptor> MemoryDescriptor::map_physical(u64 address, u64 length, u3
 Ref<BufferDescriptor> BufferDescriptor::withOptions(u32 options, u64 capacity, u32 alignment) {
   if (!link_calls_allowed) return nullptr;
   const HostBuffer buffer = call_host(driver_calls::allocate_buffer, options, capacity, alignment, 0);
-  if (!is_good(buffer.memory, "allocate_buffer")) return nullptr;
+  if (!is_provided_by_host(buffer.memory, "allocate_buffer")) return nullptr;
   return make<BufferDescriptor>(buffer.memory.address, buffer.memory.length, options, buffer.memory.handle);
 }
 

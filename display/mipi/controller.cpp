@@ -22,7 +22,7 @@ struct Controller::PanelVariant {
     char key[64];
     std::snprintf(key, sizeof key, "%s-%x-lut", PYXExpert::instance()->timing_tag().getCStringNoCopy(),
                   controller.getDisplayID());
-    number = find_word(controller, key, 0);
+    number = find_u32(controller, key, 0);
   }
 
   template <typename Find>
@@ -63,7 +63,7 @@ void Controller::read_settings() {
   ZLK_ASSERT(has_timing, "_displayTiming[kPYXMIPI_DISPLAY_MODE_NORMAL]");
   const bool has_link = variant.read("mipi-config", modes_[0].link);
   ZLK_ASSERT(has_link, "_mipiConfig[kPYXMIPI_DISPLAY_MODE_NORMAL]");
-  has_low_power_ = find_flag(*this, "mipi-support-lpm") &&
+  has_low_power_ = is_flag_set(*this, "mipi-support-lpm") &&
                    variant.read("display-timing-lpm", modes_[1].timing) &&
                    variant.read("mipi-config-lpm", modes_[1].link);
   phy_ = variant.find("phy-settings", find_records<PhySetting>);
@@ -74,9 +74,8 @@ void Controller::start_link() {
       .modes = {{&modes_[0].timing, &modes_[0].link}, {}},
       .phy = phy_,
       .version = nub_->getHardwareVersion(),
-      .has_queue = find_flag(*this, "mipi-swmpr"),
-      .has_partial_updates =
-          boot_arg("partial-display", find_word(*this, "supports-partial-display", 0)) != 0,
+      .has_queue = is_flag_set(*this, "mipi-swmpr"),
+      .has_partial_updates = boot_arg("partial-display", find_u32(*this, "supports-partial-display", 0)) != 0,
       .panics_on_error = (boot_arg("mipi-panic-on-error", 0) & 0xFF) != 0};
   if (has_low_power_) configuration.modes[1] = {&modes_[1].timing, &modes_[1].link};
   if (configuration.panics_on_error) AV_LOG(kAvInfo, "handleStart", "panicOnError Enabled");

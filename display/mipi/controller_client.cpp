@@ -13,25 +13,31 @@ namespace {
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
 constexpr u64 kMaxPacketSize = 32;  // maximum size of a packet in bytes
-enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kCapacity = 5, kParameters = 6 };
-enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
+enum ReadRecordSlot : u32 {
+  kAnswerLength = 1,
+  kAnswer = 2,
+  kReadPacketType = 4,
+  kReadBufferSize = 5,
+  kReadParameters = 6
+};
+enum WriteRecordSlot : u32 { kWritePacketType = 1, kWriteLength = 2, kWrittenBytes = 3 };
 
 void handle_short_read(Controller& controller, AVRecord& record) {
-  std::array<u8, 2> buffer = record.get<std::array<u8, 2>>(kParameters);
-  record.set(0, controller.link().receiveShortCommand(record.get<u8>(kReadType), buffer.data()));
+  std::array<u8, 2> buffer = record.get<std::array<u8, 2>>(kReadParameters);
+  record.set(0, controller.link().receiveShortCommand(record.get<u8>(kReadPacketType), buffer.data()));
   record.set(kAnswerLength, u64{buffer.size()});
   record.set(kAnswer, buffer);
 }
 
 void handle_long_read(Controller& controller, AVRecord& record) {
-  std::array<u8, kMaxPacketSize> buffer = record.get<std::array<u8, kMaxPacketSize>>(kParameters);
-  std::size_t length = record.get<u64>(kCapacity);
+  std::array<u8, kMaxPacketSize> buffer = record.get<std::array<u8, kMaxPacketSize>>(kReadParameters);
+  std::size_t length = record.get<u64>(kReadBufferSize);
   if (length > kMaxPacketSize) {
     record.set(0, IoStatus::bad_argument);
     return;
   }
   const IoStatus status =
-      controller.link().receiveLongCommand(record.get<u8>(kReadType), buffer.data(), &length);
+      controller.link().receiveLongCommand(record.get<u8>(kReadPacketType), buffer.data(), &length);
   record.set(0, status);
   if (status != IoStatus::ok) return;
   record.set(kAnswerLength, u64{length});
@@ -39,8 +45,9 @@ void handle_long_read(Controller& controller, AVRecord& record) {
 }
 
 void handle_short_write(Controller& controller, AVRecord& record) {
-  const auto parameters = record.get<std::array<u8, 2>>(kBytes);
-  record.set(0, controller.link().sendShortCommand(record.get<u8>(kWriteType), parameters[0], parameters[1]));
+  const auto parameters = record.get<std::array<u8, 2>>(kWrittenBytes);
+  record.set(
+      0, controller.link().sendShortCommand(record.get<u8>(kWritePacketType), parameters[0], parameters[1]));
 }
 
 void handle_long_write(Controller& controller, AVRecord& record) {
@@ -49,9 +56,9 @@ void handle_long_write(Controller& controller, AVRecord& record) {
     record.set(0, IoStatus::bad_argument);
     return;
   }
-  const auto bytes = record.get<std::array<u8, kMaxPacketSize>>(kBytes);
-  record.set(0,
-             controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));
+  const auto bytes = record.get<std::array<u8, kMaxPacketSize>>(kWrittenBytes);
+  record.set(
+      0, controller.link().sendLongCommand(record.get<u8>(kWritePacketType), std::span(bytes).first(length)));
 }
 
 constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, handle_av_command<handle_short_read>},

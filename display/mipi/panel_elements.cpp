@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u32 kLowestScore = 0, kNormalScore = 100, kLowPowerScore = 1;
+constexpr u32 kDefaultColourScore = 0, kNormalTimingScore = 100, kLowPowerTimingScore = 1;
 
 TimingRecord timing_record(const DisplayTiming& timing) {
   const auto total = [](const TimingAxis& axis) {
@@ -28,7 +28,7 @@ TimingRecord timing_record(const DisplayTiming& timing) {
   return record;
 }
 
-Ref<ZLKArray> make_colours(bool has_own_format) {
+Ref<ZLKArray> make_colour_elements(bool has_own_format) {
   constexpr u32 kOwnFormat = 13, kDefaultColorimetry = 16;
   const ColourRecord record{.depth = 8,
                             .encoding = has_own_format ? kOwnFormat : 0,
@@ -37,13 +37,13 @@ Ref<ZLKArray> make_colours(bool has_own_format) {
                             .transfer_function = 0,
                             .flags = 0};
   const auto colours = ZLKArray::create();
-  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kLowestScore));
+  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kDefaultColourScore));
   return colours;
 }
 }  // namespace
 
 bool VelkoPYXMIPIPanel::handleAddInterfaces() {
-  const auto colours = make_colours(mipi_device().hasPixelFormatOverride());
+  const auto colours = make_colour_elements(mipi_device().hasPixelFormatOverride());
   const auto timings = ZLKArray::create();
   const auto add = [&](PanelLink::Mode mode, u32 score) {
     const auto element =
@@ -54,8 +54,8 @@ bool VelkoPYXMIPIPanel::handleAddInterfaces() {
     element->setColorModes(*colours);
     timings->setObject(element);
   };
-  add(PanelLink::kNormal, kNormalScore);
-  if (mipi_device().supportsLPM()) add(PanelLink::kLowPower, kLowPowerScore);
+  add(PanelLink::kNormal, kNormalTimingScore);
+  if (mipi_device().supportsLPM()) add(PanelLink::kLowPower, kLowPowerTimingScore);
   setPropertyByName("TimingElements", timings);
 
   const auto transport = ZLKDictionary::create(), attributes = ZLKDictionary::create();

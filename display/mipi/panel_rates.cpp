@@ -7,7 +7,7 @@
 #include "kit/services/data_property.h"
 
 bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
-  if (!boot_arg("sac-enable", find_word(*this, "sac-enable", 0))) return true;
+  if (!boot_arg("sac-enable", find_u32(*this, "sac-enable", 0))) return true;
   rate_changes_ = PYXAVAsyncEventSource::create([this] { applyAggressorRow(); }, *this, "mipiAggressor");
   if (!rate_changes_) {
     AV_LOG(kAvError, "handleStart", "failed to create MIPI sac event source\n");

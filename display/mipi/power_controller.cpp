@@ -102,7 +102,7 @@ void VelkoPYXMIPIPowerController::prepare_for_panic() {
   const auto line = find_record<GpioRecord>(*controller_, "panicb-gpio");
   if (line)
     zlk_log(kLogStart, "Will register panic handler %s %d %x", "---", line->values[0], line->values[1]);
-  if (!line && !find_flag(*controller_, "with-panic-handler")) return;
+  if (!line && !is_flag_set(*controller_, "with-panic-handler")) return;
   zlk_log(kLogStart, "Registering panic handler");
   _ksq_crashlog_set_platform_hook(
       [](void* controller) {

@@ -61,7 +61,7 @@ void SacController::update_display() {
   ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
              "mismatch aggressor tables");
   reselect_aggressors(*display);
-  send_agility_tables();
+  send_data_rate_tables();
 }
 
 void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
@@ -73,7 +73,7 @@ void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
 
 // Sends the host the tables of the data rates that the panel's link can use, except those that the host has already
 // received. If this fails, they are sent when the host connects again or the panel gets power again.
-void SacController::send_agility_tables() {
+void SacController::send_data_rate_tables() {
   // The number of the current host; another host may start while this function runs.
   const u32 host = host_start_count();
   for (u32 i = 0; i < rate_selections_.size(); ++i) {

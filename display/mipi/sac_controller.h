@@ -25,7 +25,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   void setDisplay(Ref<VelkoPYXMIPIPanel> display);
   void update_display();
   void reselect_aggressors(VelkoPYXMIPIPanel& display);
-  void send_agility_tables();
+  void send_data_rate_tables();
 
   Ref<PYXAVAsyncEventSource> display_changes_;
   _ksq_lock lock_;

@@ -16,6 +16,6 @@ std::vector<u8> NativePipe::read_product_data(const char* name) { return product
 std::vector<u8> NativePipe::read_provider_data(const char* name) { return provider[name]; }
 
 void NativePipe::publish(const char* name, u32 value) { published[name] = value; }
-void NativePipe::publish_long(const char* name, u64 value) { published[name] = static_cast<u32>(value); }
+void NativePipe::publish_u64(const char* name, u64 value) { published[name] = static_cast<u32>(value); }
 
 u64 NativePipe::read_frequency(const char* name) { return frequencies[name]; }

@@ -20,7 +20,7 @@ struct NativePipe : GXV::PipeServices {
   std::vector<u8> read_product_data(const char* name) override;
   std::vector<u8> read_provider_data(const char* name) override;
   void publish(const char* name, u32 value) override;
-  void publish_long(const char* name, u64 value) override;
+  void publish_u64(const char* name, u64 value) override;
   u64 getClockFrequency(u32 index) override { return clocks[index]; }
   u64 read_frequency(const char* name) override;
 

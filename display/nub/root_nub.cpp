@@ -60,7 +60,7 @@ IoStatus PYXAVRootNub::getPowerState(u32* state, u32 gate) {
 
 IoStatus PYXAVRootNub::pmgrResetDevice(u32 gate) {
   return run_with_power_gate(gate, [&](PMGRService& manager) {
-    zlk_log(kLogTree, "%s devID = 0x%X", "pmgrResetDevice", resets_[gate]);
+    zlk_log(kLogServiceTree, "%s devID = 0x%X", "pmgrResetDevice", resets_[gate]);
     return manager.pmgrResetDevice(resets_[gate]);
   });
 }

@@ -45,7 +45,7 @@ IoStatus Panel::readPanelID() {
   if (settings_.needs_more_identity) read_additional_identity();
   if (settings_.needs_glass_serial && !read_stored_data(kSerialProperty))
     if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
-  publish_colour_index();
+  publish_colour_accuracy_index();
   return IoStatus::ok;
 }
 
@@ -82,7 +82,7 @@ IoStatus Panel::read_glass_serial() {
   return IoStatus::ok;
 }
 
-void Panel::publish_colour_index() {
+void Panel::publish_colour_accuracy_index() {
   constexpr const char* kProperty = "color-accuracy-index";
   const auto bytes = identity();
   if (read_stored_data(kProperty) || bytes.size() < 2) return;

@@ -62,7 +62,7 @@ class Panel {
   std::span<const u8> identity() const;  // empty if it is not known yet
   void read_additional_identity();
   IoStatus read_glass_serial();
-  void publish_colour_index();
+  void publish_colour_accuracy_index();
   void readDBVVP();
   void send1HzDTXWorkAround();
 

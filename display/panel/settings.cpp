@@ -15,10 +15,8 @@ std::optional<PanelSettings> read_panel_settings(const ZLKService& service, cons
                                                  u64 control_window_size) {
   const auto window = find_window(service, timing);
   if (!window) return std::nullopt;
-  const auto word = [&](const char* key, u32 default_value) {
-    return find_word(service, key, default_value);
-  };
-  const auto flag = [&](const char* key) { return find_flag(service, key); };
+  const auto word = [&](const char* key, u32 default_value) { return find_u32(service, key, default_value); };
+  const auto flag = [&](const char* key) { return is_flag_set(service, key); };
   PanelSettings settings{.delays = {.sleep_out_to_display_on = word("sleepout-to-displayon-delay", 53),
                                     .display_on_to_backlight = word("dispon-to-backlight-delay", 16),
                                     .display_off_to_sleep_in = word("displayoff-to-sleepin-delay", 18),
@@ -40,7 +38,7 @@ std::optional<PanelSettings> read_panel_settings(const ZLKService& service, cons
   if (!settings.close_registers || !settings.open_registers)
     settings.close_registers = settings.open_registers = std::nullopt;
   const auto control_register = [&](const char* key) {
-    const auto offset = find_word(service, key);
+    const auto offset = find_u32(service, key);
     const bool exists = offset && *offset < control_window_size && *offset % sizeof(u32) == 0;
     return exists ? offset : std::nullopt;
   };

@@ -22,10 +22,10 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .vdd = own_vdd ? own_vdd : line("vdd-power"),
           .dvdd = line("dvdd-power"),
           .vci = line("vci-power"),
-          .delays = {.vdd_to_vci = find_word(service, "vdd-to-vci-delay", 1500),
-                     .vci_to_dvdd = find_word(service, "vci-to-dvdd-delay", 54000),
-                     .power_to_reset = find_word(service, "power-to-reset-delay", 1500)},
-          .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
+          .delays = {.vdd_to_vci = find_u32(service, "vdd-to-vci-delay", 1500),
+                     .vci_to_dvdd = find_u32(service, "vci-to-dvdd-delay", 54000),
+                     .power_to_reset = find_u32(service, "power-to-reset-delay", 1500)},
+          .needs_remote_power = find_u32(service, "requires-remote-power", 0) != 0};
 }
 
 // Switches a supply on or off. If the coprocessor sleeps in the meantime, the write fails, and is repeated when the

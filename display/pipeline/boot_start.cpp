@@ -18,14 +18,14 @@ bool UnifiedPipeline::boot_failure(const char* reason) const {
     std::snprintf(&display_boot_failures[used], display_boot_failures.size() - used, "%s\n", reason);
   }
   log_error("%s\n", reason);
-  if (switches_.panics_on_failure) KSQ_abort("DISPLAY DRIVER FAILED TO LOAD");
+  if (boot_options_.panics_on_failure) KSQ_abort("DISPLAY DRIVER FAILED TO LOAD");
   return false;
 }
 
 bool UnifiedPipeline::start_ignix() {
   if (is_ready_) return true;
-  switches_ = GXV::BootSwitches::read();
-  if (switches_.is_disabled) return boot_failure("Display disabled using boot-arg gxv_disable_display");
+  boot_options_ = GXV::BootOptions::read();
+  if (boot_options_.is_disabled) return boot_failure("Display disabled using boot-arg gxv_disable_display");
   if (!start_hardware()) return boot_failure("start_hardware failed");
   is_ready_ = true;
   parse_RTP_boot_args();
@@ -46,7 +46,7 @@ void UnifiedPipeline::parse_RTP_boot_args() {
 // Waits for the swap that is being shown, and drops all other swaps.
 void UnifiedPipeline::end_swaps() {
   // A power change that waits for this thread completes the swaps itself; waiting for it here would be a deadlock.
-  if (!power_.may_wait()) return;
+  if (!power_.caller_may_wait()) return;
   const GXV::DisplayPower::PowerSequence sequence(power_);
   await_pending_swap();
   static_cast<void>(flush_swaps());
@@ -62,7 +62,7 @@ void UnifiedPipeline::stop() {
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
-    swap_queue_.cancel_all_started();
+    swap_queue_.cancel_all_started_swaps();
     presenter_.displayed.clear();
     reset_host_settings();
     pipe_.enable_counters({});

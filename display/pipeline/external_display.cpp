@@ -16,8 +16,8 @@ namespace GXV {
 namespace {
 constexpr const char *kTimingsKey = "TimingElements", *kColoursKey = "ColorElements",
                      *kAttributesKey = "DisplayAttributes", *kTransportKey = "Transport",
-                     *kIdentityKey = "EDID UUID", *kDuplicateIdentityKey = "GXVUUID",
-                     *kContainerKey = "DisplayContainerID";
+                     *kIdentityKey = "EDID UUID", *kSecondIdentityKey = "GXVUUID",
+                     *kContainerIdKey = "DisplayContainerID";
 
 void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
@@ -39,7 +39,7 @@ void ExternalDisplay::on_connection_changed(bool is_connected) {
     return;
   }
   for (const char* const key : {kColoursKey, kTimingsKey, kAttributesKey, kTransportKey, kIdentityKey,
-                                kContainerKey, kDuplicateIdentityKey})
+                                kContainerIdKey, kSecondIdentityKey})
     pipe_.removeProperty(key);
   uses_link_ = false;
   pipe_.on_display_lost(false);
@@ -65,8 +65,8 @@ void ExternalDisplay::videointerface_filter_modes() {
   if (sink.attributes) publish_av_property(kAttributesKey, *sink.attributes);
   if (sink.transport) publish_av_property(kTransportKey, *sink.transport);
   publish_text(kIdentityKey, sink.identity);
-  publish_text(kDuplicateIdentityKey, sink.identity);
-  publish_text(kContainerKey, sink.container);
+  publish_text(kSecondIdentityKey, sink.identity);
+  publish_text(kContainerIdKey, sink.container);
 }
 
 // --- The display's mode ----------------------------------------------------------------------------------------------

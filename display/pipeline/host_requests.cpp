@@ -17,7 +17,7 @@ GXVStatus UnifiedPipeline::check_external_link_support(u32) const {
 // Reads the size of the display again. When the display was started, the panel may not have had any timings yet.
 bool UnifiedPipeline::refresh_digital_out_mode() {
   u32 width = 0, height = 0;
-  if (pipe_.is_external_link || is_size_known()) return true;
+  if (pipe_.is_external_link || is_display_size_known()) return true;
   if (!has_timings() || !pipe_.timing_active_size(&width, &height)) return false;
   set_display_size(width, height);
   return true;
@@ -25,7 +25,7 @@ bool UnifiedPipeline::refresh_digital_out_mode() {
 
 void UnifiedPipeline::update_display_size() {
   u32 width = 0, height = 0;
-  if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
+  if (!is_display_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
 // Returns the shortest and the longest frame period: 1/60 s and 1/24 s, or twice 1/60 s with `fixed_rate`. If the
@@ -56,7 +56,7 @@ bool UnifiedPipeline::setDisplayRefreshProperties() {
   return true;
 }
 
-bool UnifiedPipeline::refresh_headless() {
+bool UnifiedPipeline::refresh_headless_display() {
   refresh_digital_out_mode();
   return pipe_.is_headless;
 }
@@ -77,7 +77,7 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
     pipe_.run_modes().will_stop_timings();
   }
   const bool has_changed = pipe_.set_timing_enabled(on);
-  if (on && has_changed) static_cast<void>(pipe_.run_modes().set_target_run_mode());
+  if (on && has_changed) static_cast<void>(pipe_.run_modes().enter_target_run_mode());
   return has_changed;
 }
 
@@ -109,7 +109,7 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
 }
 
 HostStatus UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
-                                             u32 parameters, u64 length, BlockRecord& record) const {
+                                             u32 parameters, u64 length, PipeBlockRecord& record) const {
   const TracedScope traced(TraceCode::block_data_begin, type);
   return pipe_.block_data.get_block(context, type, reserved, header, parameters, length, record);
 }
@@ -132,7 +132,7 @@ void UnifiedPipeline::on_host_power_changed() {
   }
   sleep_.on_host_awake();
   reports_.send_stored_reports();
-  report_keeps_on_screen_change();
+  report_keeps_frame_on_screen();
   properties().flush();
   published_.flush();
   pipe_.temperature().on_host_awake();

@@ -38,7 +38,7 @@ void UnifiedPipeline::send_state_to_host() {
   call_host(driver_calls::services_known);
   if (call_host(driver_calls::has_temperatures)) call_host(driver_calls::send_calibration);
   static_cast<void>(pipe_.read_limits());
-  video_->request_lcd_function();
+  video_->request_lcd_enable_function();
 }
 
 void UnifiedPipeline::start_reports() {

@@ -15,7 +15,7 @@ GXV::DisplayTimings to_display_timings(const VideoTiming& timing) {
           GXV::DisplayTimings::kLink};
 }
 
-// Returns the arguments for set_mode_fields(), which select the order in which a pixel's components leave the pipe.
+// Returns the arguments for set_component_order(), which select the order in which a pixel's components leave the pipe.
 std::array<u32, 3> component_order(u32 encoding) {
   switch (encoding) {
     case kEncoding422DisplayPort:
@@ -66,7 +66,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   pipe_.set_mode(GXV::PipeClocks::Timing{timing.rate, timing.width, timing.height});
   log_unsupported_colour(colour);
   const auto order = component_order(colour.encoding);
-  pipe_.timing_block().set_mode_fields(order[0], order[1], order[2]);
+  pipe_.timing_block().set_component_order(order[0], order[1], order[2]);
   setPropertyU32(kWidthKey, timing.width);
   setPropertyU32(kHeightKey, timing.height);
   setPropertyU32(kTimingKey, timing.id);
@@ -103,7 +103,7 @@ void UnifiedPipeline::on_connection_changed(bool is_connected) {
 
 GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
   const auto choose = [&] {
-    if (!power_.may_wait()) return GXV_BUSY;
+    if (!power_.caller_may_wait()) return GXV_BUSY;
     const GXV::DisplayPower::PowerSequence sequence(power_);
     return external_.choose_mode(colour_id, timing_id);
   };

@@ -8,7 +8,7 @@
 GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level) {
   DisplayStateRequest request;
   (is_display_state ? request.enabled : request.powered) = static_cast<u32>(value);
-  if (is_display_state && !value) switches_.lights_up = false;
+  if (is_display_state && !value) boot_options_.lights_up = false;
   const GXVStatus status = power_.set_display_state_gated(request);
   if (power_level.to) *power_level.to = power_.next_power_level();
   return status;
@@ -32,7 +32,7 @@ bool UnifiedPipeline::disp_has_no_clients_gated() {
   };
   if (is_stopping_ || !power_.is_enabled()) return false;
   set_power_level(1);
-  if (keeps_on_screen_ || call_host(driver_calls::stays_lit)) return false;
+  if (keeps_frame_on_screen_ || call_host(driver_calls::stays_lit)) return false;
   const bool can_blank = can_blank_display();
   if (can_blank && !show_default_picture_and_wait(kShowSecondDefaultPicture)) {
     set_power_level(0);

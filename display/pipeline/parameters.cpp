@@ -80,7 +80,7 @@ GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) 
 
 GXVStatus UnifiedPipeline::set_edr_scale(u32 value) {
   constexpr float kOne = 0x1'0000;
-  if (!switches_.scales_for_edr) return GXV_UNSUPPORTED;
+  if (!boot_options_.scales_for_edr) return GXV_UNSUPPORTED;
   pipe_.brightness().apply_edr_scale(static_cast<float>(static_cast<s32>(value)) / kOne);
   return GXV_OK;
 }

@@ -69,7 +69,7 @@ bool UnifiedPipeline::start_hardware_ignix_gated() {
   power_.controls_power = gxv_boot_arg("gxv_handle_power", 1) != 0;
   boosts_performance_ = gxv_boot_arg("gxv_disp_perf_boost", 1) != 0;
   if (pipe_.is_external_link) setPropertyBool("external", true);
-  const bool was_on = was_display_powered();
+  const bool was_on = was_display_powered_at_start();
   log_error("GXV: deviceEnabledAtBoot? %d\n", was_on);
   set_device_power(true);
   if (boot_and_power_on(was_on)) return true;
@@ -118,8 +118,8 @@ void UnifiedPipeline::stop_hardware() {
 void UnifiedPipeline::on_link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
-void UnifiedPipeline::set_earliest_light_time(u64 time) {
-  workloop.runAction([&] { lighting_.set_earliest_light_time(time); });
+void UnifiedPipeline::set_earliest_light_up_time(u64 time) {
+  workloop.runAction([&] { lighting_.set_earliest_light_up_time(time); });
 }
 void UnifiedPipeline::become_headless_gated() {
   log_error("GXV: Setting headless %d\n", 1);

@@ -37,7 +37,7 @@ class UnifiedPipeline final : public Gexpo,
 
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only works for external displays
   GXVStatus set_brightness_level(u32 level);
-  void signal_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
+  void signal_headless_start() { headless_.trigger(); }  // there is no panel; may be called from any thread
   void signal_panel_start() {
     panel_start_.trigger();
   }  // the panel has started; may be called from any thread
@@ -46,7 +46,7 @@ class UnifiedPipeline final : public Gexpo,
   u32 system_type() const { return pipe_.system_type; }  // returns a SystemType
   GXVStatus check_external_link_support(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
-  bool refresh_headless();
+  bool refresh_headless_display();
   u32 find_display_width() {
     update_display_size();
     return display_width();
@@ -79,7 +79,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
   HostStatus get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                              u64 length, BlockRecord& record) const;
+                              u64 length, PipeBlockRecord& record) const;
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
@@ -120,7 +120,7 @@ class UnifiedPipeline final : public Gexpo,
   void wake_for_frame() {
     sleep_.wake_for_frame();
   }  // called when a frame is due; switches the display on again
-  bool is_at_pause_boundary(u32 swap_id) const { return pacing_.is_at_pause_boundary(swap_id); }
+  bool is_adjacent_to_pause(u32 swap_id) const { return pacing_.is_adjacent_to_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
   bool is_refreshing_panel() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
@@ -147,7 +147,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
   void mark_all_registers_dirty() override;
   bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
-  u32 requested_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
+  u32 requested_frame_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
     pipe_.fill_swap_info(info, is_current);
   }
@@ -161,7 +161,7 @@ class UnifiedPipeline final : public Gexpo,
   void flush_queued_swaps_gated();
   GXV::SwapRequest* next_swap_to_flush() const;  // returns null if all other swaps stay in the queue
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
-  void set_swap_fraction(double remaining) override { pipe_.store_host_time(remaining); }
+  void set_swap_fraction(double remaining) override { pipe_.store_remaining_frame_time(remaining); }
   void measure_frame_duration(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
@@ -212,9 +212,9 @@ class UnifiedPipeline final : public Gexpo,
   void update_power_for_link(bool has_started_power_change);
   void set_asleep(bool on) override;
   void blank_panel() override;
-  void start_timings() override;
-  void stop_timings() override;
-  void on_timings_stopped() override;
+  void start_timing_generator() override;
+  void stop_timing_generator() override;
+  void on_timing_generator_stopped() override;
   void unblank_panel() override;
   void on_light_up_allowed() override { link_ready_gated(false); }
   void on_display_state_changed(bool has_timings, bool is_visible) override;
@@ -236,15 +236,15 @@ class UnifiedPipeline final : public Gexpo,
   bool has_content() const override;
   bool is_lit_by_host() override;
   void set_display_visible_gated(bool on) override;
-  void on_light_steady() override { swap_begin_gated(); }
+  void on_panel_light_steady() override { swap_begin_gated(); }
 
   void update_display_size();  // does nothing if the size is already known
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void on_link_ready() override;
-  void on_no_display_found() override { signal_headless(); }
-  void set_earliest_light_time(u64 time) override;
+  void on_no_display_found() override { signal_headless_start(); }
+  void set_earliest_light_up_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.
   GXVStatus fill_compression_parameters(const VideoMode&, CompressionParameters&) override {
     return GXV_UNSUPPORTED;
@@ -275,7 +275,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
   std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if the host cannot read reports
   u32 not_ready_checks_ = 0;
-  u64 kicked_frames_ = 0;  // number of frames that the firmware has created to apply new settings
+  u64 settings_frame_count_ = 0;  // number of frames that the firmware has created to apply new settings
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 

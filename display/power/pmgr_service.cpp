@@ -36,7 +36,7 @@ IoStatus PMGRService::initialize_platform() {
 // Switches a device. Checks its number first, since the number comes from the properties of a service, which the host
 // can change.
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
-  zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
+  zlk_log(kLogServiceTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
   return getWorkloop()->runAction([&] {
     if (!_ksq_pmgr_find_node(device)) return IoStatus::no_device;
     if (mode == kPowerGated || mode == kPowerOn) KSQPMGR_enable_device(device);
@@ -46,7 +46,7 @@ IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
 }
 
 IoStatus PMGRService::pmgrGetPowerState(u32 device, u32* mode) {
-  zlk_log(kLogTree, "%s devID = 0x%X", __func__, device);
+  zlk_log(kLogServiceTree, "%s devID = 0x%X", __func__, device);
   return getWorkloop()->runAction([&] {
     if (!_ksq_pmgr_find_node(device)) return IoStatus::no_device;
     *mode = KSQPMGR_get_powerstate(device);

@@ -46,18 +46,18 @@ bool has_split_power_node() {
   return is_split != 0;
 }
 
-std::optional<u32> find_shared_gate_node() {
+std::optional<u32> find_shared_power_gate_node() {
   const auto node = find_device_of_this_display("power-gates");
   if (!node) ignore(missing("power-gates"));
   return node;
 }
 
 IoStatus set_shared_gate_mode(PMGRService& manager, u32 mode) {
-  const auto node = find_shared_gate_node();
+  const auto node = find_shared_power_gate_node();
   return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
 }
 
-std::optional<u32> find_split_gate_node() {
+std::optional<u32> find_separate_power_gate_node() {
   const char* const key =
       PYXExpert::instance()->isExternalRole() ? "power-gates-stg2-dispext" : "power-gates-stg2-disp";
   u32 node = 0;
@@ -104,11 +104,11 @@ IoStatus set_display_power_gates(bool on) {
 
 // Returns whether the display had power when this image started. If the configuration contains no power domain for the
 // display, returns false if "power-node-split" is set (power_gates.h), and true otherwise.
-bool was_display_powered() {
+bool was_display_powered_at_start() {
   const auto manager = find_power_manager();
   if (!manager) return true;
   const bool is_in_list = has_split_power_node();
-  const auto node = is_in_list ? find_split_gate_node() : find_shared_gate_node();
+  const auto node = is_in_list ? find_separate_power_gate_node() : find_shared_power_gate_node();
   if (!node) return !is_in_list;
   u32 mode = kPowerOff;
   return manager->pmgrGetPowerState(*node, &mode) == IoStatus::ok && mode == kPowerOn;

@@ -12,7 +12,7 @@
 void register_power_manager_callback();
 // Returns an error if the power manager's service is not available yet.
 IoStatus set_display_power_gates(bool on);
-bool was_display_powered();  // returns whether the display had power before this image switched it on
+bool was_display_powered_at_start();  // returns whether the display had power before this image switched it on
 
 // Returns the entry for this display in a list of the configuration that contains devices or clocks of the power
 // manager. The first entry is for the built-in display, the second for an external one. Returns nothing if the list is

@@ -39,7 +39,7 @@ constexpr bool find_dividers(u32 frequency, PllSetting& pll) {
   return false;
 }
 
-constexpr PllSetting search_pll(u32 frequency) {
+constexpr PllSetting search_pll_setting(u32 frequency) {
   PllSetting pll{.reference_divider = 1, .constants = {3, 37}, .fraction = {0, 1}};
   if (!frequency || !find_dividers(frequency, pll)) return {};
   const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1),
@@ -64,7 +64,7 @@ consteval std::array<PllSetting, 359> make_presets() {
     const u64 above = u64{kMaxPresetFrequency - kMinPresetFrequency} * i / kLast;
     const u32 frequency =
         kMinPresetFrequency + static_cast<u32>(above / kPresetFrequencyStep * kPresetFrequencyStep);
-    presets[i] = search_pll(frequency);
+    presets[i] = search_pll_setting(frequency);
     presets[i].frequency = frequency;  // the nominal frequency, by which the preset is found
   }
   return presets;
@@ -74,7 +74,7 @@ constexpr std::array kPllPresets = make_presets();
 
 const std::span<const PllSetting> pll_presets = kPllPresets;
 
-PllSetting find_pll(u32 frequency) { return search_pll(frequency); }
+PllSetting find_pll_setting(u32 frequency) { return search_pll_setting(frequency); }
 
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen) {
   const auto is_exact = [=](const VideoClockEntry& entry) {
@@ -95,7 +95,7 @@ IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, 
       continue;
     }
     const auto preset = std::ranges::find(clocks.presets, frequency, &PllSetting::frequency);
-    entry.pll = preset != clocks.presets.end() ? *preset : find_pll(frequency);
+    entry.pll = preset != clocks.presets.end() ? *preset : find_pll_setting(frequency);
     if (!entry.pll.frequency) continue;
     entry.frequency = entry.pll.frequency;
     entry.divider = entry.pll.pre_factor;

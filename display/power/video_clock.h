@@ -35,7 +35,7 @@ struct VideoClocks {
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);  // finds a PLL setting whose frequency deviates by at most 2 ppm
+PllSetting find_pll_setting(u32 frequency);  // finds a PLL setting whose frequency deviates by at most 2 ppm
 extern const std::span<const PllSetting> pll_presets;  // sorted by frequency; the last element is empty
 
 // Selects the clock of a pipe for a frequency. If neither a fixed clock nor the PLL provides this frequency, selects

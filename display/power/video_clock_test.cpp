@@ -8,7 +8,7 @@ namespace {
 TEST(VideoClock, PllFrequencyDeviatesByAtMost2Ppm) {
   for (const u32 frequency :
        {11'875'000u, 25'175'000u, 74'250'000u, 74'175'824u, 148'500'000u, 533'250'000u}) {
-    const PllSetting pll = find_pll(frequency);
+    const PllSetting pll = find_pll_setting(frequency);
     ASSERT_NE(pll.frequency, 0u) << frequency;
     const double oscillator =
         24e6 * (pll.multiplier + double(pll.fraction.numerator) / pll.fraction.denominator);
@@ -16,8 +16,8 @@ TEST(VideoClock, PllFrequencyDeviatesByAtMost2Ppm) {
     EXPECT_NEAR(clock / frequency, 1, 2e-6) << frequency;
     EXPECT_GE(oscillator, 1.19e9) << frequency;
   }
-  EXPECT_EQ(find_pll(0).frequency, 0u);
-  EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of range
+  EXPECT_EQ(find_pll_setting(0).frequency, 0u);
+  EXPECT_EQ(find_pll_setting(1'000'000).frequency, 0u);  // out of range
 }
 
 TEST(VideoClock, PllPresetsAreSortedByFrequency) {

@@ -5,5 +5,5 @@
 
 #include "common/types.h"
 
-using BlockHeader = std::array<u64, 8>;    // parameters of a record; the call says how many of them are used
-using BlockRecord = std::array<u8, 4096>;  // the first bytes of a record, which may be longer
+using BlockHeader = std::array<u64, 8>;  // parameters of a record; the call says how many of them are used
+using PipeBlockRecord = std::array<u8, 4096>;  // the first bytes of a record, which may be longer

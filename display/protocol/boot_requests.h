@@ -23,8 +23,8 @@ enum BootRequestType : u32 {
   kBootSetMatrix,
   kBootSetProperty,
   kBootGetProperty,
-  kBootSetBlock,
-  kBootGetBlock,
+  kBootSetPipeBlock,
+  kBootGetPipeBlock,
   kBootBeginSwap,
   kBootSetLayer,
   kBootSetTime,
@@ -33,7 +33,7 @@ enum BootRequestType : u32 {
   kBootConfigureBrightness,
   kBootSetNamedProperty,
   kBootGetNamedProperty,
-  kBootGetBlockBuffer,
+  kBootGetPipeBlockBuffer,
   kBootRequestCount
 };
 
@@ -155,12 +155,12 @@ struct BootPowerSetting {
 };
 
 // --- Data of answers, after their header -----------------------------------------------------------------------------
-struct BootDetectionAnswer {
+struct BootDisplayDetectionAnswer {
   u8 is_connected;
   u8 unused[3];
   u32 timing_modes, colour_modes;
 };
-struct BootRegisterAnswer {
+struct BootPanelRegisterAnswer {
   u8 value;
 };
 struct BootSwapStartAnswer {

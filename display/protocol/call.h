@@ -172,11 +172,11 @@ struct Marshaller<InOut<T>> : Marshaller<T*> {
 
 // A record that is initialized with zeros. It is allocated on the heap, because stacks are small.
 template <std::size_t length>
-struct HeapRecord : std::vector<u8> {
-  HeapRecord() : vector(length) {}
+struct HeapAllocatedRecord : std::vector<u8> {
+  HeapAllocatedRecord() : vector(length) {}
 };
 template <std::size_t length>
-using RecordBuffer = std::conditional_t<(length > 512), HeapRecord<length>, std::array<u8, length>>;
+using RecordBuffer = std::conditional_t<(length > 512), HeapAllocatedRecord<length>, std::array<u8, length>>;
 
 template <typename Result>
 constexpr std::size_t kResultSize = sizeof(Result);

@@ -20,7 +20,7 @@ struct HostKey : std::array<char, 64> {
   HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
   HostKey() = default;
 };
-using HostData = std::array<u8, 3072>;
+using HostPropertyData = std::array<u8, 3072>;
 using HostMemoryChunk = std::array<u8, 4096>;  // a piece of the host's memory
 
 namespace driver_calls {

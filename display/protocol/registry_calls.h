@@ -11,7 +11,7 @@ using ConfigValues = std::array<u32, 8>;
 
 // The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
 template <typename Field>
-using FieldParameter = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
+using HostFieldParameter = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
 constexpr u32 kProviderServiceCode = 'PROV', kProductServiceCode = 'PROD', kPowerUnitServiceCode = 'PMUS',
               kFramebufferServiceCode = 'GXVQ', kMemoryServiceCode = 'NVRM';
@@ -33,7 +33,8 @@ inline constexpr Call<'D112', bool()> has_memory_service;
 //
 // Each kind of number has its own call (`UPIOSvcProxy::NumberKind`): `write_plain` writes a kUntyped number,
 // `write_u32` a kU32, `write_u64` a kU64 and `write_flag` a kBoolean.
-inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 capacity, u32, HostData& data)> read_data;
+inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 capacity, u32, HostPropertyData& data)>
+    read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
 inline constexpr Call<'D404', void(u32 service, HostKey key, u32 value)> write_u32;

@@ -79,7 +79,7 @@ struct [[gnu::packed]] HostSurface {
     return std::memcmp(this, &other, kId) == 0 &&
            std::memcmp(record_a, other.record_a, sizeof other - kRest) == 0;
   }
-  float brightness_ratio() const {  // ratio of the brightest content to white
+  float peak_to_white_ratio() const {  // ratio of the brightest content to white
     return brightest && reference ? static_cast<float>(brightest) / static_cast<float>(reference) : 1;
   }
   // Returns whether the surface has the colour space of the panel, so that its colours need no conversion.

@@ -42,18 +42,18 @@ constexpr u32 kSwapLayerCount = 4, kSwapLayerMask = (1 << kSwapLayerCount) - 1;
 constexpr u32 kSwapHasBackgroundColour =
     1u << 31;  // bit of `GXVSwap::enabled`: the swap has a background colour
 
-// The purpose of a swap. Swaps with frames of the host have the purpose `kFrame`. Most others are created by the
+// The purpose of a swap. Swaps with frames of the host have the purpose `kHostFrame`. Most others are created by the
 // firmware.
 enum SwapIntent : u32 {
-  kFrame = 0,
+  kHostFrame = 0,
   kShowDefaultPicture = 6,  // shows the default picture, for which the host allocates memory
   kShowSecondDefaultPicture = 7,
   // A frame that should only be cached for idle times; it is completed without being displayed.
-  kIdleCache = 8,
+  kFrameForIdleCache = 8,
   kBlankFrame = 15,
-  kFrameKick = 19,         // shows the current content with new settings
-  kBrightnessWakeUp = 21,  // applies a new brightness although the next frame is due much later
-  kPresentationWakeUp = 22,
+  kSettingsFrame = 19,        // shows the current content with new settings
+  kWakeUpForBrightness = 21,  // applies a new brightness although the next frame is due much later
+  kWakeUpForPresentation = 22,
   kNoSwap = 23,  // for entries of the swap history that belong to no swap
 };
 constexpr u32 kSwapIntentCount = 23;
@@ -99,7 +99,7 @@ struct [[gnu::packed]] GXVSwap {
   Rectangle active_region;
   u8 has_active_region;
   u8 reserved2[105];
-  u8 keeps_on_screen, is_change, time_is_relative;
+  u8 keeps_frame_on_screen, is_change, time_is_relative;
   u8 reserved3[20];
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
@@ -110,7 +110,7 @@ struct [[gnu::packed]] GXVSwap {
   u8 reserved5[14];
 };
 static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) == 0x104);
-static_assert(offsetof(GXVSwap, regions) == 0x150 && offsetof(GXVSwap, keeps_on_screen) == 0x2CA);
+static_assert(offsetof(GXVSwap, regions) == 0x150 && offsetof(GXVSwap, keeps_frame_on_screen) == 0x2CA);
 static_assert(offsetof(GXVSwap, is_droppable) == 0x2E1 && sizeof(GXVSwap) == 792);
 
 using SwapParameters = std::array<u8, 524>;
@@ -147,8 +147,8 @@ enum FrameCounterIndex : u32 {
   kBlendCounter = 3,
   kColourManagerCounter = 4,
   kConfigurationCounter = 5,
-  kBlockCounters = 6,           // number of counters that belong to a block
-  kHostPercentageCounter = 10,  // the part of the frame's time that the host has used, in percent
+  kBlockCounters = 6,          // number of counters that belong to a block
+  kHostFrameTimeCounter = 10,  // the part of the frame's time that the host has used, in percent
 };
 
 struct [[gnu::packed]] SwapInfoBlobV2 {
@@ -161,7 +161,7 @@ struct [[gnu::packed]] SwapInfoBlobV2 {
 };
 static_assert(sizeof(SwapInfoBlobV2) == 208);
 
-using FlushRecord = std::array<u8, 24>;  // the host ignores the content
+using SwapFlushRecord = std::array<u8, 24>;  // the host ignores the content
 
 struct [[gnu::packed]] SwapReport {
   u64 completion_value;

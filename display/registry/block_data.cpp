@@ -90,19 +90,20 @@ GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters
 }
 
 HostStatus GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                                      const BlockRecord& record, u64 length, bool) const {
+                                      const PipeBlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return set_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 HostStatus GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                                      u64 length, BlockRecord& record) const {
+                                      u64 length, PipeBlockRecord& record) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 HostStatus GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
-                                          u32 parameters, const BlockRecord& record, u64 length, bool) const {
+                                          u32 parameters, const PipeBlockRecord& record, u64 length,
+                                          bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get_block_buffer(type, std::span(header).first(parameters), std::span(record).first(length));
 }

@@ -74,11 +74,11 @@ class GXVBlockManager {
 
   // These functions handle the host's calls. Arguments without a name are not used. `reserved` must be 0.
   HostStatus set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                       const BlockRecord& record, u64 length, bool) const;
+                       const PipeBlockRecord& record, u64 length, bool) const;
   HostStatus get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
-                       BlockRecord& record) const;
+                       PipeBlockRecord& record) const;
   HostStatus get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
-                           const BlockRecord& record, u64 length, bool) const;
+                           const PipeBlockRecord& record, u64 length, bool) const;
 
  private:
   template <auto operation>

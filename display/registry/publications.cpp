@@ -16,7 +16,7 @@ u32 publish(const char* key, const Value* value) {
     using Field = typename HostField<Value>::Type;
     const auto field = std::make_unique<Field>();  // too large for the stack
     if (value) HostField<Value>::write(*field, *value);
-    return call_host(driver_calls::publish_object<selector, FieldParameter<Field>>, key, *field,
+    return call_host(driver_calls::publish_object<selector, HostFieldParameter<Field>>, key, *field,
                      value == nullptr);
   }
 }
@@ -34,7 +34,7 @@ u32 publish_named_u32(const char* key, u32 value) {
 
 GXVStatus publish_dictionary(const OSDictionary* dictionary) {
   if (!link_calls_allowed)
-    return dictionary ? HostServices::instance().framebuffer->set_all(*dictionary) : GXV_OK;
+    return dictionary ? HostServices::instance().framebuffer->set_all_properties(*dictionary) : GXV_OK;
   const auto field = std::make_unique<EncodedObject>();
   if (dictionary) HostField<OSDictionary>::write(*field, *dictionary);
   return host_error_to_gxv_status(

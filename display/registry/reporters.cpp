@@ -104,7 +104,7 @@ bool UPReporterMgr::init() {
          check(frames_.init_hist(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
 }
 
-void UPReporterMgr::set_kicked_frames(u64 count) {
+void UPReporterMgr::set_settings_frame_count(u64 count) {
   const GXVSimpleReporter::ReportedValue value{report_id("GEXPOAMB"), count};
   static_cast<void>(scanout.report_simple_value({&value, 1}));
 }

@@ -60,7 +60,7 @@ class UPReporterMgr {
   void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
   // Sets the number of frames that the firmware created only to apply new settings. Hosts expect it in the value
   // "ambient".
-  void set_kicked_frames(u64 count);
+  void set_settings_frame_count(u64 count);
 
   GXVSimpleReporter display, scanout;
 

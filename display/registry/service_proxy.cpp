@@ -49,8 +49,8 @@ void UPIOSvcProxy::send(const StoredNumber& number) const {
 
 std::vector<u8> UPIOSvcProxy::get_property(const char* key) const {
   if (!link_calls_allowed) return {};
-  const auto found = std::make_unique<HostData>();
-  const u32 size = call_host(driver_calls::read_data, service, key, sizeof(HostData), 0, *found);
+  const auto found = std::make_unique<HostPropertyData>();
+  const u32 size = call_host(driver_calls::read_data, service, key, sizeof(HostPropertyData), 0, *found);
   if (size > found->size())
     KSQ_abort("%s: data: out_args.data_size (%u) > out_args.data[] count (%zu)", __func__, size,
               found->size());
@@ -63,7 +63,8 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
   using Field = typename HostField<Value>::Type;
   const auto field = std::make_unique<Field>();
   HostField<Value>::write(*field, static_cast<const Value&>(object));
-  return call_host(driver_calls::write_object<selector, FieldParameter<Field>>, service, key, *field, false);
+  return call_host(driver_calls::write_object<selector, HostFieldParameter<Field>>, service, key, *field,
+                   false);
 }
 
 // Sends an object to the host. Each type of object has its own call. Objects that were stored before the host's driver
@@ -90,7 +91,7 @@ u32 UPIOSvcProxy::set(const char* key, Ref<OSObject> object) {
   return 0;
 }
 
-GXVStatus UPIOSvcProxy::set_all(const OSDictionary& objects) {
+GXVStatus UPIOSvcProxy::set_all_properties(const OSDictionary& objects) {
   if (link_calls_allowed) return GXV_ERROR;
   const LockGuard lock(lock_);
   objects_ = objects.entries;

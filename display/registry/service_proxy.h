@@ -23,7 +23,7 @@ class UPIOSvcProxy : public RefCounted {
   std::vector<u8> get_property(const char* key) const;
   u32 set(const char* key, Ref<OSObject> object);  // returns the host's result
   // Replaces all stored objects. Only possible until the host's driver has started.
-  GXVStatus set_all(const OSDictionary& objects);
+  GXVStatus set_all_properties(const OSDictionary& objects);
   u32 set_number(const char* key, u32 value);
   void remove(const char* key);
 

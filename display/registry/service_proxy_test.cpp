@@ -43,7 +43,7 @@ TEST(ServiceProxy, SettingAllPropertiesRemovesThoseNotInTheNewSet) {
   const auto objects = make<OSDictionary>();
   for (const char* const key : {"first", "second"}) objects->setObject(key, make<OSBoolean>(true));
   service->set("old", make<OSBoolean>(false));
-  EXPECT_EQ(service->set_all(*objects), GXV_OK);
+  EXPECT_EQ(service->set_all_properties(*objects), GXV_OK);
 
   NativeHost host;
   std::vector<std::string> told;
@@ -52,7 +52,7 @@ TEST(ServiceProxy, SettingAllPropertiesRemovesThoseNotInTheNewSet) {
     return u32{0};
   });
   // This fails, because the host has started and now stores the objects itself.
-  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);
+  EXPECT_EQ(service->set_all_properties(*objects), GXV_ERROR);
   service->replay();
   EXPECT_EQ(told, (std::vector<std::string>{"first", "second"}));
 }

@@ -43,7 +43,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     if (type == kPYXMessageTypeHeadless) handle_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
-    if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_switched();
+    if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_switched_on_or_off();
     if (type != kPYXMessageTypeProperty) return;
     if (const ZLKString* const key = changed_property(argument))
       framebuffer.pipe().on_calibration_changed(key->getCStringNoCopy());
@@ -52,7 +52,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
   static void handle_headless(UnifiedPipeline& framebuffer, u64 argument) {
     if (argument) {
       log_error("GXV: VelkoPYXDisplayService message: kPYXMessageTypeHeadless, param = %lu\n", argument);
-      framebuffer.signal_headless();
+      framebuffer.signal_headless_start();
     } else {
       log_error(
           "GXV: VelkoPYXDisplayService ignored message: kPYXMessageTypeHeadless, param = %lu, mipi = %u\n",

@@ -21,12 +21,12 @@ union LinkPacket {
   Field32<28, 31> address_high;
 };
 constexpr u32 kLinkPacketWordCount = 2, kGenericPacketWordCount = 4;
-constexpr u32 kWindowBits = 18, kGenericWindowBits = 36;
+constexpr u32 kRegisterWindowBits = 18, kGenericRegisterWindowBits = 36;
 
 bool allocate(IoMemory& memory, u32 words) {
   constexpr u32 kPage = 1024;
   const u32 size = static_cast<u32>(round_up(words, kPage) * sizeof(u32));
-  return iomem_alloc(memory, size, !kCached, kForDevice) == GXV_OK;
+  return iomem_alloc(memory, size, !kCached, kDeviceAccessible) == GXV_OK;
 }
 }  // namespace
 
@@ -54,7 +54,7 @@ GXVVelkoRegStmAPIODMA::~GXVVelkoRegStmAPIODMA() {
   });
 }
 
-void GXVVelkoRegStmAPIODMA::reset_gated() {
+void GXVVelkoRegStmAPIODMA::discard_commands_gated() {
   for (const Command& command : state_.commands) engine->release_windows(command.windows);
   state_ = {};
   done_ = submitted_;
@@ -153,7 +153,8 @@ void GXVVelkoRegStmAPIODMA::open_command() {
 // has been completed.
 u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind) {
   const bool is_generic = kind != GXVPIODMAManager::WindowKind::registers;
-  const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
+  const u32 number =
+      static_cast<u32>(address >> (is_generic ? kGenericRegisterWindowBits : kRegisterWindowBits));
   for (;;) {
     if (const auto window = engine->find_window(number, kind, current().windows)) return *window;
     if (pinned_ || is_generic)
@@ -163,7 +164,7 @@ u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager
 }
 
 void GXVVelkoRegStmAPIODMA::write(u32 offset, std::span<const u32> values) {
-  constexpr u64 kWindow = 1 << kWindowBits;
+  constexpr u64 kWindow = 1 << kRegisterWindowBits;
   const u64 max = std::min<u64>(setup_.words / 2, 4096);
   while (!values.empty()) {
     const u64 in_window = setup_.is_generic ? max : (kWindow - offset % kWindow) / sizeof(u32);
@@ -196,7 +197,7 @@ void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> value
   state_.put += static_cast<u32>(values.size());
 }
 
-void GXVVelkoRegStmAPIODMA::check_value_space(u32 count) const {
+void GXVVelkoRegStmAPIODMA::check_space_for_values(u32 count) const {
   const u32 words = static_cast<u32>(values_.as<u32>().size());
   if (count > words) KSQ_abort("APIODMA: Write block request too large for RegVals\n");
   const u32 space = state_.value_get > state_.value_put ? state_.value_get - state_.value_put
@@ -208,7 +209,7 @@ void GXVVelkoRegStmAPIODMA::check_value_space(u32 count) const {
 
 void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
   constexpr u32 kKind = 0x2'C007;
-  check_value_space(static_cast<u32>(values.size()));
+  check_space_for_values(static_cast<u32>(values.size()));
   ensure_pack_room_gated(2 * kGenericPacketWordCount);
   open_command();
   const u32 window = find_base_address_gated(address, GXVPIODMAManager::WindowKind::generic_registers);
@@ -252,7 +253,7 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
   ++submitted_;
   const u64 address = buffer_.device_address() + u64{command.start} * sizeof(u32);
   if (start)
-    start(address, GXVPIODMAManager::push_word(length));
+    start(address, GXVPIODMAManager::make_push_command(length));
   else
     engine->push(address, length);
   while (active_command_count() == kMaxCommands) wait_or_abort(&done_);

@@ -43,7 +43,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void write(u32 offset, std::span<const u32> values) override;
   // Completes the current command. By default, the engine starts the command immediately. If there is a `Start`
   // function, it is called instead, and must start the command later.
-  using Start = std::function<void(u64 address, u32 push_word)>;
+  using Start = std::function<void(u64 address, u32 push_command)>;
   void flush(const Start& start = {}) {
     engine->gate.runAction([&] { flush_gated(nullptr, start); });
   }
@@ -60,7 +60,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   // complete.
   void flush_gated(const CompletionCallback* completion = nullptr, const Start& start = {});
   void flushWait_gated();
-  void reset_gated();  // discards all active commands
+  void discard_commands_gated();  // discards all active commands
 
   // Between these two calls, all writes become part of the pinned command, and nothing is sent to the engine. Both
   // functions lock the engine's gate themselves.
@@ -101,7 +101,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void ensure_pack_room_gated(u32 needed);
   void wrap_or_grow(u32 needed);
   void move_command_to_start();
-  void check_value_space(u32 count) const;
+  void check_space_for_values(u32 count) const;
   void open_command();
   u32 find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind);
   std::span<u32> words() const { return buffer_.as<u32>(); }

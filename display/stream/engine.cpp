@@ -31,7 +31,7 @@ union Status {
   Bit32<31> is_busy;
 };
 template <u32 at>
-union Counters {
+union TransferCounters {
   static constexpr u32 offset = at;
   u32 word = 0;
   Field32<0, 15> reads;
@@ -147,7 +147,7 @@ void GXVPIODMAManager::release_windows(u32 used) {
 void GXVPIODMAManager::push(u64 address, u32 words) {
   write(AddressHigh{static_cast<u32>(address >> 32)});
   write(AddressLow{static_cast<u32>(address)});
-  ::write_release(setup.registers, PushCommand{push_word(words)}, setup.engine);
+  ::write_release(setup.registers, PushCommand{make_push_command(words)}, setup.engine);
 }
 
 void GXVPIODMAManager::retire_commands(u32 count) {
@@ -177,9 +177,9 @@ void GXVPIODMAManager::report_bus_error() const {
   log_error("APIODMA: ParseCnt:%u ErrMemRd:%u ErrMemWr:%u ErrPIORd:%d ErrPIOWr:%d\n", u32{source.parsed},
             u32{source.memory_read}, u32{source.memory_write}, u32{source.register_read},
             u32{source.register_write});
-  const auto memory = read<Counters<0xB0>>();
+  const auto memory = read<TransferCounters<0xB0>>();
   log_error("APIODMA: memRCnt:%d memWCnt:%d\n", u32{memory.reads}, u32{memory.writes});
-  const auto registers = read<Counters<0xBC>>();
+  const auto registers = read<TransferCounters<0xBC>>();
   log_error("APIODMA: pioRCnt:%d pioWCnt:%d\n", u32{registers.reads}, u32{registers.writes});
   using PrintedU64 = unsigned long long;
   if (source.memory_read)

@@ -29,7 +29,8 @@ class GXVPIODMAManager : public RefCounted {
 
   void start_engine();  // discards commands that the engine has not completely executed
   void push(u64 address, u32 words);
-  static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // the value that starts a command
+  // Returns the value that starts a command.
+  static constexpr u32 make_push_command(u32 words) { return words << 8 | 0x11; }
   void retire_commands(u32 count);  // `count`: commands completed since the last call
   u32 packet_version() const { return packet_version_; }
 

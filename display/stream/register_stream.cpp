@@ -24,7 +24,7 @@ void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   register_sink_->write(write_base + offset, values);
 }
 void VelkoRegisterStream::writeDirect(u32 offset, std::span<const u32> values) {
-  store_words(u64{kImmediate} + offset, values);
+  store_words(u64{kImmediateWriteOffset} + offset, values);
 }
 
 void VelkoRegisterStream::notify_observer(u64 start, std::span<const u32> values) {

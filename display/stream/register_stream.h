@@ -84,7 +84,7 @@ class VelkoRegisterStream {
 
   // Offset at which all registers are accessible a second time. Values that are written there take effect immediately
   // instead of with the next frame.
-  static constexpr u32 kImmediate = 0x20'0000;
+  static constexpr u32 kImmediateWriteOffset = 0x20'0000;
   u32 write_base = 0;
   bool writes_at_once = false;  // set while all writes must take effect immediately, because no frame follows
   RegWriteObserver* observer = nullptr;
@@ -95,7 +95,8 @@ class VelkoRegisterStream {
   // The interrupt registers are accessible even without power, because they wake this core.
   static constexpr u64 kInterruptStatus = 0x4'5828, kInterruptEnable = 0x4'582C;
   bool is_reachable(u64 offset) const {
-    return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;
+    return has_power || offset % kImmediateWriteOffset == kInterruptStatus ||
+           offset % kImmediateWriteOffset == kInterruptEnable;
   }
 
   // Checks the range of a write, counts the registers and notifies the observer.

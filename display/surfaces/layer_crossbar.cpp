@@ -7,7 +7,7 @@
 namespace GXV {
 
 LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed)
-    : colour(request.has_colour() ? +request.swap.colour : displayed.colour()) {
+    : colour(request.has_background_colour() ? +request.swap.colour : displayed.colour()) {
   const auto input = [&](u32 index) {
     const bool is_new = request.has_layer(index);
     return PlaneInput{

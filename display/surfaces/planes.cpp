@@ -69,12 +69,12 @@ bool compute_plane_position(const HostSurface& surface, u32 index, PlanePosition
   return true;
 }
 
-u32 header_control(const SurfaceCompression& record) {
+u32 compression_header_control(const SurfaceCompression& record) {
   constexpr u32 kEightBytes = 2;
   return (record.flags & 1) | (record.header_bytes == 8 ? kEightBytes : 0) | (record.shift & 3u) << 3;
 }
 
-u32 twiddled_sides(const HostSurface& surface, u32 index) {
+u32 twiddled_size_exponents(const HostSurface& surface, u32 index) {
   const SurfacePlane plane = surface.plane(index);
   u32 sides = (ceil_log2(plane.width) & 15) | (ceil_log2(plane.height) & 15) << 4;
   if (surface.compression_kind(index) == SurfaceCompression::kGpu) {

@@ -16,8 +16,8 @@ struct PlanePosition {
 bool compute_plane_position(const HostSurface& surface, u32 plane, PlanePosition& position);
 
 // Returns the register value that describes the headers of a plane that is compressed row by row.
-u32 header_control(const SurfaceCompression& record);
+u32 compression_header_control(const SurfaceCompression& record);
 // Returns a register value with the binary logarithms of width and height.
-u32 twiddled_sides(const HostSurface& surface, u32 plane);
+u32 twiddled_size_exponents(const HostSurface& surface, u32 plane);
 
 }  // namespace GXV

@@ -17,8 +17,8 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
   const bool same_width = source.width == destination.width,
              same_height = source.height == destination.height;
   const bool is_same = same_width && same_height;
-  const bool keeps_rows = same_height && format->vertical_subsampling < 2;
-  const bool is_plain = keeps_rows && same_width && format->horizontal_subsampling < 2;
+  const bool is_height_unscaled = same_height && format->vertical_subsampling < 2;
+  const bool is_plain = is_height_unscaled && same_width && format->horizontal_subsampling < 2;
   bool is_whole = regions.size() <= 1;
   if (regions.size() == 1) {
     const Rectangle& region = regions[0];
@@ -29,8 +29,8 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
   ScaleOptimizer found;
   found.is_unscaled = found.is_unscaled_2 =
       is_same && is_whole && (is_plain || format->packing == PixelFormatDescriptor::passthrough);
-  found.keeps_rows = keeps_rows;
-  found.keeps_planes = is_same && surface.plane_count > 1;
+  found.is_height_unscaled = is_height_unscaled;
+  found.are_planes_unscaled = is_same && surface.plane_count > 1;
   found.word &= ~forbidden;
 
   ScaleOptimizer best;

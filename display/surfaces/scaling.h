@@ -13,8 +13,8 @@ union ScaleOptimizer {
   Bit32<0> is_unscaled;
   // Same meaning as `is_unscaled`; used if the host has forbidden `is_unscaled` but not this bit.
   Bit32<1> is_unscaled_2;
-  Bit32<2> keeps_rows;
-  Bit32<3> keeps_planes;
+  Bit32<2> is_height_unscaled;
+  Bit32<3> are_planes_unscaled;
 };
 
 // Returns the optimizations that are possible for a layer. `regions` contains the updated part of the panel; if it is

@@ -9,8 +9,8 @@
 namespace GXV {
 namespace {
 // Limits of width and height, and of the length of a line in memory, in pixels.
-constexpr u32 kMinSize = 32, kMaxSize = 65535, kMaxLineSize = 4096;
-constexpr u32 kPackedAlignment = 128;
+constexpr u32 kMinSurfaceSize = 32, kMaxSurfaceSize = 65535, kMaxLineSize = 4096;
+constexpr u32 kPackedRowAlignment = 128;
 constexpr u32 kUsedPlaneCount = 2;  // the hardware ignores a third plane
 constexpr char kLogName[] = "verify_surfaces";
 
@@ -50,7 +50,7 @@ bool verify_twiddled_plane(const CheckedPlane& plane) {
 
 bool verify_alignment(const CheckedPlane& plane) {
   const bool is_packed = plane.format.packing == PixelFormatDescriptor::tight && plane.format.size == 12;
-  const u32 alignment = is_packed ? kPackedAlignment : kRowAlignment;
+  const u32 alignment = is_packed ? kPackedRowAlignment : kRowAlignment;
   if (plane.bytes_per_row % alignment)
     log_error("GXV %s, bytesPerRow for layer %d plane %d: %d is not aligned to %d bytes \n", kLogName,
               plane.layer_index, plane.index, +plane.bytes_per_row, alignment);
@@ -139,12 +139,12 @@ bool verify_plane_location(const CheckedPlane& plane) {
 
 bool verify_size(const CheckedPlane& plane) {
   const Rectangle& source = plane.layer.source;
-  if (plane.width > kMaxSize || plane.height > kMaxSize)
+  if (plane.width > kMaxSurfaceSize || plane.height > kMaxSurfaceSize)
     log_error("GXV Vx10 %s: buffer w(%d) or h(%d) cannot exceed %d\n", kLogName, +plane.width, +plane.height,
-              kMaxSize);
-  else if (plane.width < kMinSize || plane.height < kMinSize)
-    log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kLogName, kMinSize,
-              kMinSize);
+              kMaxSurfaceSize);
+  else if (plane.width < kMinSurfaceSize || plane.height < kMinSurfaceSize)
+    log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kLogName, kMinSurfaceSize,
+              kMinSurfaceSize);
   else if (plane.width < u64{source.width} + source.x)
     log_error("GXV %s: plane width (%d) is smaller than source rect width + x offset\n", kLogName,
               +plane.width);

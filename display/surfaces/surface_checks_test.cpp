@@ -136,7 +136,7 @@ TEST(SurfaceChecks, AcceptedSurfacesAreNeverReadBeyondTheirEnd) {
     ++accepted;
     const GXV::PixelFormatDescriptor& format = *GXV::getPixelFormatDescriptor(surface.format);
     const soc::SurfaceFormat word{GXV::make_layer_format(layer, format).word};
-    const u32 sides = GXV::twiddled_sides(surface, 0);
+    const u32 sides = GXV::twiddled_size_exponents(surface, 0);
     const std::vector<std::byte> memory(surface.size);
     for (u32 j = 0; j < (format.is_rgb() ? planes : 2); ++j) {
       GXV::PlanePosition place;

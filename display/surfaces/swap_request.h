@@ -49,7 +49,7 @@ struct Layer {
 };
 using Layers = std::array<Layer, kSwapLayerCount>;
 using Surfaces = std::array<Ref<Surface>, kSwapLayerCount>;
-using Addresses = std::array<u64, kSwapLayerCount>;
+using LayerAddresses = std::array<u64, kSwapLayerCount>;
 
 // The progress of a swap, with the numbers that the host uses
 enum SwapStage : u32 {
@@ -61,8 +61,8 @@ enum SwapStage : u32 {
   kTimed = 5,
   kDropped = 7,
   kRetired = 8,  // completed without having been programmed
-  kTimingsOn = 11,
-  kTimingsOff = 12,
+  kTimingGeneratorOn = 11,
+  kTimingGeneratorOff = 12,
   kSuperseded = 13,
 };
 
@@ -70,7 +70,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   u32 type_tag() const override { return 'SWRQ'; }
 
   bool has_layer(u32 layer) const { return swap.enabled >> layer & 1; }
-  bool has_colour() const { return swap.enabled & kSwapHasBackgroundColour; }
+  bool has_background_colour() const { return swap.enabled & kSwapHasBackgroundColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
   GXVSwap swap{};  // the swap as the host has submitted it; only `completed` changes

@@ -76,11 +76,12 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   static u32 _driver_match(ZLKService& service, const ZLKDriverRecord&) {
     if (!_ZLKDynamicCast<ZLKEndpointInterface>(&service)) return 0;
     const auto name = service.name();
-    zlk_log(kLogTree, "ZLKBEVTestClient::%s: '%s'/'%s'", __func__, name->getCStringNoCopy(), kSession);
+    zlk_log(kLogServiceTree, "ZLKBEVTestClient::%s: '%s'/'%s'", __func__, name->getCStringNoCopy(), kSession);
     return name->isEqualToCString(kSession);
   }
   static Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord&) {
-    zlk_log(kLogTree, "%s for [%s:%p]", __func__, provider.class_name(), static_cast<void*>(&provider));
+    zlk_log(kLogServiceTree, "%s for [%s:%p]", __func__, provider.class_name(),
+            static_cast<void*>(&provider));
     return attachAndStart(provider, make<ZLKBEVTestClient>());
   }
 

@@ -29,12 +29,12 @@ VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
   power_manager_.watch();
   log_error("GXV: addNotification( VelkoPYXAVPowerController, Publish )\n");
   registrations_ = addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
-    post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_published);
-    post_if_matching<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::on_power_controller_found);
-    if (is_built_in_) post_if_matching<PYXAVService>(service, &VideoInterfaceYOKA::on_display_found);
+    post_if_own_service<Link>(service, &VideoInterfaceYOKA::on_link_published);
+    post_if_own_service<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::on_power_controller_found);
+    if (is_built_in_) post_if_own_service<PYXAVService>(service, &VideoInterfaceYOKA::on_display_found);
   });
   terminations_ = addNotification(ZLKServiceNotification::terminated, [this](ZLKService& service) {
-    post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_terminated);
+    post_if_own_service<Link>(service, &VideoInterfaceYOKA::on_link_terminated);
   });
 }
 
@@ -53,8 +53,8 @@ void VideoInterfaceYOKA::post(Event event) {
 // Handles a new or ending service if it belongs to this display. The handler runs on the worker, so that the service
 // does not have to wait.
 template <typename Service>
-void VideoInterfaceYOKA::post_if_matching(ZLKService& any,
-                                          void (VideoInterfaceYOKA::*handle)(Service& service)) {
+void VideoInterfaceYOKA::post_if_own_service(ZLKService& any,
+                                             void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
   if (!service || service->getLocation() != (is_built_in_ ? kAvEmbedded : kAvExternal)) return;
   post([this, held = Ref<Service>(service), handle] { (this->*handle)(*held); });
@@ -91,7 +91,7 @@ void VideoInterfaceYOKA::on_power_controller_found(VelkoPYXAVPowerController& co
   gate_.runAction([&] {
     power_ = &controller;
     if (is_power_requested_)
-      post([this, time = switch_power(true)] { listener_.set_earliest_light_time(time); });
+      post([this, time = switch_power(true)] { listener_.set_earliest_light_up_time(time); });
   });
 }
 
@@ -102,7 +102,7 @@ void VideoInterfaceYOKA::on_display_found(PYXAVService& display) { ignore(displa
 // have started this link already, and its picture must continue.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
-  if (!set_link(link) || !open_link() || !choose_elements() ||
+  if (!set_link(link) || !open_link() || !choose_timing_and_colour() ||
       (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();
     link_ = nullptr;
@@ -136,7 +136,7 @@ bool VideoInterfaceYOKA::open_link() {
   return is_open_;
 }
 
-bool VideoInterfaceYOKA::choose_elements() {
+bool VideoInterfaceYOKA::choose_timing_and_colour() {
   if (has_mode()) return true;
   const bool runs = link_->isLinkEnabled(kAvUpstream);
   if (is_external_ && !runs) return true;  // the host selects the mode
@@ -231,7 +231,7 @@ void VideoInterfaceYOKA::update_link_active() {
 
 // Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
 // In always-on mode the link may be off, because the panel refreshes itself.
-void VideoInterfaceYOKA::on_link_switched() {
+void VideoInterfaceYOKA::on_link_switched_on_or_off() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
@@ -442,7 +442,7 @@ void VideoInterfaceYOKA::set_temperature(u32 degrees) {
 void VideoInterfaceYOKA::set_variable_refresh(bool on) {
   gate_.runAction([&] { varies_refresh_ = on; });
 }
-void VideoInterfaceYOKA::set_visible(bool on) {
+void VideoInterfaceYOKA::set_display_visible(bool on) {
   gate_.runAction([&] {
     if (is_active_) ignore(link_->enableBrightnessControl(on));
   });

@@ -23,11 +23,11 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
-  void on_link_switched() override;
+  void on_link_switched_on_or_off() override;
   u64 power_on() override;
   void enter_low_power() override;
   void did_power_off(bool comes_back) override;
-  void set_visible(bool on) override;
+  void set_display_visible(bool on) override;
   void set_controller_panel_access(bool on) override;
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
@@ -43,7 +43,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   ~VideoInterfaceYOKA() override;
 
   template <typename Service>
-  void post_if_matching(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
+  void post_if_own_service(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
   template <typename Event>
   void post(Event event);
   void notify_connection_changed(bool is_connected);
@@ -59,7 +59,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool plug_gated(Link* link);
   bool set_link(Link* link);
   bool open_link();
-  bool choose_elements();
+  bool choose_timing_and_colour();
   bool has_mode() const { return colour_ && timing_; }
   bool start_link();
   void configure_clock() const;

@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/protocol/registry_calls.h"
 
-void VideoInterface::request_lcd_function() {
+void VideoInterface::request_lcd_enable_function() {
   static constexpr const char* kName = "function-lcd_enable";
   const auto found = [self = Ref<VideoInterface>(this)](Ref<GXV::UPVAFProxy> function) {
     if (!function) log_error("GXV arm_fn_search: Couldn't allocate VelkoARMFunction for %s\n", kName);

@@ -47,7 +47,7 @@ class VideoInterface : public RefCounted {
     virtual GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) = 0;
     virtual void on_no_display_found() = 0;  // called if no display answers on the link
     // Called when the display has just received power. `time` is the earliest time at which it may be lit, in ticks.
-    virtual void set_earliest_light_time(u64 time) = 0;
+    virtual void set_earliest_light_up_time(u64 time) = 0;
 
     // Called if the link is too slow for uncompressed pictures. This function runs in the link's gate, so it must not
     // wait.
@@ -69,14 +69,14 @@ class VideoInterface : public RefCounted {
 
   // Requests access to the host's function "lcd_enable", which switches the panel on and off. The host's driver must
   // have started.
-  void request_lcd_function();
+  void request_lcd_enable_function();
 
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // returns the selected mode
   virtual VideoSink sink() const { return {}; }
   std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
   // Called after the link was switched on or off, by this firmware or by the host.
-  virtual void on_link_switched() {}
+  virtual void on_link_switched_on_or_off() {}
 
   // The following functions are called when the state of the display changes.
   // `power_on` returns the time in ticks from which the display may be lit; 0: immediately.
@@ -84,7 +84,7 @@ class VideoInterface : public RefCounted {
   virtual void enter_low_power() {}  // called when no more pictures will be displayed for now
   // Called after the last picture. `comes_back` is true if pictures will follow in another mode.
   virtual void did_power_off(bool /*comes_back*/) {}
-  virtual void set_visible(bool) {}
+  virtual void set_display_visible(bool) {}
   virtual bool supports_always_on() const { return true; }
   // In always-on mode, the panel refreshes itself while the link is in low-power mode.
   virtual void set_always_on(bool) {}

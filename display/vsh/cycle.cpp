@@ -192,7 +192,7 @@ void VSHProcessor::update(float level) {
   const auto expected = expected_reading(*calibration_, {picture_, brightness_, temperature, level});
   if (!expected) return;
   log_error("VSH: expected voltage: 0x%x\n", static_cast<u32>(*expected));
-  validate_record();
+  validate_vsh_record();
 
   const s32 part = static_cast<s32>(gxv_boot_arg("gxv_vsh_errmarg", 100));
   const s32 margin = part ? *expected / part : 0;
@@ -220,7 +220,7 @@ namespace {
 constexpr s32 kMaxVoltageDrop =
     100;  // how far the voltage may fall below its first value, in steps of the VSH code
 
-u8 read_initial_value() {
+u8 read_initial_vsh_value() {
   constexpr const char* kKey = "vsh-t0-value";
   constexpr u8 kDefault = 120;
   const std::vector<u8> stored = read_provider_data(kKey);
@@ -235,9 +235,9 @@ u8 read_initial_value() {
 
 // Resets the record to the voltage of a new panel if the record contains values that can't be the result of
 // calibrations.
-void VSHProcessor::validate_record() {
+void VSHProcessor::validate_vsh_record() {
   const bool is_valid = record_.is_valid();
-  if (!is_valid || !record_.first) record_.first = read_initial_value();
+  if (!is_valid || !record_.first) record_.first = read_initial_vsh_value();
   const u8 first = record_.first;
   if (!is_valid) {
     log_error("VSH: resetting VSH, valid: %d, version: %d, required version: %d\n", record_.state & 1,

@@ -13,7 +13,7 @@
 
 namespace GXV {
 namespace {
-constexpr const char *kCalibrationKey = "wusk-t0-data", *kStoredValueKey = "display-vsh-comp";
+constexpr const char *kVshCalibrationKey = "wusk-t0-data", *kStoredVshValueKey = "display-vsh-comp";
 }
 
 void VSHProcessor::did_boot(TemperatureCompensator1D& compensator) {
@@ -33,7 +33,7 @@ void VSHProcessor::attached(TemperatureCompensator1D& compensator) {
 // --- Calibration data from the factory --------------------------------------------------------------------------------
 
 GXVStatus VSHProcessor::load_calibration() {
-  const std::vector<u8> data = read_config_data(kCalibrationKey);
+  const std::vector<u8> data = read_config_data(kVshCalibrationKey);
   if (data.empty()) return GXV_ERROR;
   return check_vsh_data(data) == GXV_OK ? GXV_OK : GXV_UNSUPPORTED;
 }
@@ -98,22 +98,22 @@ void VSHProcessor::send_vsh_value(u8 value) {
     log_error("could not get nvram service proxy\n");
     return;
   }
-  const u32 is_stored = memory->set(kStoredValueKey, OSString::withCString(std::to_string(sent).c_str()));
+  const u32 is_stored = memory->set(kStoredVshValueKey, OSString::withCString(std::to_string(sent).c_str()));
   if (link_calls_allowed && !is_stored) log_error("error setting nvram property\n");
 }
 
 bool VSHProcessor::restore_vsh_value() {
-  const std::vector<u8> stored = read_provider_data(kStoredValueKey);
+  const std::vector<u8> stored = read_provider_data(kStoredVshValueKey);
   if (stored.size() == 1) {
     display_.set_vsh_value(stored[0]);
     return true;
   }
-  log_error("Unexpected size %zu for property %s", stored.size(), kStoredValueKey);
+  log_error("Unexpected size %zu for property %s", stored.size(), kStoredVshValueKey);
   return false;
 }
 
 void VSHProcessor::on_panel_found() {
-  if (!read_provider_data(kStoredValueKey).empty()) static_cast<void>(restore_vsh_value());
+  if (!read_provider_data(kStoredVshValueKey).empty()) static_cast<void>(restore_vsh_value());
 }
 
 void VSHProcessor::restore_vsh_record(const VshRecord& record) {

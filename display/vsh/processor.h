@@ -86,7 +86,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   GXVStatus cancel();
   void cancel_measurement();
   void update(float level);
-  void validate_record();
+  void validate_vsh_record();
   void apply_voltage(u8 value);
 
   PipeServices& pipe_;

@@ -30,14 +30,15 @@ AvSession::Answer AvSession::command(u32 index, u32 size, const std::function<vo
 
 AvSession::Answer AvSession::send_command_with_data(u32 index, u32 size, u32 data_size,
                                                     const std::function<void(AVRecord&)>& fill) {
-  return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + data_size}, fill);
+  return send({.flags = AVRecordHeader::kVariableSize, .index = index, .size = size + data_size}, fill);
 }
 
 // Sends a command that returns an object. Objects can be large, so they are transferred through the host's memory.
 Property AvSession::copy(u32 index) {
   constexpr u32 kFields = 48, kRoom = 256 << 10;
   std::vector<std::byte> record(sizeof(AVRecordHeader) + kFields + kRoom);
-  const AVRecordHeader header{.flags = AVRecordHeader::kVariable, .index = index, .size = kFields + kRoom};
+  const AVRecordHeader header{
+      .flags = AVRecordHeader::kVariableSize, .index = index, .size = kFields + kRoom};
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord(std::span(record).subspan(sizeof header)).set(0, u32{kRoom});
   auto [status, data] =

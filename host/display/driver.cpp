@@ -23,13 +23,14 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::started, [] { return u32{0}; });
   link.answer(driver_calls::has_temperatures, [] { return u32{0}; });
   link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
-  link.answer(driver_calls::read_data, [this](u32 service, const HostKey& key, u32, u32, HostData& data) {
-    const auto& known = service == kProductServiceCode ? product : provider;
-    const auto found = known.find(key.data());
-    if (found == known.end()) return u32{0};
-    std::copy_n(found->second.begin(), std::min(found->second.size(), data.size()), data.begin());
-    return static_cast<u32>(found->second.size());
-  });
+  link.answer(driver_calls::read_data,
+              [this](u32 service, const HostKey& key, u32, u32, HostPropertyData& data) {
+                const auto& known = service == kProductServiceCode ? product : provider;
+                const auto found = known.find(key.data());
+                if (found == known.end()) return u32{0};
+                std::copy_n(found->second.begin(), std::min(found->second.size(), data.size()), data.begin());
+                return static_cast<u32>(found->second.size());
+              });
   link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     if (divisor.to) *divisor.to = 1;
@@ -99,9 +100,9 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::swap_dropped, [this](u32 swap_id) { complete(swap_id, false); });
   link.answer(driver_calls::own_swap_done, [](u32, bool, u32, u32, u32) {});
-  link.answer(driver_calls::swap_flushed, [](const FlushRecord&) {});
+  link.answer(driver_calls::swap_flushed, [](const SwapFlushRecord&) {});
   link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
-  link.answer(driver_calls::keeps_on_screen, [](bool) {});
+  link.answer(driver_calls::keeps_frame_on_screen, [](bool) {});
 
   // This host has no default framebuffer.
   link.answer(driver_calls::alloc_default_framebuffer, [](u32, u32) { return false; });
@@ -176,7 +177,7 @@ void DisplayDriver::take_over_after_crash() {
 HostStatus DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
   BlockHeader header{};
   std::ranges::copy(parameters, header.begin());
-  BlockRecord bytes{};
+  PipeBlockRecord bytes{};
   const HostStatus code = link.call(host_calls::get_block, 0, type, 0, header,
                                     static_cast<u32>(parameters.size()), record.size(), bytes);
   std::ranges::copy_n(bytes.begin(), static_cast<s64>(record.size()), record.begin());

@@ -44,10 +44,10 @@ class DisplayDriver {
 
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();              // starts the driver; the boot loader must have started the display
-  void reset_connection();     // discards the state of the connection, because the firmware has restarted
-  void restart_display();      // stops this driver and starts another one, while the firmware keeps running
-  void connect_host_driver();  // starts this driver after another one has stopped
+  void connect();                // starts the driver; the boot loader must have started the display
+  void reset_connection();       // discards the state of the connection, because the firmware has restarted
+  void restart_display();        // stops this driver and starts another one, while the firmware keeps running
+  void connect_host_driver();    // starts this driver after another one has stopped
   void take_over_after_crash();  // starts this driver after another one has crashed
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
@@ -117,7 +117,7 @@ class DisplayDriver {
                         std::span<const u8> record) {
     BlockHeader header{};
     std::ranges::copy(parameters, header.begin());
-    BlockRecord bytes{};
+    PipeBlockRecord bytes{};
     std::ranges::copy(record, bytes.begin());
     return link.call(call, 0, type, 0, header, static_cast<u32>(parameters.size()), bytes, record.size(),
                      false);

@@ -26,7 +26,7 @@ std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const HuffmanCo
     for (const auto& curve : curves) stream.add(curve[row], kValueBits);
   }
   for (const HuffmanCode& code : codes) stream.add(code.length - 1, 3);
-  for (u32 row = kPlainRows; row < kPanelCurveEntries; ++row)
+  for (u32 row = kPlainRows; row < kPanelCurveEntryCount; ++row)
     for (const auto& curve : curves) {
       const int step = curve[row] - (2 * curve[row - 1] - curve[row - 2]);
       const bool is_near = step >= -3 && step <= 3;

@@ -74,11 +74,11 @@ void DisplayRegistry::register_object_calls(DisplayLink& link) {
                   [=](const HostKey& key, const HostKey& text) { return show(key, text, false); });
   } else if constexpr (has_service) {
     link.answer(
-        driver_calls::write_object<code, FieldParameter<Field>>,
+        driver_calls::write_object<code, HostFieldParameter<Field>>,
         [=](u32, const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
   } else {
     link.answer(
-        driver_calls::publish_object<code, FieldParameter<Field>>,
+        driver_calls::publish_object<code, HostFieldParameter<Field>>,
         [=](const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
   }
 }

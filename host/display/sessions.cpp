@@ -12,15 +12,15 @@ namespace {
 // command's payload begins with an unused word, which is skipped.
 std::string packet_type_name(const Packet& packet) {
   if (packet.category == PacketCategory::report) switch (packet.type) {
-      case kPacketPublished: return "there is a session";
-      case kPacketTerminated: return "the session is gone";
+      case kPacketSessionPublished: return "there is a session";
+      case kPacketSessionTerminated: return "the session is gone";
       default: return "";
     }
   if (packet.category != PacketCategory::command) return "";
   const auto payload = packet.payload.subspan(std::min(sizeof(u32), packet.payload.size()));
   switch (packet.type) {
-    case kPacketOpened: return "opened";
-    case kPacketClosed: return "closed";
+    case kPacketSessionOpened: return "opened";
+    case kPacketSessionClosed: return "closed";
     case kGetNumberedProperty: return "get by number";
     case kSetNumberedProperty: return "set by number";
     case kGetNamedProperty:
@@ -78,11 +78,11 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
     return;
   }
   if (packet.category != PacketCategory::report) return answer(interface, packet);
-  if (packet.type == kPacketPublished && payload.size() >= kPublishedNameSize) {
+  if (packet.type == kPacketSessionPublished && payload.size() >= kPublishedNameSize) {
     const DisplayBytes more = payload.subspan(kPublishedNameSize);
     sessions_.try_emplace(interface, *this, interface, text_of(payload.first(kPublishedNameSize)),
                           more.empty() ? Property{kPropertyDictionary} : read_property(more));
-  } else if (packet.type == kPacketTerminated) {
+  } else if (packet.type == kPacketSessionTerminated) {
     if (!sessions_.erase(interface))
       throw std::runtime_error(print("the display ends session %u, which does not exist", interface));
   } else if (const auto known = sessions_.find(interface); known != sessions_.end()) {

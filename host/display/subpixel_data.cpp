@@ -73,7 +73,7 @@ std::vector<u8> SubpixelData::pack() const {
   append(bytes, version, SpucHeader::kKey);
   bytes.resize(SpucHeader::kIdOffset);
   bytes.insert(bytes.end(), panel_id.begin(), panel_id.end());
-  bytes.resize(SpucHeader::kNumbersOffset);
+  bytes.resize(SpucHeader::kNumericFieldsOffset);
   if (version == 4)
     append(bytes, u16{SpucHeader::kSampleDistance}, u16{SpucHeader::kSampleDistance}, width, height);
   if (version >= 3) append(bytes, lowest, highest);

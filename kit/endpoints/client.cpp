@@ -20,7 +20,7 @@ Ref<ZLKString> read_key(Bytes text) {
   return ZLKString::withCStringLength(reinterpret_cast<const char*>(text.data()), length);
 }
 
-void reply_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
+void reply_with_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   if (const auto data = _ZLKDynamicCast<ZLKData>(value)) {
     command.reply(IoStatus::ok, data->bytes());
     return;
@@ -37,7 +37,7 @@ void reply_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   command.reply(IoStatus::unsupported);
 }
 
-void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
+void reply_with_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   if (!value) {
     command.reply(IoStatus::bad_argument);
     return;
@@ -197,10 +197,10 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
       }
       const auto value = getProperty(*key, this);
       if (command.type == kGetNamedProperty) {
-        reply_value(command, value);
+        reply_with_value(command, value);
         return;
       }
-      reply_object(command, value);
+      reply_with_object(command, value);
       return;
     }
     case kSetNumberedProperty:

@@ -176,7 +176,7 @@ bool ZLKEndpointImplBase::handle_packet(ZLKEndpointInterface& interface, const P
                                         PacketVersion version) {
   switch (packet.category) {
     case PacketCategory::report:
-      if (interface.is_remote() && packet.type == kPacketTerminated && version != PacketVersion::hub)
+      if (interface.is_remote() && packet.type == kPacketSessionTerminated && version != PacketVersion::hub)
         handle_terminated_interface(&interface);
       else
         interface.handleReport(packet);
@@ -249,7 +249,7 @@ Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {
 
 Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_published_properties(
     const Packet& report) const {
-  if (report.type != kPacketPublished || report.payload.size() < kPublishedNameSize) return nullptr;
+  if (report.type != kPacketSessionPublished || report.payload.size() < kPublishedNameSize) return nullptr;
   const Bytes rest = report.payload.subspan(kPublishedNameSize);
   auto properties = rest.empty() ? nullptr : _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(rest));
   if (!properties) properties = ZLKDictionary::create();

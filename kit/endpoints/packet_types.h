@@ -4,7 +4,7 @@
 // 1. sets up the rings of the service's endpoint. The messages are those of the first example in
 //    common/link/conversation.h, with the image as the owner, but the host sends "ready" and the image answers "go".
 //    The tag of all records is kDisplayTag (common/link/iop_ringbuffer.h),
-// 2. waits for the kPacketPublished with the session's name; RingRecord::interface of this record identifies the
+// 2. waits for the kPacketSessionPublished with the session's name; RingRecord::interface of this record identifies the
 //    session,
 // 3. sends commands to this interface (common/link/packet.h). The image answers each of them once, with an IoStatus,
 //    but not necessarily in the same order. There is no time limit.
@@ -14,16 +14,17 @@
 #include "common/types.h"
 
 enum PacketType : u16 {
-  kPacketOpened = 18,  // the sender has opened a session of the receiver; contains the number of the client
-  kPacketClosed = 19,
-  kPacketAllocateMemory = 26,  // requests memory from the image; the answer is a MemoryAllocation
-  kPacketReleaseMemory = 27,   // returns the memory; contains the same MemoryAllocation
-  kPacketPublished = 0x30,     // a new session: its name, and optionally its properties
-  kPacketTerminated = 0x32,    // the session no longer exists
+  // The sender has opened a session of the receiver. Contains the number of the client.
+  kPacketSessionOpened = 18,
+  kPacketSessionClosed = 19,
+  kPacketAllocateMemory = 26,       // requests memory from the image; the answer is a MemoryAllocation
+  kPacketReleaseMemory = 27,        // returns the memory; contains the same MemoryAllocation
+  kPacketSessionPublished = 0x30,   // a new session: its name, and optionally its properties
+  kPacketSessionTerminated = 0x32,  // the session no longer exists
 };
 // Returns whether the packet must not be lost, because the receiver could not recover from it.
 constexpr bool is_session_notification(u16 type) {
-  return type == kPacketPublished || type == kPacketTerminated;
+  return type == kPacketSessionPublished || type == kPacketSessionTerminated;
 }
 constexpr std::size_t kPublishedNameSize = 32;
 

@@ -88,14 +88,14 @@ bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
   const bool is_open = ZLKService::handleOpen(client);
   const u64 number = client.getInstanceNumber();
   if (is_remote_)
-    ignore(report("kIOPPacketTypeOpenInterface", send_report(kPacketOpened, {bytes_of(number)})));
+    ignore(report("kIOPPacketTypeOpenInterface", send_report(kPacketSessionOpened, {bytes_of(number)})));
   return is_open;
 }
 void ZLKEndpointInterface::handleClose(ZLKService& client) {
   ZLKService::handleClose(client);
   const u64 number = client.getInstanceNumber();
   if (is_remote_)
-    ignore(report("kIOPPacketTypeCloseInterface", send_report(kPacketClosed, {bytes_of(number)})));
+    ignore(report("kIOPPacketTypeCloseInterface", send_report(kPacketSessionClosed, {bytes_of(number)})));
 }
 
 Ref<ZLKEndpointInterfaceClient> ZLKEndpointInterface::client() const {
@@ -146,7 +146,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
   std::snprintf(name.data(), name.size(), "%s", text->getCStringNoCopy());
   auto output = ZLKSerialize::binarySerializer();
   if (properties && !output.addObject(const_cast<ZLKDictionary&>(*properties))) return IoStatus::error;
-  const IoStatus status = send_report(kPacketPublished, {bytes_of(name), output.bytes()});
+  const IoStatus status = send_report(kPacketSessionPublished, {bytes_of(name), output.bytes()});
   is_published_ = status == IoStatus::ok;
   return status;
 }
@@ -154,7 +154,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
 void ZLKEndpointInterface::unpublish_interface() {
   constexpr u32 kNothing = 0;
   if (__atomic_exchange_n(&is_published_, false, __ATOMIC_ACQ_REL))
-    ignore(report("_sendTerminateReport", send_report(kPacketTerminated, {bytes_of(kNothing)})));
+    ignore(report("_sendTerminateReport", send_report(kPacketSessionTerminated, {bytes_of(kNothing)})));
 }
 
 IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes> payload) {
@@ -256,11 +256,11 @@ void ZLKEndpointInterface::handleReport(const Packet& packet) {
     const LockGuard lock(lock_);
     ++statistics_.reports_in;
   }
-  if (packet.type != kPacketOpened && packet.type != kPacketClosed) {
+  if (packet.type != kPacketSessionOpened && packet.type != kPacketSessionClosed) {
     client->handleReport(*this, packet.type, packet.time, packet.payload);
     return;
   }
-  const bool is_open = packet.type == kPacketOpened;
+  const bool is_open = packet.type == kPacketSessionOpened;
   client->handleNotification(*this, is_open ? SessionEvent::opened : SessionEvent::closed);
   setPropertyByName("remote-open", zlk_boolean(is_open));
 }

@@ -53,12 +53,12 @@ bool ZLKSerialize::write_placeholder(const ZLKObject& object) {
 
 bool ZLKSerialize::write_member(ZLKObject& object, bool is_last) {
   is_last_ = is_last;
-  return object.serialize(*this) || (options_ & kPlaceholders && write_placeholder(object));
+  return object.serialize(*this) || (options_ & kAllowPlaceholders && write_placeholder(object));
 }
 
 bool ZLKSerialize::write_key(ZLKObject& key) {
-  if (options_ & (kPlaceholders | kTextKeys) && !_ZLKDynamicCast<ZLKString>(&key))
-    return options_ & kPlaceholders && write_placeholder(key);
+  if (options_ & (kAllowPlaceholders | kRequireTextKeys) && !_ZLKDynamicCast<ZLKString>(&key))
+    return options_ & kAllowPlaceholders && write_placeholder(key);
   return write_member(key, false);
 }
 

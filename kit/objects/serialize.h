@@ -14,9 +14,10 @@ class ZLKLogPrinter;
 class ZLKSerialize {
  public:
   enum Option : u32 {
-    kPlaceholders = 1,  // an object that can't be written is replaced by a text; otherwise everything fails
-    kTextKeys = 2,      // dictionaries must have text keys, otherwise everything fails
-    kReferences = 4,    // an object that occurs several times is written once
+    // An object that can't be written is replaced by a text; otherwise everything fails.
+    kAllowPlaceholders = 1,
+    kRequireTextKeys = 2,  // dictionaries must have text keys, otherwise everything fails
+    kReferences = 4,       // an object that occurs several times is written once
   };
   // Limits the output, because the host can create a few objects that contain each other so often that writing them
   // would take forever.

@@ -73,7 +73,8 @@ TEST(Serialize, ReferencesAreCorrectAfterAnUnserializableObject) {
   const auto array = ZLKArray::create();
   array->setObject(make<ZLKObject>());
   for (int twice = 0; twice < 2; ++twice) array->setObject(text);
-  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders | ZLKSerialize::kReferences);
+  auto output =
+      ZLKSerialize::binarySerializer(0, ZLKSerialize::kAllowPlaceholders | ZLKSerialize::kReferences);
   ASSERT_TRUE(array->serialize(output));
   const auto back = _ZLKDynamicCast<ZLKArray>(read(text_of(output.bytes())));
   ASSERT_TRUE(back);
@@ -88,7 +89,7 @@ TEST(Serialize, FailsIfRepeatedObjectsMakeTheOutputTooLarge) {
     for (int twice = 0; twice < 2; ++twice) outer->setObject(objects);
     objects = outer;
   }
-  for (const u32 options : {0u, +ZLKSerialize::kPlaceholders}) {
+  for (const u32 options : {0u, +ZLKSerialize::kAllowPlaceholders}) {
     auto output = ZLKSerialize::binarySerializer(0, options);
     EXPECT_FALSE(objects->serialize(output));
   }

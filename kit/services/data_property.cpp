@@ -6,7 +6,7 @@ Ref<ZLKData> find_data(const ZLKService& service, const char* key) {
   return _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
 }
 
-std::optional<u32> find_word(const ZLKService& service, const char* key) {
+std::optional<u32> find_u32(const ZLKService& service, const char* key) {
   const auto value = service.searchProperty(ZLKString(key));
   if (const auto* const number = _ZLKDynamicCast<ZLKNumber>(value.get()))
     return static_cast<u32>(number->getValue());

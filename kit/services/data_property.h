@@ -10,12 +10,12 @@
 Ref<ZLKData> find_data(const ZLKService& service, const char* key);  // null if there is none
 
 // Reads a number that is stored as data of any length up to 4 bytes, or as a number object.
-std::optional<u32> find_word(const ZLKService& service, const char* key);
-inline u32 find_word(const ZLKService& service, const char* key, u32 default_value) {
-  return find_word(service, key).value_or(default_value);
+std::optional<u32> find_u32(const ZLKService& service, const char* key);
+inline u32 find_u32(const ZLKService& service, const char* key, u32 default_value) {
+  return find_u32(service, key).value_or(default_value);
 }
-inline bool find_flag(const ZLKService& service, const char* key) {
-  return find_word(service, key, 0) & 0xFF;
+inline bool is_flag_set(const ZLKService& service, const char* key) {
+  return find_u32(service, key, 0) & 0xFF;
 }
 
 // Reads a record. Returns nothing if the data does not have exactly the record's size.

@@ -25,7 +25,7 @@ Ref<ZLKArray> snapshot(const Ref<ZLKArray>& array) {
 
 void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& service) {
   const auto name = service.name();
-  zlk_log(kLogTree, "%s+-o %s:%p '%s' <state:0x%x retain:%d>", prefix, service.class_name(),
+  zlk_log(kLogServiceTree, "%s+-o %s:%p '%s' <state:0x%x retain:%d>", prefix, service.class_name(),
           static_cast<const void*>(&service), name->getCStringNoCopy(), service.state(),
           service.reference_count());
   const std::size_t deeper = indent + 2 < sizeof prefix ? indent + 2 : indent;
@@ -115,6 +115,6 @@ ZLKDispatchQueue& getTerminationQueue() {
 
 void printTree() {
   char prefix[64] = "";
-  zlk_log(kLogTree, "Services:%zu", registered_services()->getCount());
+  zlk_log(kLogServiceTree, "Services:%zu", registered_services()->getCount());
   if (root) print_tree(prefix, 0, *root);
 }

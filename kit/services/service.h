@@ -38,8 +38,8 @@ class ZLKService : public ZLKObject {
 
  public:
   enum State : u32 {
-    kInactive = 0x01,  // the service is being terminated and can't be attached to or opened
-    kDeferred = 0x02,  // the service must finish some work before it ends
+    kInactive = 0x01,             // the service is being terminated and can't be attached to or opened
+    kTerminationDeferred = 0x02,  // the service must finish some work before it ends
     kTerminationRequested = 0x04,
     kTerminationHandled = 0x08,
     kFinalized = 0x10,

@@ -54,13 +54,13 @@ struct ZLKService::Termination {
 
   static void notify_clients(ZLKService& service) {
     service.send_to_all(kClients, kProviderTerminating, 0);
-    // Sets kDeferred before calling didTerminate(): a service that defers its termination may finish its work, which
-    // clears the flag, before that function returns.
-    service.change_state(kDeferred, 0);
+    // Sets kTerminationDeferred before calling didTerminate(): a service that defers its termination may finish its
+    // work, which clears the flag, before that function returns.
+    service.change_state(kTerminationDeferred, 0);
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });
     if (defers) service.log_lifecycle("deferred termination");
-    service.change_state(kTerminationHandled, defers ? 0u : kDeferred);
+    service.change_state(kTerminationHandled, defers ? 0u : kTerminationDeferred);
   }
 
   static void finalize(ZLKService& service) {
@@ -87,7 +87,8 @@ void ZLKService::change_state(u32 set, u32 clear) {
 
 bool ZLKService::can_finalize() const {
   constexpr u32 kEnd = kTerminationRequested | kTerminationHandled;
-  return (state_ & (kEnd | kDeferred | kFinalized)) == kEnd && relations_[kClients]->getCount() == 0;
+  return (state_ & (kEnd | kTerminationDeferred | kFinalized)) == kEnd &&
+         relations_[kClients]->getCount() == 0;
 }
 
 void ZLKService::schedule_finalize() {
@@ -106,8 +107,8 @@ void ZLKService::didTerminate(ZLKService*, bool* defer) {
   bool ends_deferral = false;
   {
     const LockGuard lock(lock_);
-    ends_deferral = state_ & kDeferred;
-    state_ &= ~kDeferred;
+    ends_deferral = state_ & kTerminationDeferred;
+    state_ &= ~kTerminationDeferred;
     ends_deferral &= can_finalize();
   }
   if (ends_deferral) schedule_finalize();

@@ -17,7 +17,7 @@ enum class ServiceId : u32 {
   display_client = 9,
   brightness = 10,
   ltq_root = 11,
-  ltq_auto = 12,
+  ltq_auto_brightness = 12,
   ltq_crosstalk = 13,
   ltq_root_client = 14,
   ltq_always_on_client = 15,  // not a service: a driver that waits for the always-on processor's service

@@ -9,7 +9,7 @@ enum SystemCommand : u16 {
 
 // Reports of the host that make the image write to its log
 enum SystemReport : u16 {
-  kLogServices = 208,
-  kLogServicesWithProperties = 209,
-  kLogProperty = 210,  // a dictionary with the "key", and optionally the "name" of the service
+  kPrintServicesToLog = 208,
+  kPrintServicesWithPropertiesToLog = 209,
+  kPrintPropertyToLog = 210,  // a dictionary with the "key", and optionally the "name" of the service
 };

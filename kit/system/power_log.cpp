@@ -30,9 +30,9 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
     return;
   }
   const bool is_up = getWorkloop()->runAction([&] {
-    const PowerLogChange change{argument};
-    if (change == PowerLogChange::connected) is_connected_ = true;
-    if (change == PowerLogChange::disconnected) is_connected_ = false;
+    const PowerLogConnectionChange change{argument};
+    if (change == PowerLogConnectionChange::connected) is_connected_ = true;
+    if (change == PowerLogConnectionChange::disconnected) is_connected_ = false;
     if (is_connected_) flush();
     return is_connected_;
   });
@@ -112,9 +112,9 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
   }
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
-    if (event == SessionEvent::connected) notify_service(PowerLogChange::connected);
-    if (event == SessionEvent::will_disconnect) notify_service(PowerLogChange::disconnected);
-    if (event == SessionEvent::space_available) notify_service(PowerLogChange::space_available);
+    if (event == SessionEvent::connected) notify_service(PowerLogConnectionChange::connected);
+    if (event == SessionEvent::will_disconnect) notify_service(PowerLogConnectionChange::disconnected);
+    if (event == SessionEvent::space_available) notify_service(PowerLogConnectionChange::space_available);
     ZLKPowerLogClientInterface::handleNotification(session, event);
   }
 
@@ -125,7 +125,7 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
   }
 
  private:
-  void notify_service(PowerLogChange change) {
+  void notify_service(PowerLogConnectionChange change) {
     getProvider()->message(kPowerLogConnectionChanged, static_cast<u64>(change), *this);
   }
 };

@@ -8,7 +8,7 @@
 
 constexpr u32 kPowerLogConnectionChanged = 0x4000'4010;  // a message between services
 // Argument of kPowerLogConnectionChanged; `space_available`: the link was full and has space for events again.
-enum class PowerLogChange : u64 { connected = 0, disconnected = 1, space_available = 2 };
+enum class PowerLogConnectionChange : u64 { connected = 0, disconnected = 1, space_available = 2 };
 
 // Sends the events to the host.
 class ZLKPowerLogClientInterface : public ZLKEndpointInterfaceClientBase {

@@ -31,7 +31,7 @@ bool VelkoSMC::map_shared_memory(u64 address) {
     std::memcpy(&offset, place->getBytesNoCopy(), sizeof offset);
     address += offset;
   }
-  shared_ = _ksq_vm_map_device_memory(address, kSmcSharedSize);
+  shared_ = _ksq_vm_map_device_memory(address, kSmcSharedMemorySize);
   return shared_ != 0;
 }
 
@@ -95,7 +95,7 @@ IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take ta
 }
 
 IoStatus VelkoSMC::smcWriteKey(u32 key, const void* data, u32 length) {
-  ZLK_ASSERT(data && length <= kSmcSharedSize, "buffer && length <= 120");
+  ZLK_ASSERT(data && length <= kSmcSharedMemorySize, "buffer && length <= 120");
   SmcWord command;
   command.command = kSmcWriteKey;
   command.length = length;
@@ -107,11 +107,11 @@ IoStatus VelkoSMC::smcReadKey(u32 key, void* buffer, u64* length) {
   ZLK_ASSERT(length && buffer, "length && buffer");
   SmcWord command;
   command.command = kSmcReadKey;
-  command.length = std::min<u64>(*length, kSmcSharedSize);
+  command.length = std::min<u64>(*length, kSmcSharedMemorySize);
   command.key = key;
   return run(command, {}, [&](SmcWord reply) {
     const u64 size = reply.length;
-    if (size > *length || size > kSmcSharedSize) return IoStatus::bad_argument;
+    if (size > *length || size > kSmcSharedMemorySize) return IoStatus::bad_argument;
     *length = size;
     read_shared_memory(reply, {static_cast<std::byte*>(buffer), size});
     return IoStatus::ok;
@@ -120,7 +120,8 @@ IoStatus VelkoSMC::smcReadKey(u32 key, void* buffer, u64* length) {
 
 IoStatus VelkoSMC::smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
                                    u32 output_length) {
-  if (input_length > kSmcSharedSize || output_length > kSmcSharedSize) return IoStatus::bad_argument;
+  if (input_length > kSmcSharedMemorySize || output_length > kSmcSharedMemorySize)
+    return IoStatus::bad_argument;
   SmcWord command;
   command.command = kSmcWriteReadKey;
   command.length = output_length;

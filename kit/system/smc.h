@@ -13,7 +13,8 @@ class ZLKSMCService : public _ZLKEndpointClient {
   KIT_CLASS(ZLKSMCService, _ZLKEndpointClient);
 
  public:
-  virtual IoStatus smcWriteKey(u32 key, const void* data, u32 length) = 0;  // up to kSmcSharedSize bytes
+  virtual IoStatus smcWriteKey(u32 key, const void* data,
+                               u32 length) = 0;  // up to kSmcSharedMemorySize bytes
   // `length` is the size of the buffer, and returns the size of the value.
   virtual IoStatus smcReadKey(u32 key, void* buffer, u64* length) = 0;
   virtual IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,

@@ -9,7 +9,7 @@ enum SmcCommand : u32 {
   kSmcSharedMemory = 0x17,  // the reply only contains an address
   kSmcWriteReadKey = 0x20,
 };
-constexpr std::size_t kSmcSharedSize = 120;
+constexpr std::size_t kSmcSharedMemorySize = 120;
 
 union SmcWord {
   u64 word = 0;

@@ -55,7 +55,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
-      case kGetServices: getGlobalQueue().enqueue([command] { reply_services(command); }); return;
+      case kGetServices: getGlobalQueue().enqueue([command] { reply_with_services(command); }); return;
       case kPrintServices:
         printTree();
         command.reply(IoStatus::ok);
@@ -71,9 +71,9 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
         ZLKRootService::getRoot()->serialize(printer);
       });
     };
-    if (type == kLogServices) log_services(ZLKLogPrinter::kTree);
-    if (type == kLogServicesWithProperties) log_services(ZLKLogPrinter::kTreeWithProperties);
-    if (type == kLogProperty) log_property(payload);
+    if (type == kPrintServicesToLog) log_services(ZLKLogPrinter::kTree);
+    if (type == kPrintServicesWithPropertiesToLog) log_services(ZLKLogPrinter::kTreeWithProperties);
+    if (type == kPrintPropertyToLog) log_property(payload);
   }
 
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes) override {
@@ -124,8 +124,8 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     return found;
   }
 
-  static void reply_services(const ZLKCommand& command) {
-    auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
+  static void reply_with_services(const ZLKCommand& command) {
+    auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kAllowPlaceholders);
     const bool is_whole = ZLKRootService::getRoot()->serialize(output) &&
                           (!command.has_buffer() || output.bytes().size() <= command.response_size);
     if (is_whole)

@@ -242,7 +242,8 @@ TEST_F(PipeBlocks, ApplyTheHostsSettings) {
     u32 value;
   } changes[] = {
       {"quality of service", [&] { set(RuntimeProperty::qosDebug, 3u); }, kQos, 3},
-      {"mode fields", [&] { driver.link.call(host_calls::set_mode_fields, 2, 7, 1); }, kModeFields, 0x1E00},
+      {"mode fields", [&] { driver.link.call(host_calls::set_component_order, 2, 7, 1); }, kModeFields,
+       0x1E00},
       {"no dither", [&] { set(RuntimeProperty::enableDither, false); }, kDither, 2},
       {"dither", [&] { set(RuntimeProperty::enableDither, true); }, kDither, 3},
       {"no table", [&] { set(RuntimeProperty::enableABG, false); }, kAbg, 0},

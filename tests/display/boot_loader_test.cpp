@@ -32,7 +32,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   host::DisplayMachine machine;
   machine.session.boot();
   EXPECT_EQ(machine.boot_loader.send(kBootGetTimingModes).status, IoStatus::error);
-  EXPECT_FALSE(machine.boot_loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_FALSE(machine.boot_loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
   host::DisplayLink& link = machine.driver.link;
   link.open();
   EXPECT_FALSE(link.call(host_calls::start_tarmac_gated));
@@ -145,7 +145,7 @@ TEST_F(WaitForNextPicture, IsCancelledWhenTheHostReconnectsItsSession) {
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
-  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
@@ -171,7 +171,7 @@ TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true})
     EXPECT_EQ(loader.request(kBootSetPower, BootPowerSetting{on}), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
 }
 
 TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
@@ -194,13 +194,13 @@ TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
     EXPECT_EQ(endpoint["disp0-service"].interface, 0u);
-    EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
+    EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
   }
 }
 
 TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
   machine.session.run_for(soc::kSecond);  // the panel's link starts during this time
-  const auto detected = loader.get<BootDetectionAnswer>(kBootDetect);
+  const auto detected = loader.get<BootDisplayDetectionAnswer>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
   const auto colours = loader.modes<BootColourMode>(kBootGetColourModes);
@@ -241,10 +241,11 @@ BlockAndRecord<Record> of_block(u32 type, const Record& record) {
 
 TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
   constexpr u32 kUniformity = 19, kRamp = 37, kCellsPerSide = 2;
-  EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
-            IoStatus::ok);
+  EXPECT_EQ(
+      loader.request(kBootSetPipeBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
+      IoStatus::ok);
   const auto ramp = loader.get<BlockAndRecord<DimmingRampRecord>>(
-      kBootGetBlock, BootBlockHeader{.type = kRamp, .length = sizeof(DimmingRampRecord)});
+      kBootGetPipeBlock, BootBlockHeader{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
   machine.driver.connect();  // the host's driver provides the memory for the record
@@ -257,11 +258,11 @@ TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
                                     .grid = grid.address,
                                     .grid_size = static_cast<u32>(grid.bytes.size())};
   grid.at<u32>(4) = 1 << 27;
-  EXPECT_EQ(loader.request(kBootSetBlock, of_block(kUniformity, record)), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootSetPipeBlock, of_block(kUniformity, record)), IoStatus::ok);
   grid.at<u32>(4) = 0;
-  EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kUniformity, record)), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootGetPipeBlockBuffer, of_block(kUniformity, record)), IoStatus::ok);
   EXPECT_EQ(grid.at<u32>(4), 1u << 27);
-  EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
+  EXPECT_EQ(loader.request(kBootGetPipeBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
 }
 
 TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
@@ -316,6 +317,6 @@ TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
     for (const u32 value : {200u << 16, 0u, 1u})
       loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
   EXPECT_EQ(loader.start_display(), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
 }
 }  // namespace

@@ -82,8 +82,8 @@ TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {
   for (auto& curve : record->curves)
     for (u16& value : curve) value /= 2;
   EXPECT_EQ(driver.set_record(kCurves, *record, {1, 0, 1}), HostStatus());
-  PrcSettings settings{.version = kPrcVersion, .parts = PrcSettings::kPattern};
-  for (u32 i = 0; i < 64; ++i) settings.pattern[i][1] = i % 2;  // green in every other column
+  PrcSettings settings{.version = kPrcVersion, .parts = PrcSettings::kPolarityPattern};
+  for (u32 i = 0; i < 64; ++i) settings.polarity_pattern[i][1] = i % 2;  // green in every other column
   EXPECT_EQ(driver.set_record(kSettings, settings), HostStatus());
   EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
               return Colour{signal[0], x % 2 ? signal[1] / 2 : signal[1], signal[2]};
@@ -101,7 +101,7 @@ TEST_F(Colours, AreCorrectedWithTheCalibrationOfTheFactory) {
   };
   PanelCurves curves;
   for (u32 channel = 0; channel < 3; ++channel)
-    for (u32 i = 0; i < kPanelCurveEntries; ++i)
+    for (u32 i = 0; i < kPanelCurveEntryCount; ++i)
       curves[channel][i] = static_cast<u16>(64 * i - i * (256 - i) / (8u << channel));
   publish("gamma-calibration-lut", host::panel_calibration(curves));
   const auto corrected = [](const Colour& signal, u32, u32) {

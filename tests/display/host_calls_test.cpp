@@ -59,10 +59,10 @@ TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
   link.call(host_calls::timing_active_size, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(396u, 484u));
 
-  link.call(host_calls::store_host_time, 0.25);
-  EXPECT_EQ(link.call(host_calls::host_time_percentage), 75u);
-  link.call(host_calls::store_host_time, -1e300);
-  EXPECT_EQ(link.call(host_calls::host_time_percentage), ~0u);
+  link.call(host_calls::store_remaining_frame_time, 0.25);
+  EXPECT_EQ(link.call(host_calls::host_frame_time_percentage), 75u);
+  link.call(host_calls::store_remaining_frame_time, -1e300);
+  EXPECT_EQ(link.call(host_calls::host_frame_time_percentage), ~0u);
 
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     *divisor.to = 3;
@@ -189,7 +189,7 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);
-  BlockRecord record{};
+  PipeBlockRecord record{};
   EXPECT_EQ(link.call(host_calls::get_traced_block, 0, kNobodys, 0, BlockHeader{}, 0, 0, record),
             HostStatus(GXV_UNSUPPORTED));
   machine.session.kdebug.request_new_events();
@@ -359,8 +359,8 @@ TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
   static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
                 driver_calls::swap_flushed.kInputSize == 24);
   u32 steps = 0;
-  link.answer(driver_calls::swap_flushed, [&](const FlushRecord& record) {
-    EXPECT_EQ(record, FlushRecord{});
+  link.answer(driver_calls::swap_flushed, [&](const SwapFlushRecord& record) {
+    EXPECT_EQ(record, SwapFlushRecord{});
     ++steps;
   });
   const host::Surface surface = driver.allocate(64, 64);
@@ -385,17 +385,17 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
   constexpr u32 kBenchmark = 1 << 4;
   const host::Surface surface = driver.allocate(64, 64);
   u32 kept_frames = 0;
-  link.answer(driver_calls::keeps_on_screen, [&](bool keeps) { kept_frames += keeps; });
+  link.answer(driver_calls::keeps_frame_on_screen, [&](bool keeps) { kept_frames += keeps; });
   u32 frame_records = 0;  // number of records with the pipe's counters
   link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     frame_records += done.info_count;
     driver.complete(done.swap_id, done.is_shown);
   });
   for (u32 drivers = 1; drivers <= 2; ++drivers) {
-    EXPECT_FALSE(link.call(host_calls::keeps_on_screen));
+    EXPECT_FALSE(link.call(host_calls::keeps_frame_on_screen));
     frame_records = 0;
     const u32 swap = driver.start_swap();
-    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_on_screen = 1}, {{surface}}), HostStatus());
+    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_frame_on_screen = 1}, {{surface}}), HostStatus());
     EXPECT_TRUE(driver.wait(swap).is_shown);
     EXPECT_EQ(kept_frames, drivers);
     EXPECT_EQ(frame_records, 0u);

@@ -29,7 +29,7 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     const u32 key = reader.read<u32>();
     const Bytes data = reader.read_bytes(reader.remaining());
     const u32 size = static_cast<u32>(data.size());
-    std::byte answer[kSmcSharedSize];
+    std::byte answer[kSmcSharedMemorySize];
     u64 length = command.response_size;
     IoStatus status = IoStatus::unsupported;
     if (command.type == kReadKey) status = controller.smcReadKey(key, answer, &length);

@@ -146,7 +146,7 @@ TEST(Panel, ShowsPicturesIfTheLinkWasPoweredBeforeThePanel) {
     if (is_off) display.driver.switch_power(true);
     EXPECT_TRUE(display.driver.wait(display.driver.show({}, 0x123456)).is_shown);
     EXPECT_TRUE(display.session.run_until([&] { return display.panel.is_on(); }, soc::kSecond));
-    EXPECT_FALSE(display.driver.link.call(host_calls::refresh_headless));
+    EXPECT_FALSE(display.driver.link.call(host_calls::refresh_headless_display));
   }
 }
 

@@ -168,7 +168,7 @@ class RandomHost : public DisplayMachine {
     swap.is_droppable = chance(5);
     swap.is_immediate = chance(10);
     swap.goes_first = chance(20);
-    if (chance(30)) swap.intent = kIdleCache;
+    if (chance(30)) swap.intent = kFrameForIdleCache;
     std::vector<DisplayDriver::Layer> layers(pick(4));
     bool is_ready = true;
     for (auto& layer : layers) {

@@ -125,7 +125,7 @@ TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
   const auto request_name = [&] {  // requests the property "name" of the service "late"
     constexpr std::string_view kRequest =
         "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
-    display.system["system"].report(kLogProperty, display_bytes(kRequest));
+    display.system["system"].report(kPrintPropertyToLog, display_bytes(kRequest));
   };
   const auto has_logged = [&] { return display.session.syslog.has_line("[ZLK]late"); };
   request_name();
@@ -150,7 +150,7 @@ TEST(Services, LogTheirStartAndTheSessionsThatOpenThem) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
   display.session.syslog.lines.clear();
-  display.system["system"].report(kLogServices, {});
+  display.system["system"].report(kPrintServicesToLog, {});
   display.session.run_for(50 * soc::kMillisecond);
   EXPECT_TRUE(display.session.syslog.has_line("'zlksmc-service' <state:0x20"));
   EXPECT_TRUE(display.session.syslog.has_line("'gxv-link' <state:0x0 ")) << "which nobody is to find";

@@ -21,14 +21,14 @@ struct SleepingHost : testing::Test {
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostStatus());
   }
-  u32 queue_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
+  u32 queue_frame(u32 colour, soc::Time delay, bool keeps_frame_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
     const GXVSwap swap{
         .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
         .swap_id = driver.start_swap(),
         .enabled = kSwapHasBackgroundColour,
         .colour = colour,
-        .keeps_on_screen = keeps_on_screen};
+        .keeps_frame_on_screen = keeps_frame_on_screen};
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
                                std::array<u64, kSwapLayerCount>{}, false, 0.0, 0, Out<bool>{nullptr}),
               HostStatus());
@@ -36,7 +36,8 @@ struct SleepingHost : testing::Test {
   }
   void set_host_power_state(u32 state) {
     machine.session.management.set_host_power_state(state);
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
+    EXPECT_TRUE(
+        machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
 
   host::DisplayMachine machine;
@@ -169,7 +170,8 @@ TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
   driver.link.call(host_calls::quiesce, false);
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
     machine.session.management.set_host_power_state(state);
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
+    EXPECT_TRUE(
+        machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
 }
@@ -202,7 +204,7 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
   driver.start_burn_in();  // also starts normal mode, in which the display's controller shows the frames
-  driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
+  driver.link.answer(driver_calls::keeps_frame_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) queue_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = queue_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostStatus());

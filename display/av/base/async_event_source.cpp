@@ -30,7 +30,7 @@ void PYXAVAsyncEventSource::signalAfter(u64 microseconds) {
   const LockGuard lock(lock_);
   if (cancellers_) {
     if (fails_hard_) ZLKPanic(kRefused);
-    zlk_log(kLogTree, "%s", kRefused);
+    zlk_log(kLogServiceTree, "%s", kRefused);
     return;
   }
   is_pending_ = true;
@@ -57,7 +57,7 @@ void PYXAVAsyncEventSource::cancel() {
   }
   if (!workloop_->runAction([this] { return wait_for_action(); })) {
     if (fails_hard_) ZLKPanic("Unrecoverable error waiting for action completion!");
-    zlk_log(kLogTree, "Giving up!");
+    zlk_log(kLogServiceTree, "Giving up!");
   }
   const LockGuard lock(lock_);
   --cancellers_;
@@ -69,7 +69,7 @@ bool PYXAVAsyncEventSource::wait_for_action() {
     const IoStatus status = workloop_->sleep(&is_running_, kMaxTime);
     if (status == IoStatus::ok) continue;
     zlk_log(
-        kLogTree, "%s, ret=0x%08x",
+        kLogServiceTree, "%s, ret=0x%08x",
         status == IoStatus::timed_out ? "Timed out waiting for action to complete" : "Unexpected wait result",
         static_cast<u32>(status));
     return !is_running_;

@@ -10,18 +10,18 @@
 #include "kit/work/time.h"
 
 // Records are also sent to the host, so they must not have gaps, which could contain arbitrary data.
-struct PYXAVEventLog::Command {
+struct PYXAVEventLog::CommandEvent {
   Header header{kCommand};
   u32 command;
   IoStatus status;
 };
-struct PYXAVEventLog::Link {
+struct PYXAVEventLog::LinkEvent {
   Header header{kLinkCommand};
   u32 command;
   IoStatus status;
   LinkRecord link;
 };
-struct PYXAVEventLog::LinkWithSource {
+struct PYXAVEventLog::LinkWithSourceEvent {
   Header header{kLinkCommandWithSource};
   u32 command;
   IoStatus status;
@@ -29,19 +29,19 @@ struct PYXAVEventLog::LinkWithSource {
   u8 unused[7]{};
   LinkRecord link;
 };
-struct PYXAVEventLog::HotPlug {
+struct PYXAVEventLog::HotPlugEvent {
   Header header{kHotPlug};
   u8 state, is_suppressed;
   u8 unused[6]{};
 };
-struct PYXAVEventLog::Child {
+struct PYXAVEventLog::ChildEvent {
   Header header;
   u32 unused[2]{};
   IoStatus status;
   char name[32]{};
   u32 unused_too = 0;
 };
-struct PYXAVEventLog::Power {
+struct PYXAVEventLog::PowerEvent {
   Header header{kSetPower};
   u32 command = kAvSetPower;
   IoStatus status;
@@ -81,15 +81,15 @@ void PYXAVEventLog::log(Event event) {
 }
 
 void PYXAVEventLog::logCommand(IoStatus status, u32 command) {
-  if (commandEnabled(command)) log(Command{.command = command, .status = status});
+  if (commandEnabled(command)) log(CommandEvent{.command = command, .status = status});
 }
 void PYXAVEventLog::logLinkCommand(IoStatus status, u32 command, const LinkRecord& link) {
-  if (commandEnabled(command)) log(Link{.command = command, .status = status, .link = link});
+  if (commandEnabled(command)) log(LinkEvent{.command = command, .status = status, .link = link});
 }
 void PYXAVEventLog::logLinkCommandWithSource(IoStatus status, u32 command, const LinkRecord& link,
                                              u8 source) {
   if (commandEnabled(command))
-    log(LinkWithSource{.command = command, .status = status, .source = source, .link = link});
+    log(LinkWithSourceEvent{.command = command, .status = status, .source = source, .link = link});
 }
 void PYXAVEventLog::logAudioLinkCommand(IoStatus status, u32 command, const AudioLinkData& link, u8 source) {
   LinkRecord record{.kind = kAvAudio, .video = {}};
@@ -100,13 +100,13 @@ void PYXAVEventLog::logVideoLinkCommand(IoStatus status, u32 command, const Vide
   logLinkCommandWithSource(status, command, {.kind = kAvVideo, .video = link}, source);
 }
 void PYXAVEventLog::logSetPower(IoStatus status, bool on, PowerReason reason) {
-  log(Power{.status = status, .on = on, .reason = reason});
+  log(PowerEvent{.status = status, .on = on, .reason = reason});
 }
 void PYXAVEventLog::logHotPlug(u8 state, bool is_suppressed) {
-  log(HotPlug{.state = state, .is_suppressed = is_suppressed});
+  log(HotPlugEvent{.state = state, .is_suppressed = is_suppressed});
 }
 void PYXAVEventLog::log_child(EventClass kind, const ZLKObject& child, IoStatus status) {
-  Child event{.header = {kind}, .status = status};
+  ChildEvent event{.header = {kind}, .status = status};
   std::snprintf(event.name, sizeof event.name, "%s", child.class_name());
   log(event);
 }
@@ -157,38 +157,38 @@ Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
   Reader reader(event.bytes());
   switch (Reader(event.bytes()).read<Header>().kind) {
     case kCommand: {
-      const auto command = reader.read<Command>();
+      const auto command = reader.read<CommandEvent>();
       set_command(command.command, command.status);
       break;
     }
     case kLinkCommand: {
-      const auto command = reader.read<Link>();
+      const auto command = reader.read<LinkEvent>();
       set_command(command.command, command.status);
       dictionary->setObject("Link", PYXAV::linkDictionary(command.link));
       break;
     }
     case kLinkCommandWithSource: {
-      const auto command = reader.read<LinkWithSource>();
+      const auto command = reader.read<LinkWithSourceEvent>();
       set_command(command.command, command.status);
       PYXAV::setDictionaryString(to, "Source", PYXAV::direction_name(command.source));
       dictionary->setObject("Link", PYXAV::linkDictionary(command.link));
       break;
     }
     case kHotPlug: {
-      const auto plug = reader.read<HotPlug>();
+      const auto plug = reader.read<HotPlugEvent>();
       PYXAV::setDictionaryNumber(to, "HPDState", plug.state);
       PYXAV::setDictionaryBoolean(to, "HPDSuppressed", plug.is_suppressed);
       break;
     }
     case kAddChild:
     case kRemoveChild: {
-      const auto child = reader.read<Child>();
+      const auto child = reader.read<ChildEvent>();
       PYXAV::setDictionaryString(to, "Name", child.name);
       PYXAV::setDictionaryNumber(to, "Status", static_cast<u32>(child.status));
       break;
     }
     case kSetPower: {
-      const auto power = reader.read<Power>();
+      const auto power = reader.read<PowerEvent>();
       set_command(power.command, power.status);
       PYXAV::setDictionaryBoolean(to, "Power", power.on);
       PYXAV::setDictionaryString(to, "Reason",

@@ -54,12 +54,12 @@ class PYXAVEventLog : public ZLKObject {
     u32 size;  // size of the record, including this header
     u64 time;  // time of the event in microseconds
   };
-  struct Command;
-  struct Link;
-  struct LinkWithSource;
-  struct HotPlug;
-  struct Child;
-  struct Power;
+  struct CommandEvent;
+  struct LinkEvent;
+  struct LinkWithSourceEvent;
+  struct HotPlugEvent;
+  struct ChildEvent;
+  struct PowerEvent;
 
   template <typename Event>
   void log(Event event);

@@ -112,7 +112,7 @@ IoStatus parse_cta_block(const BlockContext& context) {
 }
 
 // Converts a 16-bit floating-point number with a 4-bit exponent to nits.
-u32 read_luminance(u32 value) {
+u32 decode_luminance(u32 value) {
   const u32 exponent = value >> 12, mantissa = value & 0xFFF;
   if (exponent == 0) return mantissa * 2;
   const u32 whole = mantissa << 4 | 0x10000;
@@ -131,8 +131,8 @@ IoStatus parse_vendor_block(const BlockContext& context) {
     return IoStatus::ok;
   }
   if (block.length() < kBacklight) return kInvalidDisplayId;
-  context.delegate.parserDidParseBacklight({.min_luminance = read_luminance(block.word(9)),
-                                            .max_luminance = read_luminance(block.word(11)),
+  context.delegate.parserDidParseBacklight({.min_luminance = decode_luminance(block.word(9)),
+                                            .max_luminance = decode_luminance(block.word(11)),
                                             .min_dimming = b[14] * 256u + 256,
                                             .max_dimming = b[13] * 256u + 256,
                                             .min_contrast = block.word(15) * 16,
@@ -159,8 +159,8 @@ void parse_block(const Section& section, const Block& block, Delegate& delegate,
                   {18, 22, parse_tile},
                   {40, 22, parse_tile},
                   {41, 16, parse_container_id},
-                  {126, 4, parse_vendor_block, kShortVendorBlock},
-                  {127, 4, parse_vendor_block, kShortVendorBlock},
+                  {126, 4, parse_vendor_block, kVendorBlockTooShort},
+                  {127, 4, parse_vendor_block, kVendorBlockTooShort},
                   {129, 0, parse_cta_block}};
   const auto* const parser =
       std::ranges::find(kParsers, block.tag(), [](const auto& row) { return row.tag; });

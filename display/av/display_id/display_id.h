@@ -4,7 +4,7 @@
 
 constexpr IoStatus kFoundEdid{0xFB47'4000};  // the address contains an EDID instead of a DisplayID
 constexpr IoStatus kInvalidDisplayId{0xFB47'4001};
-constexpr IoStatus kShortVendorBlock{0xFB47'4003};
+constexpr IoStatus kVendorBlockTooShort{0xFB47'4003};
 
 // The DisplayID is read from the EDID's I2C address or from its own one.
 enum class DisplayIdLocation : u8 { edid_address, own_address };

@@ -88,7 +88,7 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
                       .front_porch = axis.sync_offset,
                       .rate = 0,
                       .polarity = axis.is_positive,
-                      .repetition = 0};
+                      .pixel_repetition = 0};
   };
   if (!is_possible(its.across) || !is_possible(its.down) || its.pixel_clock > ~0u) return;
   TimingRecord record{

@@ -7,8 +7,8 @@
 namespace {
 constexpr u32 kFirstYear = 1990;
 
-u32 big_endian(u8 high, u8 low) { return high << 8 | low; }
-u32 little_endian(u8 low, u8 high) { return big_endian(high, low); }
+u32 from_big_endian(u8 high, u8 low) { return high << 8 | low; }
+u32 from_little_endian(u8 low, u8 high) { return from_big_endian(high, low); }
 
 void parse_identity(PYXAVSink& sink, EdidBlock block) {
   constexpr u8 kIsModelYear = 0xFF;
@@ -18,13 +18,14 @@ void parse_identity(PYXAVSink& sink, EdidBlock block) {
   sink.attributes.publishObject("EDID UUID", uuid_string(uuid));
 
   ZLKDictionary* const to = sink.attributes.product_edid.get();
-  const u32 maker = big_endian(block[8], block[9]);
+  const u32 maker = from_big_endian(block[8], block[9]);
   const auto letter = [&](u32 shift) { return static_cast<u8>(0x40 + (maker >> shift & 0x1F)); };
   setManufacturerID(*to, {letter(10), letter(5), letter(0)}, true);
   PYXAV::setDictionaryNumber(to, "LegacyManufacturerID", maker);
-  PYXAV::setDictionaryNumber(to, "ProductID", little_endian(block[10], block[11]));
-  PYXAV::setDictionaryNumber(to, "SerialNumber",
-                             little_endian(block[12], block[13]) | little_endian(block[14], block[15]) << 16);
+  PYXAV::setDictionaryNumber(to, "ProductID", from_little_endian(block[10], block[11]));
+  PYXAV::setDictionaryNumber(
+      to, "SerialNumber",
+      from_little_endian(block[12], block[13]) | from_little_endian(block[14], block[15]) << 16);
   if (block[16] == kIsModelYear) {
     PYXAV::setDictionaryNumber(to, "ModelYear", block[17] + kFirstYear);
     return;

@@ -22,7 +22,7 @@ void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<cons
   }
 }
 
-Timing::Standard supported_formula(const SinkDescription& data) {
+Timing::Standard supported_timing_formula(const SinkDescription& data) {
   return static_cast<Timing::Standard>(std::max(data.continuous_frequencies, 1u));
 }
 
@@ -42,7 +42,7 @@ void add_dmt_or_formula_timing(PYXAVSink& sink, const char* kind, Timing::Source
   };
   auto timing = find(Timing::Standard::dmt, Blanking::reduced);
   if (!timing) timing = find(Timing::Standard::dmt, Blanking::normal);
-  if (!timing) timing = find(supported_formula(sink.data), Blanking::any);
+  if (!timing) timing = find(supported_timing_formula(sink.data), Blanking::any);
   add(sink, kind, timing);
 }
 }  // namespace
@@ -167,6 +167,6 @@ void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits) {
   for_each_set_bit(sink, bits, kTimings, [&](const SizeAndRate& timing) {
     add(sink, "established",
         Timing::initWithFormula(timing.width, timing.height, timing.rate << 16, Timing::Source::established,
-                                supported_formula(sink.data), timing.blanking));
+                                supported_timing_formula(sink.data), timing.blanking));
   });
 }

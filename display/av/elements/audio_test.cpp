@@ -31,7 +31,7 @@ TEST(AudioElement, CalculatesTheLinksSampleRateForCompressedFormats) {
 
 TEST(ChannelLayout, AssignsSpeakersToChannels) {
   const struct {
-    u32 allocation, channels, active;
+    u32 channel_allocation, channels, active;
     std::array<u32, 8> speakers;
   } cases[] = {{0x00, 2, 2, {1, 3}},
                {0x02, 4, 3, {1, 3, 0, 2}},
@@ -44,12 +44,12 @@ TEST(ChannelLayout, AssignsSpeakersToChannels) {
                {0x31, 8, 8, {1, 3, 11, 2, 6, 8, 12, 13}},
                {60, 0, 0, {}}};
   for (const auto& each : cases) {
-    const auto element = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(each.allocation);
-    EXPECT_EQ(element->layout().channels, each.channels) << each.allocation;
-    EXPECT_EQ(element->layout().active_channels, each.active) << each.allocation;
-    EXPECT_EQ(element->layout().speakers, each.speakers) << each.allocation;
+    const auto element = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(each.channel_allocation);
+    EXPECT_EQ(element->layout().channels, each.channels) << each.channel_allocation;
+    EXPECT_EQ(element->layout().active_channels, each.active) << each.channel_allocation;
+    EXPECT_EQ(element->layout().speakers, each.speakers) << each.channel_allocation;
   }
   EXPECT_FALSE(PYXAVAudioChannelLayoutElement::createChannelLayoutElement(
-      PYXAVAudioChannelLayoutElement::kNoAllocation));
+      PYXAVAudioChannelLayoutElement::kNoChannelAllocation));
 }
 }  // namespace

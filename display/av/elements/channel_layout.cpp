@@ -69,9 +69,9 @@ constexpr struct {
     {9, {kTopCentre}, {7, 7}},
 };
 
-ChannelLayoutRecord layout_of(u32 allocation) {
+ChannelLayoutRecord layout_of(u32 channel_allocation) {
   ChannelLayoutRecord layout{};
-  const u32 speakers = speakers_of_allocation(allocation);
+  const u32 speakers = speakers_of_channel_allocation(channel_allocation);
   const auto place = [&](u8 channel, u8 speaker) {
     layout.speakers[channel] = speaker;
     ++layout.active_channels;
@@ -87,21 +87,23 @@ ChannelLayoutRecord layout_of(u32 allocation) {
 }
 }  // namespace
 
-u32 speakers_of_allocation(u32 allocation) {
+u32 speakers_of_channel_allocation(u32 channel_allocation) {
   constexpr u16 kSpeakers[kChannelAllocationCount] = {
       0x001, 0x003, 0x005, 0x007, 0x011, 0x013, 0x015, 0x017, 0x009, 0x00B, 0x00D, 0x00F, 0x019,
       0x01B, 0x01D, 0x01F, 0x049, 0x04B, 0x04D, 0x04F, 0x021, 0x023, 0x025, 0x027, 0x031, 0x033,
       0x035, 0x037, 0x029, 0x02B, 0x02D, 0x02F, 0x40D, 0x40F, 0x20D, 0x20F, 0x109, 0x10B, 0x089,
       0x08B, 0x21D, 0x21F, 0x41D, 0x41F, 0x60D, 0x60F, 0x10D, 0x10F, 0x08D, 0x08F};
-  return allocation < kChannelAllocationCount ? kSpeakers[allocation] : 0;
+  return channel_allocation < kChannelAllocationCount ? kSpeakers[channel_allocation] : 0;
 }
 
 Ref<PYXAVAudioChannelLayoutElement> PYXAVAudioChannelLayoutElement::createChannelLayoutElement(
-    u32 allocation) {
-  return allocation == kNoAllocation ? nullptr : make<PYXAVAudioChannelLayoutElement>(allocation);
+    u32 channel_allocation) {
+  return channel_allocation == kNoChannelAllocation
+             ? nullptr
+             : make<PYXAVAudioChannelLayoutElement>(channel_allocation);
 }
-PYXAVAudioChannelLayoutElement::PYXAVAudioChannelLayoutElement(u32 allocation)
-    : allocation_(allocation), layout_(layout_of(allocation)) {}
+PYXAVAudioChannelLayoutElement::PYXAVAudioChannelLayoutElement(u32 channel_allocation)
+    : channel_allocation_(channel_allocation), layout_(layout_of(channel_allocation)) {}
 
 bool PYXAVAudioChannelLayoutElement::isEqualTo(const ZLKObject& object) const {
   const auto* const other = _ZLKDynamicCast<PYXAVAudioChannelLayoutElement>(&object);
@@ -119,7 +121,7 @@ Ref<ZLKDictionary> PYXAVAudioChannelLayoutElement::copyDictionary() const {
   } numbers[] = {{"ElementType", static_cast<u32>(Type::channel_layout)},
                  {"ActiveChannelCount", layout_.active_channels},
                  {"ChannelCount", layout_.channels},
-                 {"ChannelAllocation", allocation_}};
+                 {"ChannelAllocation", channel_allocation_}};
   for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(dictionary.get(), key, value);
   PYXAV::setDictionaryData(dictionary.get(), "ElementData", &layout_, sizeof layout_);
   dictionary->setObject("ChannelLayout", names);

@@ -6,7 +6,7 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kScoreStep = 1000, kScoreOffset = 999;
+constexpr u32 kColourScoreFactor = 1000, kUnconvertedModeBonus = 999;
 
 bool are_equal(const ZLKObject* a, const ZLKObject* b) { return a == b || (a && b && a->isEqualTo(*b)); }
 bool are_equal(const ColourRecord& a, const ColourRecord& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
@@ -30,7 +30,7 @@ u32 colour_score(const ColourRecord& colour) {
 PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard,
                                                Characteristics characteristics)
     : record_(record), standard_(standard), characteristics_(std::move(characteristics)) {
-  set_score(colour_score(record) * kScoreStep + kScoreOffset);
+  set_score(colour_score(record) * kColourScoreFactor + kUnconvertedModeBonus);
 }
 
 // Sets `element`, the colour mode to which the link converts this one for the display. The score of this mode then
@@ -39,8 +39,8 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);
-  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kScoreOffset
-                                                 : own * kScoreStep + kScoreOffset);
+  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kUnconvertedModeBonus
+                                                 : own * kColourScoreFactor + kUnconvertedModeBonus);
 }
 
 bool PYXAVVideoColorElement::isEqual(const ZLKObject& object, bool compares_virtual) const {

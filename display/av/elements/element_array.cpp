@@ -23,7 +23,7 @@ u32 resolution_class(
 }  // namespace
 
 template <typename Matches>
-bool PYXAVElementArray::has_matching(Matches matches) const {
+bool PYXAVElementArray::has_matching_element(Matches matches) const {
   bool is_found = false;
   iterateObjects([&](ZLKObject& object) {
     const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(&object);
@@ -34,19 +34,19 @@ bool PYXAVElementArray::has_matching(Matches matches) const {
 }
 
 bool PYXAVElementArray::hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const {
-  return has_matching([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
+  return has_matching_element([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
 }
 bool PYXAVElementArray::hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const {
-  return has_matching([&](auto& its) { return its.aspectRatio() == timing.aspectRatio(); });
+  return has_matching_element([&](auto& its) { return its.aspectRatio() == timing.aspectRatio(); });
 }
 bool PYXAVElementArray::hasSameActiveSize(const PYXAVVideoTimingElement& timing) const {
-  return has_matching(
+  return has_matching_element(
       [&](auto& its) { return its.active(0) == timing.active(0) && its.active(1) == timing.active(1); });
 }
 bool PYXAVElementArray::hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const {
   const u32 group = resolution_class(timing);
-  return group && has_matching([&](auto& its) { return resolution_class(its) == group; });
+  return group && has_matching_element([&](auto& its) { return resolution_class(its) == group; });
 }
 bool PYXAVElementArray::hasSlowerElement(const PYXAVVideoTimingElement& timing) const {
-  return has_matching([&](auto& its) { return its.activePixelRate() < timing.activePixelRate(); });
+  return has_matching_element([&](auto& its) { return its.activePixelRate() < timing.activePixelRate(); });
 }

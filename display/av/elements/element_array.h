@@ -15,5 +15,5 @@ class PYXAVElementArray : public ZLKArray {
 
  private:
   template <typename Matches>
-  bool has_matching(Matches matches) const;
+  bool has_matching_element(Matches matches) const;
 };

@@ -38,8 +38,8 @@ u32 PYXAVVideoTimingElement::pixelClock(u32* tolerance) const {
 
 u64 PYXAVVideoTimingElement::activePixelRate() const {
   const auto& [horizontal, vertical] = record_.axes;
-  const u64 rate =
-      ((u64{horizontal.active} * vertical.active * vertical.rate) >> 16) / (u64{horizontal.repetition} + 1);
+  const u64 rate = ((u64{horizontal.active} * vertical.active * vertical.rate) >> 16) /
+                   (u64{horizontal.pixel_repetition} + 1);
   return isInterlaced() ? rate / 2 : rate;
 }
 
@@ -47,7 +47,7 @@ u32 PYXAVVideoTimingElement::preciseAspectRatio() const {
   const auto& [horizontal, vertical] = record_.axes;
   if (!vertical.active) return 0;
   return static_cast<u32>((u64{horizontal.active} << 16) / vertical.active /
-                          (u64{horizontal.repetition} + 1));
+                          (u64{horizontal.pixel_repetition} + 1));
 }
 
 bool PYXAVVideoTimingElement::isFractionalRate() const {
@@ -58,7 +58,8 @@ bool PYXAVVideoTimingElement::isFractionalRate() const {
 }
 
 void PYXAVVideoTimingElement::setSplit(bool is_split) {
-  record_.flags = is_split ? record_.flags | TimingRecord::kSplit : record_.flags & ~TimingRecord::kSplit;
+  record_.flags = is_split ? record_.flags | TimingRecord::kSplitIntoHalves
+                           : record_.flags & ~TimingRecord::kSplitIntoHalves;
 }
 void PYXAVVideoTimingElement::setScanInformation(u32 code) {
   record_.scan = code;

@@ -59,7 +59,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   bool isInterlaced() const { return record_.is_interlaced(); }
   bool isFractionalRate() const;  // whether the rate is fractional, such as 59.94 Hz
   bool isCEATiming() const;       // whether it is a standard timing of televisions
-  bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
+  bool isSplit() const { return record_.flags & TimingRecord::kSplitIntoHalves; }
   void setSplit(bool is_split);
 
   // If the link converts this timing on its way to the display, these functions also change the converted timing

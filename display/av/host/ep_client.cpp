@@ -173,7 +173,7 @@ const AVCommand* PYXAVEPClient::verifyCommand(std::span<const std::byte> record)
   if (reader.failed() || header.magic != AVRecordHeader::kMagic) return refuse("Magic verification failed!");
   const AVCommand* const command = find(header.index);
   if (!command) return refuse("Command range verification failed!");
-  const bool is_variable = header.flags & AVRecordHeader::kVariable;
+  const bool is_variable = header.flags & AVRecordHeader::kVariableSize;
   if (is_variable && (header.size < command->size || header.size > reader.remaining()))
     return refuse("Variable payload verification failed!");
   if (!is_variable && (header.size != command->size || header.size > reader.remaining()))

@@ -31,7 +31,7 @@ class PYXAVEPClient;
 
 struct AVCommand {
   const char* name = nullptr;
-  u32 size = 0;  // bytes of all fields; records with AVRecordHeader::kVariable may be longer
+  u32 size = 0;  // bytes of all fields; records with AVRecordHeader::kVariableSize may be longer
   void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: not supported
 };
 

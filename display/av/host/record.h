@@ -9,8 +9,8 @@
 constexpr u16 kAvRecordPacketType = 0xC0;
 
 struct AVRecordHeader {
-  // kVariable: longer than the command's usual size; kReport: no answer expected.
-  enum Flag : u16 { kVariable = 1, kReport = 2 };
+  // kVariableSize: longer than the command's usual size; kReport: no answer expected.
+  enum Flag : u16 { kVariableSize = 1, kReport = 2 };
   static constexpr u32 kMagic = 0x6970'6378;
 
   u16 unused = 0;

@@ -19,13 +19,13 @@ void PYXAVInterface::message(u32 type, u64 argument, ZLKService& sender) {
   if (is_link_message(type))
     send_to_all(kChildren, type, argument);
   else
-    SharedService::message(type, argument, sender);
+    SharedLinkService::message(type, argument, sender);
 }
 
 bool PYXAVInterface::start(ZLKService* provider) {
   service_ = _ZLKDynamicCast<PYXAVService>(provider);
   if (!service_) return false;
-  SharedService::start(provider);
+  SharedLinkService::start(provider);
   log_.read(AVClass::interface);
   const bool is_started = handleStart();
   if (is_started) {
@@ -38,14 +38,14 @@ bool PYXAVInterface::start(ZLKService* provider) {
 }
 
 bool PYXAVInterface::open(ZLKService& client) {
-  const bool is_open = SharedService::open(client);
+  const bool is_open = SharedLinkService::open(client);
   if (!is_open) AV_LOG(kAvError, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
   return is_open;
 }
 
 void PYXAVInterface::stop(ZLKService* provider) {
   handleStop();
-  SharedService::stop(provider);
+  SharedLinkService::stop(provider);
 }
 
 IoStatus PYXAVInterface::run_link_step(u32 command, LinkRecord& link, u32 direction) {

@@ -8,7 +8,7 @@
 class PYXAVService;
 struct LinkRecord;
 
-class PYXAVInterface : public SharedService, public PYXAVDelegate {
+class PYXAVInterface : public SharedLinkService, public PYXAVDelegate {
   KIT_CLASS(PYXAVInterface, ZLKService);
 
  public:

@@ -4,16 +4,16 @@
 
 // The record of a link command contains the link, then the direction, then the status.
 template <typename Link>
-constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlotSize;
+constexpr u32 kDirectionRecordSlot = sizeof(Link) / AVRecord::kSlotSize;
 template <typename Link>
-constexpr u32 kStatusSlot = kDirectionSlot<Link> + 1;
+constexpr u32 kStatusRecordSlot = kDirectionRecordSlot<Link> + 1;
 
 template <typename Interface, typename Link>
 void execute_link_step(IoStatus (Interface::*step)(const Link& link, u32 direction),
                        const PYXAVEPClient& client, AVRecord& record) {
   auto& interface = static_cast<Interface&>(client.owner());
-  const u8 direction = record.get<u8>(kDirectionSlot<Link>);
-  record.set(kStatusSlot<Link>, (interface.*step)(record.get<Link>(0), direction));
+  const u8 direction = record.get<u8>(kDirectionRecordSlot<Link>);
+  record.set(kStatusRecordSlot<Link>, (interface.*step)(record.get<Link>(0), direction));
 }
 template <auto step>
 void handle_link_step(PYXAVEPClient& client, AVRecord& record) {

@@ -1,7 +1,7 @@
 #include "display/av/interface/link_data.h"
 
 namespace {
-constexpr u64 kAllCompressionFieldsMask = field_bit(kFieldCompressed) | kCompressionFieldsMask;
+constexpr u64 kAllCompressionFieldsMask = field_bit(kIsCompressedField) | kCompressionFieldsMask;
 }
 
 void LinkData::load(u32 direction, const VideoLinkData& link, u64 now) {
@@ -19,7 +19,7 @@ void LinkData::reset(u64 fields, u32 direction) {
   if (fields == kTimingFieldsMask) {
     link.timing = {};
     link.flags &= static_cast<u8>(~VideoLinkData::kVariableRate);
-    fields |= field_bit(kFieldVariableRate);
+    fields |= field_bit(kHasVariableRateField);
   } else {
     link.colour = {};
   }
@@ -73,7 +73,7 @@ u8 LinkData::copy_missing_fields(u32 direction) {
 u32 TimingAxis::*LinkData::field_member(AxisField field) {
   constexpr u32 TimingAxis::*kPlaces[] = {
       &TimingAxis::total,      &TimingAxis::active, &TimingAxis::front_porch, &TimingAxis::sync_width,
-      &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::repetition};
+      &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::pixel_repetition};
   return kPlaces[static_cast<u8>(field)];
 }
 
@@ -84,12 +84,12 @@ void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   TimingRecord& timing = video(direction).timing;
   timing.axes[axis].*field_member(field) = value;
   specified_[direction] |=
-      field_bit((axis ? kFieldVerticalTotal : kFieldHorizontalTotal) + static_cast<u8>(field));
+      field_bit((axis ? kVerticalTotalField : kHorizontalTotalField) + static_cast<u8>(field));
   switch (field) {
     case AxisField::polarity: return;
     case AxisField::rate: set_rate(axis, value, timing); return;
     case AxisField::total:
-    case AxisField::repetition: PYXAV::computeTimingRates(timing); return;
+    case AxisField::pixel_repetition: PYXAV::computeTimingRates(timing); return;
     default: PYXAV::completeTimingTotals(timing); return;
   }
 }
@@ -97,7 +97,7 @@ void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
 void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
   constexpr u32 kKilo = 1000, kHalf = 0x8000;
   auto& [horizontal, vertical] = timing.axes;
-  const u64 line = (horizontal.repetition + 1) * horizontal.total;
+  const u64 line = (horizontal.pixel_repetition + 1) * horizontal.total;
   u64 clock;  // pixel clock with 16 fractional bits
   if (axis) {
     clock = line * vertical.total * rate;
@@ -115,7 +115,7 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
   TimingRecord& timing = video(direction).timing;
   timing.flags =
       is_interlaced ? timing.flags | TimingRecord::kInterlaced : timing.flags & ~TimingRecord::kInterlaced;
-  mark_specified(kFieldInterlaced, direction);
+  mark_specified(kIsInterlacedField, direction);
   PYXAV::computeTimingRates(timing);
 }
 
@@ -134,7 +134,7 @@ void LinkData::set(ColourField field, u32 value, u32 direction) {
   if (direction >= kAvDirectionCount) return;
   const u8 number = static_cast<u8>(field);
   video(direction).colour.*kColourMembers[number] = value;
-  specified_[direction] |= field_bit(kFieldDepth + number);
+  specified_[direction] |= field_bit(kColourDepthField + number);
 }
 u32 LinkData::get(ColourField field, u32 direction) const {
   constexpr u32 kUnknownColorimetry = 10;
@@ -145,5 +145,5 @@ u32 LinkData::get(ColourField field, u32 direction) const {
 void LinkData::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
   u8& flags = video(direction).flags;
   flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
-  mark_specified(flag == VideoLinkData::kCompressed ? kFieldCompressed : kFieldVariableRate, direction);
+  mark_specified(flag == VideoLinkData::kCompressed ? kIsCompressedField : kHasVariableRateField, direction);
 }

@@ -31,7 +31,7 @@ class LinkData {
     back_porch,
     rate,
     polarity,
-    repetition
+    pixel_repetition
   };
   void set(AxisField field, u32 axis, u32 value, u32 direction);
   void set_interlaced(bool is_interlaced, u32 direction);

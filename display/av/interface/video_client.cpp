@@ -4,12 +4,12 @@
 #include "display/av/interface/video_interface.h"
 
 namespace {
-constexpr u32 kVideoDirectionSlot = kDirectionSlot<VideoLinkData>,
-              kVideoStatusSlot = kStatusSlot<VideoLinkData>;
+constexpr u32 kVideoDirectionRecordSlot = kDirectionRecordSlot<VideoLinkData>,
+              kVideoStatusRecordSlot = kStatusRecordSlot<VideoLinkData>;
 
 template <auto step>
 constexpr auto plain = handle_av_command<[](PYXAVVideoInterface& interface, AVRecord& record) {
-  record.set(kVideoStatusSlot, (interface.*step)(record.get<u8>(kVideoDirectionSlot)));
+  record.set(kVideoStatusRecordSlot, (interface.*step)(record.get<u8>(kVideoDirectionRecordSlot)));
 }>;
 template <u32 slot>
 constexpr auto refused = handle_av_command<[](PYXAVVideoInterface&, AVRecord& record) {
@@ -25,7 +25,8 @@ constexpr AVCommand kVideoCommands[] = {
     {"CompleteLink", 0x120, plain<&PYXAVVideoInterface::completeLink>},
     {"PrepareLinkWithData", 0x120, handle_av_command<[](PYXAVVideoInterface& interface, AVRecord& record) {
        auto link = record.get<VideoLinkData>(0);
-       record.set(kVideoStatusSlot, interface.prepareLinkWithData(link, record.get<u8>(kVideoDirectionSlot)));
+       record.set(kVideoStatusRecordSlot,
+                  interface.prepareLinkWithData(link, record.get<u8>(kVideoDirectionRecordSlot)));
        record.set(0, link);
      }>},
     {"StartLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::startLinkWithData>},

@@ -53,7 +53,7 @@ IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
   if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
   links_.record(direction).video.test_mode = mode;
-  links_.mark_specified(kFieldTestMode, direction);
+  links_.mark_specified(kTestModeField, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
@@ -73,7 +73,7 @@ IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 dir
   AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
             (sixteenths & 15) * 1000 >> 4);
   links_.record(direction).video.bits_per_pixel = sixteenths;
-  links_.mark_specified(kFieldBitsPerPixel, direction);
+  links_.mark_specified(kBitsPerPixelField, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
@@ -81,7 +81,7 @@ IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>
   if (log_.logs_details(kAvSetters))
     __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
   links_.record(direction).video.compression = parameters;
-  links_.mark_specified(kFieldCompression, direction);
+  links_.mark_specified(kCompressionSettingsField, direction);
   return IoStatus::ok;
 }
 void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {

@@ -18,7 +18,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
   timings_ = array("TimingElements");
   attributes_ =
       properties ? _ZLKDynamicCast<ZLKDictionary>(properties->getObject("DisplayAttributes")) : nullptr;
-  if (!SharedService::init(std::move(properties))) return false;
+  if (!SharedLinkService::init(std::move(properties))) return false;
   if (!colours_) AV_LOG(kAvError, "init", "no color elements or count is 0");
   if (!timings_) AV_LOG(kAvError, "init", "no timing elements or count is 0");
   if (!attributes_) AV_LOG(kAvError, "init", "no video attributes");
@@ -210,8 +210,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
 // Starts the link with the data that was prepared. For compressed links, the active width, the front porch and the
 // compression parameters may have changed since the preparation.
 IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
-  constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(kFieldHorizontalActive) |
-                                field_bit(kFieldHorizontalFrontPorch);
+  constexpr u64 kOfCompressed = field_bit(kCompressionSettingsField) | field_bit(kHorizontalActiveField) |
+                                field_bit(kHorizontalFrontPorchField);
   if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   VideoLinkData& own = links_.record(direction).video;
   const u64 changes = PYXAV::compareVideoLinkData(link, own);
@@ -221,13 +221,13 @@ IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& lin
   if (changes & ~allowed) return IoStatus::bad_argument;
   TimingAxis& across = own.timing.axes[0];
   const TimingAxis& requested = link.timing.axes[0];
-  if (changes & field_bit(kFieldHorizontalActive))
+  if (changes & field_bit(kHorizontalActiveField))
     AV_LOG(kAvInfo, "startLink", "Video attr hActive in _linkData[%u] from %u to %u", direction,
            across.active, requested.active);
-  if (changes & field_bit(kFieldHorizontalFrontPorch))
+  if (changes & field_bit(kHorizontalFrontPorchField))
     AV_LOG(kAvInfo, "startLink", "Video attr hFrontPorch in _linkData[%u] from %u to %u", direction,
            across.front_porch, requested.front_porch);
-  if (changes & field_bit(kFieldCompression))
+  if (changes & field_bit(kCompressionSettingsField))
     AV_LOG(kAvInfo, "startLink", "Video attr dsc pps in linkData[%u] from 0x%02x to 0x%02x", direction,
            own.compression[0], link.compression[0]);
   across.active = requested.active;

@@ -56,7 +56,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
     set(AxisField::polarity, axis, value, direction);
   }
   void setPixelRepetition(u32 axis, u32 value, u32 direction) {
-    set(AxisField::repetition, axis, value, direction);
+    set(AxisField::pixel_repetition, axis, value, direction);
   }
   void setInterlaced(bool is_interlaced, u32 direction) { links_.set_interlaced(is_interlaced, direction); }
   void setColorDepth(u32 value, u32 direction) { set(ColourField::depth, value, direction); }
@@ -74,7 +74,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   u32 syncRate(u32 axis, u32 direction) const { return links_.get(AxisField::rate, axis, direction); }
   u32 syncPolarity(u32 axis, u32 direction) const { return links_.get(AxisField::polarity, axis, direction); }
   u32 pixelRepetition(u32 axis, u32 direction) const {
-    return links_.get(AxisField::repetition, axis, direction);
+    return links_.get(AxisField::pixel_repetition, axis, direction);
   }
   bool isInterlaced(u32 direction) const;
   u32 colorDepth(u32 direction) const { return links_.get(ColourField::depth, direction); }
@@ -164,7 +164,8 @@ class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   }
   IoStatus startLinkHook(LinkRecord& link, u32 direction) override {
     constexpr u32 kSplit = 0x4'0000;
-    return service_->startLink(&link, direction, link.video.timing.flags & TimingRecord::kSplit ? kSplit : 0);
+    return service_->startLink(&link, direction,
+                               link.video.timing.flags & TimingRecord::kSplitIntoHalves ? kSplit : 0);
   }
   IoStatus updateLinkHook(LinkRecord&, u32) override { return IoStatus::unsupported; }
 };

@@ -78,10 +78,15 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
   const struct {
     const char* key;
     u32 value;
-  } values[] = {
-      {"Total", axis.total},          {"FrontPorch", axis.front_porch}, {"SyncWidth", axis.sync_width},
-      {"BackPorch", axis.back_porch}, {"Active", axis.active},          {"SyncRate", round_rate(axis.rate)},
-      {"PreciseSyncRate", axis.rate}, {"SyncPolarity", axis.polarity},  {"PixelRepetition", axis.repetition}};
+  } values[] = {{"Total", axis.total},
+                {"FrontPorch", axis.front_porch},
+                {"SyncWidth", axis.sync_width},
+                {"BackPorch", axis.back_porch},
+                {"Active", axis.active},
+                {"SyncRate", round_rate(axis.rate)},
+                {"PreciseSyncRate", axis.rate},
+                {"SyncPolarity", axis.polarity},
+                {"PixelRepetition", axis.pixel_repetition}};
   for (const auto& [key, value] : values) setDictionaryNumber(dictionary.get(), key, value);
   return dictionary;
 }

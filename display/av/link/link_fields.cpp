@@ -13,30 +13,31 @@ constexpr u8 kColourOffset = offsetof(VideoLinkData, colour), kTimingOffset = of
 constexpr u8 kAxesOffset = kTimingOffset + offsetof(TimingRecord, axes);
 
 constexpr FieldOffset kFieldOffsets[] = {
-    {kFieldMode, 0, 0xFF},
-    {kFieldCompressed, 0, VideoLinkData::kCompressed << 8},
-    {kFieldVariableRate, 0, VideoLinkData::kVariableRate << 8},
-    {kFieldTestMode, offsetof(VideoLinkData, test_mode)},
-    {kFieldDepth, kColourOffset + offsetof(ColourRecord, depth)},
-    {kFieldEncoding, kColourOffset + offsetof(ColourRecord, encoding)},
-    {kFieldRange, kColourOffset + offsetof(ColourRecord, range)},
-    {kFieldColorimetry, kColourOffset + offsetof(ColourRecord, colorimetry)},
-    {kFieldTransferFunction, kColourOffset + offsetof(ColourRecord, transfer_function)},
-    {kFieldColourFlag, kColourOffset + offsetof(ColourRecord, flags), 1},
-    {kFieldSplit, kTimingOffset, TimingRecord::kSplit},
-    {kFieldInterlaced, kTimingOffset, TimingRecord::kInterlaced},
-    {kFieldPixelClock, kTimingOffset + offsetof(TimingRecord, pixel_clock)},
-    {kFieldAspectRatio, kTimingOffset + offsetof(TimingRecord, aspect_ratio)},
-    {kFieldScan, kTimingOffset + offsetof(TimingRecord, scan)},
-    {kFieldLinkId, offsetof(VideoLinkData, id), VideoLinkData::kLinkId},
-    {kFieldBitsPerPixel, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
+    {kLinkModeField, 0, 0xFF},
+    {kIsCompressedField, 0, VideoLinkData::kCompressed << 8},
+    {kHasVariableRateField, 0, VideoLinkData::kVariableRate << 8},
+    {kTestModeField, offsetof(VideoLinkData, test_mode)},
+    {kColourDepthField, kColourOffset + offsetof(ColourRecord, depth)},
+    {kPixelEncodingField, kColourOffset + offsetof(ColourRecord, encoding)},
+    {kSignalRangeField, kColourOffset + offsetof(ColourRecord, range)},
+    {kColorimetryField, kColourOffset + offsetof(ColourRecord, colorimetry)},
+    {kTransferFunctionField, kColourOffset + offsetof(ColourRecord, transfer_function)},
+    {kSupportsCompressionField, kColourOffset + offsetof(ColourRecord, flags), 1},
+    {kIsSplitField, kTimingOffset, TimingRecord::kSplitIntoHalves},
+    {kIsInterlacedField, kTimingOffset, TimingRecord::kInterlaced},
+    {kPixelClockField, kTimingOffset + offsetof(TimingRecord, pixel_clock)},
+    {kAspectRatioField, kTimingOffset + offsetof(TimingRecord, aspect_ratio)},
+    {kScanField, kTimingOffset + offsetof(TimingRecord, scan)},
+    {kLinkIdField, offsetof(VideoLinkData, id), VideoLinkData::kLinkId},
+    {kBitsPerPixelField, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
 };
 
 // Offsets of an axis' fields, in the order of their bits in VideoField
-constexpr u8 kAxisFieldOffsets[] = {offsetof(TimingAxis, total),       offsetof(TimingAxis, active),
-                                    offsetof(TimingAxis, front_porch), offsetof(TimingAxis, sync_width),
-                                    offsetof(TimingAxis, back_porch),  offsetof(TimingAxis, rate),
-                                    offsetof(TimingAxis, polarity),    offsetof(TimingAxis, repetition)};
+constexpr u8 kAxisFieldOffsets[] = {
+    offsetof(TimingAxis, total),       offsetof(TimingAxis, active),
+    offsetof(TimingAxis, front_porch), offsetof(TimingAxis, sync_width),
+    offsetof(TimingAxis, back_porch),  offsetof(TimingAxis, rate),
+    offsetof(TimingAxis, polarity),    offsetof(TimingAxis, pixel_repetition)};
 
 template <typename Record>
 u32 differing_bits(const Record& a, const Record& b, std::size_t offset) {
@@ -54,8 +55,8 @@ u64 PYXAV::compareVideoLinkData(const VideoLinkData& a, const VideoLinkData& b) 
   for (u32 axis = 0; axis < 2; ++axis)
     for (u32 i = 0; i < std::size(kAxisFieldOffsets); ++i)
       if (differing_bits(a, b, kAxesOffset + axis * sizeof(TimingAxis) + kAxisFieldOffsets[i]))
-        changes |= field_bit((axis ? kFieldVerticalTotal : kFieldHorizontalTotal) + i);
-  if (a.compression != b.compression) changes |= field_bit(kFieldCompression);
+        changes |= field_bit((axis ? kVerticalTotalField : kHorizontalTotalField) + i);
+  if (a.compression != b.compression) changes |= field_bit(kCompressionSettingsField);
   return changes;
 }
 

@@ -9,11 +9,11 @@ struct TimingAxis {
   u32 total, active, sync_width, back_porch, front_porch;
   u32 rate;      // horizontal axis: line rate in kHz, vertical axis: frame rate in Hz
   u32 polarity;  // 1: the sync pulses are positive
-  u32 repetition;
+  u32 pixel_repetition;
 };
 
 struct TimingRecord {
-  enum Flag : u32 { kInterlaced = 1, kSplit = 1 << 8 };
+  enum Flag : u32 { kInterlaced = 1, kSplitIntoHalves = 1 << 8 };
 
   u32 flags;
   // Horizontal and vertical; the vertical one counts the lines of a whole frame, even if interlaced.

@@ -54,10 +54,11 @@ TEST(AVLink, ReportsFieldsThatDifferBetweenTwoLinks) {
   EXPECT_EQ(changes_of([](auto&) {}), 0u);
   EXPECT_EQ(changes_of([](auto& it) { it.compression[127] = 1; }), 0x400u);
   EXPECT_EQ(changes_of([](auto& it) { it.mode = 3, it.flags = VideoLinkData::kVariableRate; }),
-            field_bit(kFieldMode) | field_bit(kFieldVariableRate));
-  EXPECT_EQ(changes_of([](auto& it) { it.timing.axes[0].active = 1, it.timing.axes[1].repetition = 1; }),
-            field_bit(14) | field_bit(28));
+            field_bit(kLinkModeField) | field_bit(kHasVariableRateField));
+  EXPECT_EQ(
+      changes_of([](auto& it) { it.timing.axes[0].active = 1, it.timing.axes[1].pixel_repetition = 1; }),
+      field_bit(14) | field_bit(28));
   EXPECT_EQ(changes_of([](auto& it) { it.timing.flags = TimingRecord::kInterlaced, it.id = 0x1000; }),
-            field_bit(kFieldInterlaced));
+            field_bit(kIsInterlacedField));
 }
 }  // namespace

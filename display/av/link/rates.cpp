@@ -5,7 +5,7 @@
 void PYXAV::computeTimingRates(TimingRecord& timing) {
   auto& [horizontal, vertical] = timing.axes;
   const u64 clock = u64{timing.pixel_clock} << 16;
-  const u64 line = (horizontal.repetition + 1) * horizontal.total;
+  const u64 line = (horizontal.pixel_repetition + 1) * horizontal.total;
   const u64 frame = static_cast<u32>(line * vertical.total);
   horizontal.rate = line ? static_cast<u32>((line * 500 + clock) / (line * 1000)) : 0;
   vertical.rate = frame ? static_cast<u32>((clock + frame / 2) / frame) : 0;
@@ -22,7 +22,7 @@ u32 PYXAV::pixelRate(const TimingRecord& timing) {
   if (timing.pixel_clock) return timing.pixel_clock;
   const auto& [horizontal, vertical] = timing.axes;
   u64 clock = (u64{vertical.total} * horizontal.total * vertical.rate) >> 16;
-  clock /= u64{horizontal.repetition} + 1;
+  clock /= u64{horizontal.pixel_repetition} + 1;
   return static_cast<u32>(timing.is_interlaced() ? clock / 2 : clock);
 }
 

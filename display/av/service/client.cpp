@@ -6,17 +6,17 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Slots of AVRecord. A link command has the LinkRecord, then `kDirectionSlot`, `kOptionsSlot` and `kLinkStatusSlot`. An info frame
-// command has the InfoFrame, then `kFrameFlagSlot` and `kFrameStatusSlot`.
-constexpr u32 kDirectionSlot = 17, kOptionsSlot = 18, kLinkStatusSlot = 19;
-constexpr u32 kFrameFlagSlot = 3, kFrameStatusSlot = 4;
+// Slots of AVRecord. The record of a link command starts with the LinkRecord, that of an info frame command with the
+// InfoFrame.
+constexpr u32 kDirectionRecordSlot = 17, kOptionsRecordSlot = 18, kLinkStatusRecordSlot = 19;
+constexpr u32 kInfoFrameFlagRecordSlot = 3, kInfoFrameStatusRecordSlot = 4;
 
 template <auto step>
 void run(PYXAVService& service, AVRecord& record) {
   LinkRecord link = record.get<LinkRecord>(0);
   const IoStatus status =
-      (service.*step)(&link, record.get<u8>(kDirectionSlot), record.get<u32>(kOptionsSlot));
-  record.set(kLinkStatusSlot, status);
+      (service.*step)(&link, record.get<u8>(kDirectionRecordSlot), record.get<u32>(kOptionsRecordSlot));
+  record.set(kLinkStatusRecordSlot, status);
 }
 
 // Refuses to set HDR metadata, which only the video interface supports.
@@ -52,12 +52,12 @@ constexpr AVCommand kCommands[] = {
     {},
     {},
     {"StartInfoFrame", 80, handle_av_command<[](PYXAVService& service, AVRecord& record) {
-       record.set(kFrameStatusSlot,
-                  service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlagSlot)));
+       record.set(kInfoFrameStatusRecordSlot,
+                  service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kInfoFrameFlagRecordSlot)));
      }>},
     {"StopInfoFrame", 80, handle_av_command<[](PYXAVService& service, AVRecord& record) {
-       record.set(kFrameStatusSlot,
-                  service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlagSlot)));
+       record.set(kInfoFrameStatusRecordSlot,
+                  service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kInfoFrameFlagRecordSlot)));
      }>},
     {"SetHDRStaticMetadata", 32, handle_av_command<reject_hdr_metadata>},
     {"StartLink", 320, handle_av_command<run<&PYXAVService::startLink>>},

@@ -70,7 +70,7 @@ void PYXAVService::removeInterface(u32 kind) {
   interface->end();
   const auto workloop = getWorkloop();
   while (interface->isOpen())
-    if (workloop->sleep(static_cast<SharedService*>(interface.get()), kMaxTime) != IoStatus::ok) {
+    if (workloop->sleep(static_cast<SharedLinkService*>(interface.get()), kMaxTime) != IoStatus::ok) {
       AV_LOG(kAvError, "removeInterfaceGated", "timeout while waiting for service close");
       break;
     }
@@ -173,12 +173,12 @@ void PYXAVService::continue_restart() {
   AV_LOG(kAvError, "restartInterfacesOccurred", "_restartInterfacesState=%d",
          static_cast<int>(restart_state_));
   if (restart_state_ == RestartState::scheduled) {
-    restart_state_ = RestartState::removing;
+    restart_state_ = RestartState::removing_interfaces;
     removeInterfaces();
     restart_state_ = RestartState::waiting;
     restart_->signalAfter(u64{av_tunables().restart_dark_ms} * 1000);
   } else if (restart_state_ == RestartState::waiting) {
-    restart_state_ = RestartState::adding;
+    restart_state_ = RestartState::adding_interfaces;
     addInterfaces();
     restart_state_ = RestartState::idle;
   } else {

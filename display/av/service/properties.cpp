@@ -8,7 +8,7 @@ Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name
 
 // Returns an object that creates its dictionary whenever the host reads it.
 template <typename Fill>
-Ref<ZLKObject> make_computed_dictionary(Fill fill) {
+Ref<ZLKObject> make_dictionary_computed_on_read(Fill fill) {
   return ZLKSerializer::withCallback([fill](ZLKSerialize& output) {
     const auto dictionary = ZLKDictionary::create();
     fill(*dictionary);
@@ -47,7 +47,7 @@ void describe_compression(ZLKDictionary& to, const CompressionCapabilities& capa
 }
 }  // namespace
 
-void PYXAVService::publish_interfaces() {
+void PYXAVService::publish_interface_properties() {
   const auto sources = ZLKDictionary::create();
   for (const u32 kind : {kAvAudio, kAvVideo}) {
     const auto directions = ZLKArray::create();
@@ -75,12 +75,12 @@ void PYXAVService::publish_interfaces() {
     }
   };
   setPropertyByName("RestartInterfacesReason", ZLKSerializer::withCallback(write_restart_reason));
-  setPropertyByName("DSCCapabilities", make_computed_dictionary([this](ZLKDictionary& to) {
+  setPropertyByName("DSCCapabilities", make_dictionary_computed_on_read([this](ZLKDictionary& to) {
                       describe_compression(to, getDSCCapabilities(false));
                     }));
-  publish_links();
-  publish_display();
-  publish_hdmi();
+  publish_link_properties();
+  publish_display_properties();
+  publish_hdmi_properties();
 }
 
 void PYXAVService::publish(const char* key, Ref<ZLKObject> value) {
@@ -88,7 +88,7 @@ void PYXAVService::publish(const char* key, Ref<ZLKObject> value) {
 }
 
 // The dictionaries are read when the host asks for them, because the display may have changed by then.
-void PYXAVService::publish_display() {
+void PYXAVService::publish_display_properties() {
   const SinkAttributes& attributes = sink_.attributes;
   const struct {
     const char* key;
@@ -109,7 +109,7 @@ void PYXAVService::publish_display() {
                     }));
 }
 
-void PYXAVService::publish_hdmi() {
+void PYXAVService::publish_hdmi_properties() {
   using Get = IoStatus (PYXAVService::*)(bool& value);
   constexpr struct {
     const char* key;
@@ -136,8 +136,8 @@ void PYXAVService::publish_hdmi() {
       }));
 }
 
-void PYXAVService::publish_links() {
-  setPropertyByName("Link", make_computed_dictionary([this](ZLKDictionary& to) {
+void PYXAVService::publish_link_properties() {
+  setPropertyByName("Link", make_dictionary_computed_on_read([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
                         const auto links = ZLKDictionary::create();
                         LinkRecord link{.video = {}};
@@ -148,7 +148,7 @@ void PYXAVService::publish_links() {
                         to.setObject(PYXAV::direction_name(direction), links);
                       }
                     }));
-  setPropertyByName("InfoFrames", make_computed_dictionary([this](ZLKDictionary& to) {
+  setPropertyByName("InfoFrames", make_dictionary_computed_on_read([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
                         const auto get = [&](InfoFrame& frame) { return getInfoFrame(frame, direction); };
                         to.setObject(PYXAV::direction_name(direction), PYXAV::info_frames_dictionary(get));

@@ -12,13 +12,13 @@
 bool PYXAVService::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::service);
   sink_.log = log_;
-  return SharedService::init(std::move(properties));
+  return SharedLinkService::init(std::move(properties));
 }
 
 bool PYXAVService::start(ZLKService* provider) {
   device_ = _ZLKDynamicCast<PYXAVDevice>(provider);
   if (!device_) return false;
-  SharedService::start(provider);
+  SharedLinkService::start(provider);
   power_off_ = PYXAVAsyncEventSource::create([this] { powerOffOccurred(); }, *this, "poweroff");
   restart_ = PYXAVAsyncEventSource::create([this] { continue_restart(); }, *this, "restartIntfc");
   event_log_ = createEventLog();
@@ -32,10 +32,10 @@ bool PYXAVService::start(ZLKService* provider) {
                                     to);
                    });
   sink_.data.port_type = sink_.data.sink_type = getTransport();
-  sink_.assumes_no_audio = find_word(*this, "av-no-virtual-audio", av_tunables().has_no_virtual_audio);
+  sink_.assumes_no_audio = find_u32(*this, "av-no-virtual-audio", av_tunables().has_no_virtual_audio);
   bool is_started = power_off_ && restart_ && start_error_monitor() && handleStart(provider);
   if (is_started) {
-    publish_interfaces();
+    publish_interface_properties();
     transmitterIsIdle(false);
     is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(), "pyxav-service-zorc",
                                                    "pyxav-service-ep", getUnit());
@@ -56,18 +56,18 @@ void PYXAVService::stop(ZLKService* provider) {
     if (source) source->disable();
   restart_state_ = RestartState::idle;
   interfaces_ = {};
-  SharedService::stop(provider);
+  SharedLinkService::stop(provider);
 }
 
 void PYXAVService::willTerminate(ZLKService* provider) {
   restart_->cancel();
   restart_state_ = RestartState::idle;
-  SharedService::willTerminate(provider);
+  SharedLinkService::willTerminate(provider);
 }
 
 void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
   if (!is_link_message(type)) {
-    SharedService::message(type, argument, sender);
+    SharedLinkService::message(type, argument, sender);
     return;
   }
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });

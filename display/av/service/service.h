@@ -8,7 +8,7 @@
 #include "display/av/interface/interface.h"
 #include "display/av/sink/sink.h"
 
-class PYXAVService : public SharedService,
+class PYXAVService : public SharedLinkService,
                      public PYXAVDelegate,
                      public RegisterSetOwner,
                      public SinkPort,
@@ -138,12 +138,12 @@ class PYXAVService : public SharedService,
   HDMIErrorMonitor errors_{*this, log_};
 
  private:
-  enum class RestartState : u32 { idle, scheduled, removing, waiting, adding };
+  enum class RestartState : u32 { idle, scheduled, removing_interfaces, waiting, adding_interfaces };
 
-  void publish_interfaces();
-  void publish_links();
-  void publish_display();
-  void publish_hdmi();
+  void publish_interface_properties();
+  void publish_link_properties();
+  void publish_display_properties();
+  void publish_hdmi_properties();
 
   const ZLKObject* object() const override { return this; }
   void publish(const char* key, Ref<ZLKObject> value) override;

@@ -212,8 +212,8 @@ void PYXAVSink::enumerate_dolby_vision() {
 
 // Adds all channel layouts for which the display has the speakers. The front speakers always exist.
 void PYXAVSink::enumerate_channel_layouts() {
-  const u32 speakers = data.speakers | speakers_of_allocation(0);
-  for (u32 allocation = 0; allocation < kChannelAllocationCount; ++allocation)
-    if (!(speakers_of_allocation(allocation) & ~speakers))
-      addElement(PYXAVAudioChannelLayoutElement::createChannelLayoutElement(allocation));
+  const u32 speakers = data.speakers | speakers_of_channel_allocation(0);
+  for (u32 channel_allocation = 0; channel_allocation < kChannelAllocationCount; ++channel_allocation)
+    if (!(speakers_of_channel_allocation(channel_allocation) & ~speakers))
+      addElement(PYXAVAudioChannelLayoutElement::createChannelLayoutElement(channel_allocation));
 }

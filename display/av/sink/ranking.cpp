@@ -33,8 +33,8 @@ void PYXAVSink::choose_preferred_timing() {
 namespace {
 // Conditions that increase the score of a timing
 enum ScoreFlag : u32 {
-  kFromTelevision = 0x01,
-  kFromDescriptor = 0x02,
+  kTelevisionTiming = 0x01,
+  kDescriptorTiming = 0x02,
   kSameRate = 0x04,
   kSameAspectRatio = 0x08,
   kPreferred = 0x10,
@@ -58,7 +58,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
              has_size = preferred_timings->hasSameActiveSize(timing),
              has_class = preferred_timings->hasSameResolutionClass(timing),
              is_faster = preferred_timings->hasSlowerElement(timing);
-  u32 flags = (is_own_cea && is_digital ? kFromTelevision : 0u) | (has_rate ? kSameRate : 0u) |
+  u32 flags = (is_own_cea && is_digital ? kTelevisionTiming : 0u) | (has_rate ? kSameRate : 0u) |
               (has_shape ? kSameAspectRatio : 0u);
 
   const auto promote = [&](u32 more = 0) {
@@ -67,7 +67,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
   };
   if (timing.isPreferred()) {
     flags |= kPreferred;
-    if (is_described && !(is_own_cea && is_digital)) flags |= kFromDescriptor;
+    if (is_described && !(is_own_cea && is_digital)) flags |= kDescriptorTiming;
   } else if (has_size) {
     promote();
   } else if (has_rate && is_own_cea) {
@@ -75,7 +75,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
   } else if (has_rate && has_class) {
     promote();
   } else if (has_rate && has_shape && is_faster && timing.active(0) == 1024 && timing.active(1) == 768) {
-    promote(kFromDescriptor);
+    promote(kDescriptorTiming);
   }
   timing.setScore(flags);
   SINK_DETAIL(*this, kAvElements, "processTimingElement",

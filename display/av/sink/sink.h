@@ -71,7 +71,7 @@ class PYXAVSink {
   AVLogSettings log;
 
  private:
-  struct CombinationCheck {
+  struct TimingColourCheck {
     bool is_safe = true;  // whether the link is within the limits of the display
     bool is_compressed = false;
   };
@@ -93,9 +93,9 @@ class PYXAVSink {
   void validateTimingElements();
   void validateAudioElements();
   bool validateVideoMode(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                         CombinationCheck* fit, u32 direction);
+                         TimingColourCheck* fit, u32 direction);
   bool can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                   CombinationCheck& fit);
+                   TimingColourCheck& fit);
   bool allColorModesValid(const PYXAVVideoTimingElement& timing, const ZLKArray& colours);
   void limit_dolby_vision(PYXAVVideoTimingElement& timing);
   bool fits_display(const VideoLinkData& link) const;

@@ -44,7 +44,7 @@ struct SinkDescription {
 
   // The formula for timings that the display supports without listing them, see TimingTable; 0: none.
   u32 continuous_frequencies = 0;
-  struct Rates {
+  struct RateRange {
     u32 min = 0, max = 0;
   } refresh_rates, line_rates;  // frame rates in Hz, line rates in kHz
   u32 native_width = 0, native_height = 0;
@@ -56,7 +56,7 @@ struct SinkDescription {
   bool selects_rgb_range = false, selects_ycc_range = false;
   bool scrambles_slow_links = false, can_request_reads = false, has_scdc = false;
 
-  u32 speakers = 0;  // see `speakers_of_allocation`
+  u32 speakers = 0;  // see `speakers_of_channel_allocation`
   u32 min_luminance = 0, max_luminance = 0, max_average_luminance = 0;
   u16 physical_address = kNoPhysicalAddress;
   bool has_physical_address = false;

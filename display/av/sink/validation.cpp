@@ -23,7 +23,7 @@ bool PYXAVSink::fits_display(const VideoLinkData& link) const {
 }
 
 bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                                  CombinationCheck* fit, u32 direction) {
+                                  TimingColourCheck* fit, u32 direction) {
   constexpr u32 kLeavesOutSink = 1;
   LinkRecord record{.time = 0, .kind = kAvVideo, .unused = 0, .video = {}};
   record.video.colour = colour.colorData();
@@ -45,7 +45,7 @@ bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const P
 }
 
 bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                            CombinationCheck& fit) {
+                            TimingColourCheck& fit) {
   const PYXAVVideoTimingElement& last_timing = timing.downstreamOrSelf();
   const PYXAVVideoColorElement& last_colour = colour.downstreamOrSelf();
   const u32 encoding = last_colour.pixelEncoding();
@@ -69,7 +69,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   }
   if (!validateVideoMode(timing, colour, &fit, kAvUpstream)) return false;
   if (timing.hasDownstream() || colour.hasDownstream()) {
-    CombinationCheck last;
+    TimingColourCheck last;
     if (!validateVideoMode(last_timing, last_colour, &last, kAvDownstream)) return false;
     fit.is_safe = last.is_safe;
   }
@@ -117,7 +117,7 @@ void PYXAVSink::validateTimingElements() {
     if (timing->isReal()) limit_dolby_vision(*timing);
     const auto modes = ZLKArray::create(), unsafe = ZLKArray::create(), compressed = ZLKArray::create();
     for (const auto& colour : colours) {
-      CombinationCheck fit;
+      TimingColourCheck fit;
       if (!can_combine(*timing, *colour, fit)) continue;
       modes->setObject(colour);
       if (std::ranges::none_of(used, [&](const auto& each) { return each.get() == colour.get(); }))

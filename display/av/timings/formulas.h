@@ -66,7 +66,7 @@ constexpr u32 reduced_blank_lines(u32 height, u32 rate, u32 min) {  // returns t
   return std::max(floor(kShortest / ((kMicrosecondsPerSecond / rate - kShortest) / height)) + 1, min);
 }
 
-constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
+constexpr StandardTiming cvt_reduced_blanking(u32 width, u32 height, u32 rate) {
   constexpr u32 kBlank = 160, kBack = 80, kSync = 32, kFront = 3, kMinBack = 6;
   constexpr double kClockStep = 0.25;
   const u32 sync_lines = cvt_sync_lines(width, height);
@@ -77,7 +77,7 @@ constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
                      StandardTiming::kPositiveHSync);
 }
 
-constexpr StandardTiming cvt_reduced_v2(u32 width, u32 height, u32 rate) {
+constexpr StandardTiming cvt_reduced_blanking_v2(u32 width, u32 height, u32 rate) {
   constexpr u32 kBlank = 80, kBack = 40, kSync = 32, kMinFront = 1, kSyncLines = 8, kBackLines = 6;
   const u32 blank_lines = reduced_blank_lines(height, rate, kMinFront + kSyncLines + kBackLines);
   const u32 lines = height + blank_lines;

@@ -33,8 +33,8 @@ constexpr auto kCvtTimings = [] {
   for (const auto& [width, height, is_reduced_v2] : kSizes) {
     for (const u32 rate : kRates) timings[count++] = timing_formulas::cvt(width, height, rate);
     for (const u32 rate : kReducedRates)
-      timings[count++] = is_reduced_v2 ? timing_formulas::cvt_reduced_v2(width, height, rate)
-                                       : timing_formulas::cvt_reduced(width, height, rate);
+      timings[count++] = is_reduced_v2 ? timing_formulas::cvt_reduced_blanking_v2(width, height, rate)
+                                       : timing_formulas::cvt_reduced_blanking(width, height, rate);
   }
   return timings;
 }();
@@ -65,7 +65,7 @@ TimingRecord timing_record(const StandardTiming& timing) {
                                axis(timing.down, timing.flags & StandardTiming::kPositiveVSync)},
                       .pixel_clock = timing.clock * 1000,
                       .aspect_ratio = timing.aspect_ratio};
-  record.axes[0].repetition = timing.repetition;
+  record.axes[0].pixel_repetition = timing.pixel_repetition;
   PYXAV::computeTimingRates(record);
   return record;
 }

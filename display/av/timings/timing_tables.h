@@ -21,7 +21,7 @@ struct StandardTiming {
   Axis across, down;
   u8 flags = 0;
   u8 aspect_ratio = 0;  // 0: calculated from the size
-  u8 repetition = 0;
+  u8 pixel_repetition = 0;
 };
 
 std::span<const StandardTiming> monitor_timings();     // defined by VESA

@@ -109,7 +109,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelCurves& curves)
   Table table{};
   if (!build_table(lengths, table)) return false;
 
-  for (u32 row = kPlainRows; row < kPanelCurveEntries && !reader.failed(); ++row)
+  for (u32 row = kPlainRows; row < kPanelCurveEntryCount && !reader.failed(); ++row)
     for (auto& curve : curves) {
       const Code code = table[reader.peek(kMaxLength)];
       reader.take(code.length);

@@ -6,8 +6,8 @@
 
 #include "common/types.h"
 
-constexpr u32 kPanelCurveEntries = 257;
-using PanelCurves = std::array<std::array<u16, kPanelCurveEntries>, 3>;  // a curve for each colour channel
+constexpr u32 kPanelCurveEntryCount = 257;
+using PanelCurves = std::array<std::array<u16, kPanelCurveEntryCount>, 3>;  // a curve for each colour channel
 
 namespace GXV {
 

@@ -10,7 +10,7 @@ using GXV::HuffmanDecoder;
 PanelCurves measured() {
   PanelCurves curves;
   for (u32 channel = 0; channel < 3; ++channel)
-    for (u32 i = 0; i < kPanelCurveEntries; ++i)
+    for (u32 i = 0; i < kPanelCurveEntryCount; ++i)
       curves[channel][i] = static_cast<u16>(64 * i + (i * (256 - i) >> (6 + channel)) + (i == 100 ? 500 : 0));
   return curves;
 }

@@ -23,7 +23,7 @@ constexpr LutLayout kDegammaLayout{.samples = 513,
                                    .output_bits = 18,
                                    .table_register = 0x7240C};
 constexpr u32 kDegammaFromCalibration = 1;  // value of CMDegammaMethod that selects the calibration
-constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
+constexpr ScreenColourSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
 bool UPBlock_ColorManager::did_boot() {
@@ -32,7 +32,7 @@ bool UPBlock_ColorManager::did_boot() {
 }
 
 void UPBlock_ColorManager::mark_all_registers_dirty() {
-  last_control_ = kUnknown;
+  last_control_ = kUnknownControl;
   is_bypassed_ = false;
   matrix_changed_ = signal_matrix_changed_ = gamma_changed_ = degamma_changed_ = true;
   UPBlock::mark_all_registers_dirty();
@@ -67,9 +67,9 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
   last_control_ = control.word;
   if (!control.enabled) return GXV_OK;
   const bool is_full = std::exchange(needs_full_program, false);
-  if (is_full) stream.write(HoldControl{held});
+  if (is_full) stream.write(CounterHoldControl{held});
   program_matrix(control);
-  if (is_full && has_been_off_) stream.write(Restart{2});
+  if (is_full && has_been_off_) stream.write(RestartControl{2});
   program_tables(control);
   return GXV_OK;
 }

@@ -9,7 +9,7 @@
 
 namespace GXV {
 
-class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, public CurveClient {
+class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, public TransferCurveClient {
  public:
   UPBlock_ColorManager(PipeServices& pipe, const CalibrationProvider& calibration)
       : UPBlock(pipe), calibration_(calibration) {}
@@ -55,8 +55,8 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
     Bit32<11> decodes;
   };
   using Matrix = WordRegister<0x64008>;  // 14 more registers follow
-  using Restart = WordRegister<0x65420>;
-  using HoldControl = WordRegister<0x65424>;
+  using RestartControl = WordRegister<0x65420>;
+  using CounterHoldControl = WordRegister<0x65424>;
   using Status = WordRegister<0x65428>;
   using SignalMatrix = WordRegister<0x6542C>;
 
@@ -75,8 +75,8 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};
   Property<RuntimeProperty::cmDegammaMethod> degamma_method_{pipe.properties, *this, 0};
 
-  static constexpr u32 kUnknown = ~0u;
-  u32 last_control_ = kUnknown;
+  static constexpr u32 kUnknownControl = ~0u;
+  u32 last_control_ = kUnknownControl;
   bool is_bypassed_ = false;  // whether the hardware currently bypasses the block
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;

@@ -115,7 +115,7 @@ TEST_F(ColourManager, IgnoresMatricesWithAnUnsupportedIndex) {
 // power-on is always written.
 TEST_F(ColourManager, WritesTheGammaCurveOfANamedSourceOnlyOnRequest) {
   constexpr u32 kHalf = kGamma + 4 * 640;
-  GXV::CurveClient& client = block;
+  GXV::TransferCurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInvertColours);
   GammaScaleState provider{.name = "", .factor = 0.5f};

@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-class CurveClient {
+class TransferCurveClient {
  public:
   virtual void gamma_source_changed() = 0;
   virtual void flush_gamma() = 0;  // writes the curve to the hardware if it has changed
@@ -25,7 +25,7 @@ class CurveClient {
   }
 
  protected:
-  ~CurveClient() = default;
+  ~TransferCurveClient() = default;
 
   TransferCurve encoding() const {
     if (has_active_colour_state())
@@ -34,7 +34,9 @@ class CurveClient {
     return contrast_clip_ != 0 ? add_contrast(srgb_encode, contrast_clip_) : TransferCurve(srgb_encode);
   }
   bool has_active_colour_state() const { return reference_ && reference_->is_active; }
-  bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
+  bool is_colour_manager_last_stage() const {
+    return reference_ && reference_->is_colour_manager_last_stage();
+  }
   bool has_provider() const { return provider_; }
   bool has_own_encoding() const {
     return has_active_colour_state() || !provider_ || !provider_->name || !*provider_->name;

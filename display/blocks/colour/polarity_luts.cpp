@@ -2,7 +2,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kLastEntryIndex = kPanelCurveEntries - 1;
+constexpr u32 kLastEntryIndex = kPanelCurveEntryCount - 1;
 constexpr u32 kLowByteTableWordCount = PolarityLuts::kSetCount * PolarityLuts::kTableWordCount;
 
 constexpr u32 high_bits_mask(u32 entry) { return entry == kLastEntryIndex ? 0x7F : 0x3F; }
@@ -19,7 +19,7 @@ PolarityLuts::BytePosition PolarityLuts::position(u32 set, u32 polarity, u32 cha
 
 void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
   for (u32 channel = 0; channel < curves.size(); ++channel)
-    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
+    for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
       const auto put = [shift = shift](u32& table, u32 byte) {
         table = (table & ~(0xFFu << shift)) | byte << shift;
@@ -32,7 +32,7 @@ void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
 
 void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
   for (u32 channel = 0; channel < curves.size(); ++channel)
-    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
+    for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
       const u32 high = words_[word] >> shift & high_bits_mask(entry),
                 low = words_[kLowByteTableWordCount + word] >> shift & 0xFF;
@@ -40,14 +40,14 @@ void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
     }
 }
 
-void PolarityLuts::set_all(const PanelCurves& curves) {
+void PolarityLuts::set_all_curves(const PanelCurves& curves) {
   for (u32 set = 0; set < kSetCount; ++set)
     for (u32 polarity = 0; polarity < kPolarityCount; ++polarity) this->set(set, polarity, curves);
 }
 
 void set_identity_curves(PanelCurves& curves) {
   for (auto& curve : curves)
-    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) curve[entry] = static_cast<u16>(64 * entry);
+    for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) curve[entry] = static_cast<u16>(64 * entry);
 }
 
 }  // namespace GXV

@@ -16,7 +16,7 @@ class PolarityLuts {
 
   void set(u32 set, u32 polarity, const PanelCurves& curves);
   void get(u32 set, u32 polarity, PanelCurves& curves) const;
-  void set_all(const PanelCurves& curves);
+  void set_all_curves(const PanelCurves& curves);
 
   const Words& words() const { return words_; }  // returns the words in the order of the registers
 

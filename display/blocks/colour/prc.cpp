@@ -34,7 +34,7 @@ bool UPBlock_PRC_v2::did_boot() {
   uses_boot_encoding_ = gxv_boot_arg("gxv_prc_tunable_engamma", 0) != 0;
   mode_word_ = stream.read<ModeRegister>().word;
   size_ = stream.read<FrameSize>().word;
-  stream.read(Pattern::offset, pattern_);
+  stream.read(PolarityPattern::offset, polarity_pattern_);
   pair_.word = stream.read<Pair>().word;
   selectors_.word = stream.read<Selectors>().word;
   register_7c118_.word = stream.read<Register7C118>().word;
@@ -68,13 +68,13 @@ void UPBlock_PRC_v2::mark_all_registers_dirty() {
 
 GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {
   needs_whole_panel_ = false;
-  const bool is_bypassed = is_passthrough || pipe.is_bypassed || ends_in_colour_manager();
+  const bool is_bypassed = is_passthrough || pipe.is_bypassed || is_colour_manager_last_stage();
   const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
   const bool has_changes = std::exchange(settings_changed, false);
   needs_settings_ |= has_changes;
   if (needs_encoding_ && has_own_encoding()) flush_engamma();
   Control control = control_;
-  control.encodes = !ends_in_colour_manager();
+  control.encodes = !is_colour_manager_last_stage();
   if (is_bypassed) control.enabled = 0;
   if (has_changes || bypass_changed) stream.write(control);
   if (control.enabled) program_settings();  // otherwise the settings are not needed yet
@@ -82,13 +82,13 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 void UPBlock_PRC_v2::program_settings() {
-  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
+  if (std::exchange(needs_full_program, false)) stream.write(CounterHoldControl{held});
   if (std::exchange(needs_size_, false)) {
     stream.write(ModeRegister{mode_word_});
     stream.write(FrameSize{size_});
   }
   if (!std::exchange(needs_settings_, false)) return;
-  stream.write(Pattern::offset, pattern_);
+  stream.write(PolarityPattern::offset, polarity_pattern_);
   stream.write(pair_);
   stream.write(selectors_);
   stream.write(register_7c118_);
@@ -144,7 +144,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
     if (!is_measured) log_error("%s: PRC Calib Data decode failure\n", __func__);
   }
   if (!is_measured) set_identity_curves(*curves);
-  polarity_luts_.set_all(*curves);
+  polarity_luts_.set_all_curves(*curves);
   return is_measured;
 }
 

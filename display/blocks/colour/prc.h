@@ -12,7 +12,7 @@
 
 namespace GXV {
 
-class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public CalibrationProvider {
+class UPBlock_PRC_v2 final : public UPBlock, public TransferCurveClient, public CalibrationProvider {
  public:
   using UPBlock::UPBlock;
 
@@ -55,7 +55,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   };
   using ModeRegister = WordRegister<0x7C008>;
   using FrameSize = WordRegister<0x7C00C>;
-  using Pattern = WordRegister<0x7C010>;
+  using PolarityPattern = WordRegister<0x7C010>;
   union Pair {
     static constexpr u32 offset = 0x7C110;
     u32 word = 0;
@@ -76,7 +76,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Field32<0, 7> g;
     Field32<8, 15> h;
   };
-  using HoldControl = WordRegister<0x7C124>;
+  using CounterHoldControl = WordRegister<0x7C124>;
   using Status = WordRegister<0x7C128>;
 
   bool generate_polarity_luts();
@@ -89,7 +89,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   static constexpr u32 kEncodingWordCount = 1251, kTableXWordCount = 195, kTableYWordCount = 33;
 
   Control control_;  // set by the host, except the encoding, which depends on the picture
-  std::array<u32, 64> pattern_{};
+  std::array<u32, 64> polarity_pattern_{};
   Pair pair_;
   Selectors selectors_;
   Register7C118 register_7c118_;

@@ -59,8 +59,9 @@ GXVStatus UPBlock_PRC_v2::get_config(PrcSettings& record) {
   record.version = kPrcVersion;
   record.parts |= PrcSettings::kAll;
   record.mode = static_cast<u8>((record.mode & ~3u) | (control_.word & 3));
-  for (u32 i = 0; i < pattern_.size(); ++i)
-    for (u32 channel = 0; channel < 3; ++channel) record.pattern[i][channel] = pattern_[i] >> channel & 1;
+  for (u32 i = 0; i < polarity_pattern_.size(); ++i)
+    for (u32 channel = 0; channel < 3; ++channel)
+      record.polarity_pattern[i][channel] = polarity_pattern_[i] >> channel & 1;
   record.a = static_cast<u16>(pair_.a);
   record.b = static_cast<u16>(pair_.b);
   for (u32 i = 0; i < 3; ++i) record.selectors[i] = selectors_.word >> 2 * i & 3;
@@ -75,10 +76,10 @@ GXVStatus UPBlock_PRC_v2::get_config(PrcSettings& record) {
 GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
   if (const GXVStatus status = check(record.version, __func__); status != GXV_OK) return status;
   if (record.parts & PrcSettings::kMode) control_.word = record.mode & 3;
-  if (record.parts & PrcSettings::kPattern) {
-    for (u32 i = 0; i < pattern_.size(); ++i) {
-      const auto& [red, green, blue] = record.pattern[i];
-      pattern_[i] = (red & 1u) | (green & 1u) << 1 | (blue & 1u) << 2;
+  if (record.parts & PrcSettings::kPolarityPattern) {
+    for (u32 i = 0; i < polarity_pattern_.size(); ++i) {
+      const auto& [red, green, blue] = record.polarity_pattern[i];
+      polarity_pattern_[i] = (red & 1u) | (green & 1u) << 1 | (blue & 1u) << 2;
     }
     pair_.a = record.a;
     pair_.b = record.b;

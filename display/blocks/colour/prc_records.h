@@ -14,7 +14,7 @@ static_assert(sizeof(PrcCurves) == 1548);
 struct PrcSettings {
   enum Part : u8 {
     kMode = 1 << 0,
-    kPattern = 1 << 1,
+    kPolarityPattern = 1 << 1,
     kSelectors = 1 << 2,
     // The purposes of these two registers are unknown.
     kRegister7C118 = 1 << 3,
@@ -26,7 +26,7 @@ struct PrcSettings {
   u32 version;
   u8 parts;  // the parts that the host sets
   u8 mode;   // the lowest two bits of the control word
-  u8 pattern[64][3];
+  u8 polarity_pattern[64][3];
   u16 a, b;
   u8 selectors[3];
   u8 reserved[3];

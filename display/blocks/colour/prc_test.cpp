@@ -7,7 +7,7 @@
 bool gxv_get_boot_arg(const char*, void*, u32) { return false; }
 
 namespace {
-constexpr u32 kControl = 0x7C004, kPattern = 0x7C010, kPair = 0x7C110, kSelectors = 0x7C114,
+constexpr u32 kControl = 0x7C004, kPolarityPattern = 0x7C010, kPair = 0x7C110, kSelectors = 0x7C114,
               kLimits = 0x7C11C;
 constexpr u32 kEncoding = 0x7D000, kHighSet0 = 0x7E38C, kLowSet0 = 0x7EFBC, kLowSet1 = 0x7F5D4,
               kTableY = 0x7FEF8;
@@ -81,7 +81,7 @@ TEST_F(PanelEncoder, WritesOnlyTheControlRegisterWhileBypassed) {
 TEST_F(PanelEncoder, HostCanAccessEachTableOfThePanel) {
   PrcCurves curves{};
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_OK);
-  for (u32 i = 0; i < kPanelCurveEntries; ++i) ASSERT_EQ(curves.curves[2][i], 64 * i);
+  for (u32 i = 0; i < kPanelCurveEntryCount; ++i) ASSERT_EQ(curves.curves[2][i], 64 * i);
   curves.curves[1][5] = 0x1234;
   curves.curves[1][256] = 0x7FFF;
   EXPECT_EQ(set(2, curves, {1, 0, 1}), GXV_OK);
@@ -109,8 +109,8 @@ TEST_F(PanelEncoder, HostCanAccessEachTableOfThePanel) {
 
 TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   PrcSettings settings{
-      .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
-  settings.pattern[9][0] = settings.pattern[9][2] = 1;
+      .version = 2, .parts = PrcSettings::kPolarityPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
+  settings.polarity_pattern[9][0] = settings.polarity_pattern[9][2] = 1;
   settings.selectors[0] = 3;  // must not be applied, because the record does not select this part
   settings.y[32] = 7;
   EXPECT_EQ(set(3, settings), GXV_OK);
@@ -118,7 +118,7 @@ TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   EXPECT_FALSE(block.is_ready(region));
   frame();
   EXPECT_TRUE(block.is_ready(region));
-  EXPECT_EQ(at(kPattern + 4 * 9), 5u);
+  EXPECT_EQ(at(kPolarityPattern + 4 * 9), 5u);
   EXPECT_EQ(at(kPair), 0x43u);
   EXPECT_EQ(at(kSelectors), 0u);
   EXPECT_EQ(at(kTableY + 4 * 32), 7u);
@@ -133,7 +133,7 @@ TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   settings = {};
   EXPECT_EQ(get(3, settings), GXV_OK);
   EXPECT_EQ(settings.parts, PrcSettings::kAll);
-  EXPECT_EQ(settings.pattern[9][2], 1);
+  EXPECT_EQ(settings.polarity_pattern[9][2], 1);
   EXPECT_EQ(settings.y[32], 7);
 }
 

@@ -9,17 +9,18 @@ namespace {
 constexpr u32 kMatrixRegister = 0x78010, kTemperatureLutRegister = 0x78160, kBacklightLutRegister = 0x78230;
 
 // Registers for one axis of a grid: the upper bounds of its cells, and the reciprocals of their widths
-struct AxisRegisters {
+struct GridAxisRegisters {
   u32 bounds, steps;
 };
-constexpr AxisRegisters kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
-constexpr AxisRegisters kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
+constexpr GridAxisRegisters kTemperatureGridAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
+constexpr GridAxisRegisters kUniformityGridAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
 constexpr u32 kTemperatureGridRegister = 0x7A000, kUniformityPlanesRegister = 0x7A510, kPlaneStride = 0x510;
 constexpr u32 kUniformityValuesRegister = 0x7840C;
 constexpr u32 kCellsPerSide = 18;
-using Cells = std::vector<u32>;
+using GridCells = std::vector<u32>;
 
-void write_axis(VelkoRegisterStream& stream, const AxisRegisters& registers, std::span<const u32> bounds) {
+void write_axis(VelkoRegisterStream& stream, const GridAxisRegisters& registers,
+                std::span<const u32> bounds) {
   constexpr u32 kOne = 0x10'0000, kStepMask = 0x1'FFFF;
   std::vector<u32> steps;
   u32 before = 0;
@@ -54,7 +55,7 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   UniformityCompensator::Grid grid{.size = kCellsPerSide};
   stream.read(kUniformityValuesRegister, grid.values);
   for (const auto& [axis, registers] :
-       {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
+       {std::pair(&grid.columns, kUniformityGridAxes[0]), {&grid.rows, kUniformityGridAxes[1]}}) {
     axis->bounds.resize(kCellsPerSide - 1);
     stream.read(registers.bounds, axis->bounds);
   }
@@ -81,7 +82,7 @@ bool UPBlock_WPC_UC::consume_change(Change change) {
 void UPBlock_WPC_UC::mark_all_registers_dirty() {
   changes_ = kAll;
   mode_ = TemperatureMode::none;
-  last_control_ = kUnknown;
+  last_control_ = kUnknownControl;
   UPBlock::mark_all_registers_dirty();
 }
 
@@ -109,19 +110,19 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   const Control control = is_passthrough ? Control{} : wanted_;
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
+  if (std::exchange(needs_full_program, false)) stream.write(CounterHoldControl{held});
   if (consume_change(kSize)) {
     stream.write(ModeRegister{0});
     stream.write(FrameSize{pipe.height, pipe.width});
   }
   if (control.converts && (changes_ & kMatrix || matrix_.has_changed())) program_matrix();
   if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
-    changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kTemperatures
-                                                     : kTemperatureTable | kTemperature;
+    changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kPartTemperatures
+                                                     : kTemperatureTable | kPanelTemperature;
   if (mode_ == TemperatureMode::whole_panel) program_temperature();
-  if (mode_ == TemperatureMode::panel_parts) program_temperatures();
+  if (mode_ == TemperatureMode::panel_parts) program_part_temperatures();
   if (control.by_backlight) program_backlight();
-  if (control.by_place) program_uniformity();
+  if (control.by_place) program_uniformity_grid();
   return GXV_OK;
 }
 
@@ -146,22 +147,23 @@ void UPBlock_WPC_UC::program_matrix() {
 void UPBlock_WPC_UC::program_temperature() {
   if (consume_change(kTemperatureTable))
     stream.write(kTemperatureLutRegister, temperature_sampler_.sample(panel_.temperature.table()));
-  if (!consume_change(kTemperature)) return;
+  if (!consume_change(kPanelTemperature)) return;
   const s32 place = temperature_index(panel_.temperature.average_temperature());
   stream.write(TemperatureGain{static_cast<u32>(place) << 1 | 1});
 }
 
 s32 UPBlock_WPC_UC::temperature_index(s32 temperature) const {
-  return std::clamp(((temperature_sampler_.key_to_position(temperature) >> 13) + 1) >> 1, 0, 255);
+  return std::clamp(((temperature_sampler_.table_key_to_position(temperature) >> 13) + 1) >> 1, 0, 255);
 }
 
-void UPBlock_WPC_UC::program_temperatures() {
+void UPBlock_WPC_UC::program_part_temperatures() {
   if (consume_change(kTemperatureGrid)) {
     stream.write(kTemperatureLutRegister, temperature_sampler_.sample(panel_.temperatures.table()));
-    for (const u32 axis : {0, 1}) write_axis(stream, kTemperatureAxes[axis], panel_.temperatures.axis(axis));
+    for (const u32 axis : {0, 1})
+      write_axis(stream, kTemperatureGridAxes[axis], panel_.temperatures.axis(axis));
   }
-  if (!consume_change(kTemperatures)) return;
-  Cells cells;
+  if (!consume_change(kPartTemperatures)) return;
+  GridCells cells;
   for (u32 row = 0; row < kCellsPerSide; ++row)
     for (u32 column = 0; column < kCellsPerSide; ++column)
       cells.push_back(static_cast<u32>(temperature_index(panel_.temperatures.cell_temperature(column, row))));
@@ -177,7 +179,7 @@ void UPBlock_WPC_UC::program_backlight() {
   }
   if (!consume_change(kBacklight)) return;
   constexpr s64 kMax = 0x3FF;
-  const s64 position = backlight_sampler_.key_to_position(panel_.backlight.key());
+  const s64 position = backlight_sampler_.table_key_to_position(panel_.backlight.key());
   const s64 part = last ? (position << 16) / last : 0;
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMax >> 16, kMax))});
 }
@@ -191,7 +193,7 @@ void UPBlock_WPC_UC::log_oversized_grid() {
   panel_.uniformity.set_enabled(false);
 }
 
-void UPBlock_WPC_UC::program_uniformity() {
+void UPBlock_WPC_UC::program_uniformity_grid() {
   if (!consume_change(kUniformity)) return;
   const auto& grid = panel_.uniformity.grid();
   const u32 distance = grid.values[1] - grid.values[0];
@@ -199,12 +201,12 @@ void UPBlock_WPC_UC::program_uniformity() {
                                   distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};
   stream.write(kUniformityValuesRegister, values);
   for (const auto& [axis, registers] :
-       {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
+       {std::pair(&grid.columns, kUniformityGridAxes[0]), {&grid.rows, kUniformityGridAxes[1]}}) {
     stream.write(registers.bounds, axis->bounds);
     stream.write(registers.steps, axis->steps);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
-    Cells cells(kCellsPerSide * kCellsPerSide);
+    GridCells cells(kCellsPerSide * kCellsPerSide);
     for (u32 i = 0; i < grid.size * grid.size; ++i)
       cells[i / grid.size * kCellsPerSide + i % grid.size] =
           static_cast<u32>(convert_fixed_point({13, 19}, grid.planes[colour][i], {4, 28}));

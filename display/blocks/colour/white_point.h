@@ -20,10 +20,10 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   // Called by the compensators of the panel when a table or a value to look up has changed. The next frame applies the
   // changes.
-  void temperature_1d_reconfigure() { mark_changed(kTemperatureTable | kTemperature); }
-  void temperature_1d_refresh() { mark_changed(kTemperature); }
-  void temperature_2d_reconfigure() { mark_changed(kTemperatureGrid | kTemperatures); }
-  void temperature_2d_refresh() { mark_changed(kTemperatures); }
+  void temperature_1d_reconfigure() { mark_changed(kTemperatureTable | kPanelTemperature); }
+  void temperature_1d_refresh() { mark_changed(kPanelTemperature); }
+  void temperature_2d_reconfigure() { mark_changed(kTemperatureGrid | kPartTemperatures); }
+  void temperature_2d_refresh() { mark_changed(kPartTemperatures); }
   void backlight_reconfigure() { mark_changed(kBacklightTable | kBacklight); }
   void backlight_refresh() { mark_changed(kBacklight); }
   void uniformity_changed() { mark_changed(kUniformity); }
@@ -61,7 +61,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   using FrameSize = HalfwordPairRegister<0x7800C>;
   using TemperatureGain = WordRegister<0x7804C>;
   using BacklightGain = WordRegister<0x7822C>;
-  using HoldControl = WordRegister<0x78418>;
+  using CounterHoldControl = WordRegister<0x78418>;
   using Status = WordRegister<0x7841C>;
 
   enum class TemperatureMode : u8 { none, whole_panel, panel_parts };
@@ -70,9 +70,9 @@ class UPBlock_WPC_UC final : public UPBlock {
     kSize = 1 << 0,
     kMatrix = 1 << 1,
     kTemperatureTable = 1 << 2,
-    kTemperature = 1 << 3,
+    kPanelTemperature = 1 << 3,
     kTemperatureGrid = 1 << 4,
-    kTemperatures = 1 << 5,
+    kPartTemperatures = 1 << 5,
     kBacklightTable = 1 << 6,
     kBacklight = 1 << 7,
     kUniformity = 1 << 8,
@@ -88,10 +88,10 @@ class UPBlock_WPC_UC final : public UPBlock {
   ColourMatrix::Words matrix_words();
   void program_matrix();
   void program_temperature();
-  void program_temperatures();
+  void program_part_temperatures();
   void program_backlight();
   void log_oversized_grid();
-  void program_uniformity();
+  void program_uniformity_grid();
   void read_back_uniformity();
   // Returns the position of a temperature in the hardware's table.
   s32 temperature_index(s32 temperature) const;
@@ -109,7 +109,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
   Control wanted_;  // the control word for the current settings
-  u32 last_control_ = kUnknown;
+  u32 last_control_ = kUnknownControl;
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;
   bool is_enabled_by_host_ = false;
@@ -117,7 +117,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   // parts of the panel separately.
   bool uses_boot_grid_ = false;
 
-  static constexpr u32 kUnknown = 1u << 31;
+  static constexpr u32 kUnknownControl = 1u << 31;
 };
 
 }  // namespace GXV

@@ -12,34 +12,34 @@ void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
     log_error("GXV::%s: Config error: unsupported mat ilk (%d).\n", __func__, handler.index());
     return;
   }
-  (handler.index() == 0 ? primary_ : white_) = &handler;
+  (handler.index() == 0 ? calibration_ : white_point_) = &handler;
   handler.add_listener(*this);
   changed();
 }
 
 void WPMatrixHandler::changed() {
-  if (!white_ || !white_->is_active()) pipe_.white_luminance = kFullBrightness;
+  if (!white_point_ || !white_point_->is_active()) pipe_.white_luminance = kFullBrightness;
   has_changed_ = is_noticed_ = true;
   pipe_.request_kpe();
 }
 
 bool WPMatrixHandler::is_needed() const {
-  if (ends_in_colour_manager()) return reference_->matrix.has_value();
-  return has_scale() || has_primary_matrix() || (white_ && white_->is_active());
+  if (is_colour_manager_last_stage()) return reference_->matrix.has_value();
+  return has_scale() || has_calibration_matrix() || (white_point_ && white_point_->is_active());
 }
 
 const ColourMatrix& WPMatrixHandler::compute() {
   if (!std::exchange(has_changed_, false)) return matrix_;
   matrix_ = {};
-  if (has_white_matrix()) {
+  if (has_white_point_matrix()) {
     ISS_to_sRGB(pipe_.screen_space, matrix_);
-    matrix_.apply(white_->get());
+    matrix_.apply(white_point_->get());
     sRGB_to_ideal(pipe_.screen_space, matrix_);
   }
-  if (has_primary_matrix()) matrix_.apply(primary_->get());
+  if (has_calibration_matrix()) matrix_.apply(calibration_->get());
   matrix_.normalize();
-  if (has_white_matrix()) update_white_brightness();
-  if (ends_in_colour_manager()) {
+  if (has_white_point_matrix()) update_white_brightness();
+  if (is_colour_manager_last_stage()) {
     if (reference_->matrix) {
       matrix_.apply(*reference_->matrix);
       matrix_.normalize();
@@ -54,9 +54,9 @@ const ColourMatrix& WPMatrixHandler::compute() {
 // panel's own calibration does not count.
 void WPMatrixHandler::update_white_brightness() {
   ColourMatrix light = matrix_;
-  if (has_primary_matrix()) {
+  if (has_calibration_matrix()) {
     ColourMatrix back;
-    back.apply(primary_->get());
+    back.apply(calibration_->get());
     if (back.invert()) light.apply(back.record());
   }
   ISS_to_sRGB(pipe_.screen_space, light);

@@ -16,9 +16,9 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   void set_scale(const u32* scale) { scale_ = scale; }   // a 16.16 factor for all colours
   void scale_changed() { changed(); }
   void set_use_ilk1(bool on) {
-    if (std::exchange(uses_white_, on) != on) changed();
+    if (std::exchange(uses_white_point_, on) != on) changed();
   }
-  bool use_ilk1() const { return uses_white_; }
+  bool use_ilk1() const { return uses_white_point_; }
 
   // Sets the description of a picture whose colours are not sRGB (colour_state.h). It is used while `state->is_active`.
   void set_reference(const DisplayColorState* state) { reference_ = state; }
@@ -31,19 +31,23 @@ class WPMatrixHandler final : MatrixHandler::Listener {
  private:
   void on_matrix_changed(u32) override { changed(); }
   void changed();
-  bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
+  bool is_colour_manager_last_stage() const {
+    return reference_ && reference_->is_colour_manager_last_stage();
+  }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
-  bool has_white_matrix() const { return uses_white_ && white_ && white_->is_active(); }
-  bool has_primary_matrix() const { return primary_ && primary_->is_active(); }
+  bool has_white_point_matrix() const {
+    return uses_white_point_ && white_point_ && white_point_->is_active();
+  }
+  bool has_calibration_matrix() const { return calibration_ && calibration_->is_active(); }
   void update_white_brightness();
 
   PipeServices& pipe_;
   bool& is_noticed_;
-  const MatrixHandler *primary_ = nullptr, *white_ = nullptr;
+  const MatrixHandler *calibration_ = nullptr, *white_point_ = nullptr;
   const u32* scale_ = nullptr;
   const DisplayColorState* reference_ = nullptr;
   ColourMatrix matrix_;
-  bool uses_white_ = true;
+  bool uses_white_point_ = true;
   bool has_changed_ = true;
 };
 

@@ -24,7 +24,7 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   program_luma_curve();
   if (on) update_controls();
   if (const GXVStatus status = update_enabled_state(on); status != GXV_OK) return status;
-  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
+  if (std::exchange(needs_full_program, false)) stream.write(CounterHoldControl{held});
   return GXV_OK;
 }
 
@@ -46,7 +46,7 @@ GXVStatus UPBlock_PCC_v1::update_enabled_state(bool on) {
 void UPBlock_PCC_v1::select_modulation(const SurfaceKinds& shown, bool is_passthrough) {
   enum : u32 { kOn = 1, kByPicture = 2 };
   const bool is_video = is_modulation_requested_ && shown.has_video && !shown.has_graphics;
-  const bool on = can_modulate() && !is_passthrough &&
+  const bool on = can_modulate_backlight() && !is_passthrough &&
                   (forced_modulation_ == kOn || (forced_modulation_ == kByPicture && is_video));
   if (std::exchange(is_modulating_, on) != on) changes_.modulation = 1;
 }
@@ -75,7 +75,7 @@ bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   const bool is_known = pipe.width == pipe.panel->width && pipe.height == pipe.panel->height;
   return !is_enabled() ||
          (is_known && !changes_.registers && !changes_.is_unused &&
-          !(changes_.modulation && can_modulate()) && !(changes_.contrast && enhances_contrast()));
+          !(changes_.modulation && can_modulate_backlight()) && !(changes_.contrast && enhances_contrast()));
 }
 
 u32 UPBlock_PCC_v1::read_status() { return stream.read<FrameCounter>().word; }
@@ -142,8 +142,8 @@ void UPBlock_PCC_v1::set_dim(u32 backlight) {
 void UPBlock_PCC_v1::update(bool from_hardware) {
   if (!is_supported() || !has_dim_) return;
   const u32 value = from_hardware ? u32{stream.read<AppliedDimming>().ratio} : dim_ratio_;
-  is_changing_ =
-      is_modulating_ || (is_changing_ && (!stream.read<Transition>().is_done || value != dim_ratio_));
+  is_backlight_changing_ = is_modulating_ || (is_backlight_changing_ &&
+                                              (!stream.read<Transition>().is_done || value != dim_ratio_));
   report_dim(value);
 }
 

@@ -45,7 +45,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   bool want_enabled() const {
     return is_active() && !pipe.is_bypassed && !pipe.is_for_boot_loader && is_enabled_by_host_;
   }
-  bool is_changing() const { return is_changing_; }  // whether the backlight is changing
+  bool is_backlight_changing() const { return is_backlight_changing_; }
 
   void set_panel_size(u32 width, u32 height);
   void set_dim(u32 backlight);   // nits as a 16.16 number
@@ -91,7 +91,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void set_enabled(bool on) {
     if (is_powered()) state_ = on ? State::enabled : State::powered;
   }
-  bool can_modulate() const { return is_supported() && want_enabled() && may_modulate_; }
+  bool can_modulate_backlight() const { return is_supported() && want_enabled() && may_modulate_backlight_; }
   bool enhances_contrast() const { return want_enabled() && has_contrast_ && has_dark_enhancer_; }
   bool is_gain_locked() const { return gain_lock_ && *gain_lock_; }
 
@@ -102,7 +102,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   float gain_ = 1;
   u32 modulation_gain_ = 3 * PCCConfigRecord::kUnityGain;
   u32 dim_ratio_ = kFixedOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
-  bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
+  bool has_dim_ = false, is_backlight_changing_ = false, is_modulating_ = false;
   enum class State : u8 { off, powered, enabled } state_ = State::off;  // `powered`: only the processor is on
   bool may_power_up_ = false;
 
@@ -118,7 +118,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::enableDarkEnhancer> has_dark_enhancer_{pipe.properties, *this, false};
   Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kFixedOne};
   Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kFixedOne};
-  Property<RuntimeProperty::enablePCCTrevane> may_modulate_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enablePCCTrevane> may_modulate_backlight_{pipe.properties, *this, false};
   Property<RuntimeProperty::requestPixelBacklightModulation> is_modulation_requested_{pipe.properties, *this,
                                                                                       false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};

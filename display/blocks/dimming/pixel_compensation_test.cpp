@@ -20,7 +20,7 @@ constexpr u32 kControl = 0xB0004, kStatus = 0xB0008, kDimming = 0xB001C, kGain =
 
 struct Hardware : soc::Storage {
   void write(u64 offset, int width, u64 value) override {
-    offset %= VelkoRegisterStream::kImmediate;
+    offset %= VelkoRegisterStream::kImmediateWriteOffset;
     Storage::write(offset, width, offset == kReset && !is_stuck ? 0 : value);
   }
   bool is_stuck = false;

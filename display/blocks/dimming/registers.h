@@ -55,7 +55,7 @@ union Reset {
   u32 word = 0;
   Bit32<0> is_under_way;
 };
-using HoldControl = WordRegister<0xB3C00>;
+using CounterHoldControl = WordRegister<0xB3C00>;
 using FrameCounter = WordRegister<0xB3C04>;
 
 }  // namespace compensation_registers

@@ -22,7 +22,7 @@ bool UPBlock_PCC_v1::did_boot() {
   is_enabled_by_host_.reset(is_allowed && is_active());
   has_contrast_.reset(is_allowed && is_active());
   has_dark_enhancer_.reset(is_allowed && is_active());
-  may_modulate_.reset(is_allowed && is_supported());
+  may_modulate_backlight_.reset(is_allowed && is_supported());
   registers_.capture(stream);
   // Bits 2 and 4 enable tables that are empty until the host provides them, together with these bits.
   registers_[CompensationRegisters::kControlRegister] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;

@@ -7,8 +7,8 @@ namespace GXV {
 namespace {
 using CropOrigin = HalfwordPairRegister<0x50190>;
 using CropSize = HalfwordPairRegister<0x50198>;
-using OriginInRegion = HalfwordPairRegister<0x501A0>;
-using SizeInRegion = HalfwordPairRegister<0x501A4>;
+using LayerOriginInRegion = HalfwordPairRegister<0x501A0>;
+using LayerSizeInRegion = HalfwordPairRegister<0x501A4>;
 // Position in the source with 16 fractional bits; used for both planes.
 using SourceStartX = WordRegister<0x501A8>;
 using SourceStartY = WordRegister<0x501B0>;
@@ -59,8 +59,8 @@ GXVStatus UPBlock_GenPipe_v2::program_active_region(const ActiveRegion& region) 
     registers_.write(SourceStartX{start(columns, across, plane.step_across)}, i);
     registers_.write(SourceStartY{start(rows, down, plane.step_down)}, i);
   }
-  registers_.write(OriginInRegion(columns.start - whole.x, rows.start - whole.y));
-  registers_.write(SizeInRegion(columns.size(), rows.size()));
+  registers_.write(LayerOriginInRegion(columns.start - whole.x, rows.start - whole.y));
+  registers_.write(LayerSizeInRegion(columns.size(), rows.size()));
   return GXV_OK;
 }
 

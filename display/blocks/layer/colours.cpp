@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-using Format = PixelFormatDescriptor;
+using PixelFormat = PixelFormatDescriptor;
 
 union ColourControl {
   static constexpr u32 offset = 0x500E0;
@@ -60,10 +60,10 @@ void write_matrix(const LayerRegisters& registers, const ColourMatrix::Words& wo
 
 u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) {
   if (!format) return kYcc601FullToRgb;
-  if (supports_extended_range(*format) && !surface.has_panel_gamut()) return kExpandedRange;
+  if (supports_extended_range(*format) && !surface.has_panel_gamut()) return kExtendedRangeToRgb;
   if (format->is_rgb()) return kNoConversion;
-  if (format->colour_class == 2) return kDoubledYccToRgb;
-  if (format->packing == Format::passthrough) return kNoConversion;
+  if (format->colour_class == 2) return kHalfRangeYccToRgb;
+  if (format->packing == PixelFormat::passthrough) return kNoConversion;
   const bool is_limited = format->colour_class == 1 || format->colour_class == 5 || format->colour_class == 7;
   enum MatrixCode : u8 { kBt709 = 1, kSmpte240 = 7, kBt2020 = 9 };
   switch (surface.matrix_code) {
@@ -88,7 +88,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedPointFormat offs
 }
 
 void LayerColours::invalidate_written_values() {
-  conversion_ = gamut_ = kUnknown;
+  conversion_ = gamut_ = kUnknownConversion;
   has_decoding_ = has_encoding_ = false;
 }
 
@@ -105,7 +105,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
 // they are not scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
   if (is_quantized(surface)) return kFullBrightness;
-  const float scale = dimming_factor() / surface.brightness_ratio();
+  const float scale = dimming_factor() / surface.peak_to_white_ratio();
   return static_cast<u32>(std::max(scale, 0.0f) * kFullBrightness + 0.5f);
 }
 
@@ -127,7 +127,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
 void LayerColours::program(const LayerRegisters& registers, const HostSurface& surface,
                            const PixelFormatDescriptor& format) {
   programmed_dimming_factor_ = dimming_factor();
-  if (format.packing == Format::passthrough) {
+  if (format.packing == PixelFormat::passthrough) {
     registers.write(ColourControl{1});
     return;
   }

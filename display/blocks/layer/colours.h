@@ -21,12 +21,12 @@ class LayerColours {
   bool has_new_dimming() const { return dimming_factor() != programmed_dimming_factor_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
-  void invalidate_output_matrix() { gamut_ = kUnknown; }
+  void invalidate_output_matrix() { gamut_ = kUnknownConversion; }
   // Returns false if no matrix is needed.
   bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 
  private:
-  static constexpr u32 kUnknown = 31;
+  static constexpr u32 kUnknownConversion = 31;
 
   float dimming_factor() const { return dimming_factor_ ? *dimming_factor_ : 1; }
   u32 output_scale(const HostSurface& surface) const;
@@ -34,7 +34,7 @@ class LayerColours {
 
   const float* dimming_factor_ = nullptr;
   float programmed_dimming_factor_ = 1;
-  u32 conversion_ = kUnknown, gamut_ = kUnknown, scale_ = 0;
+  u32 conversion_ = kUnknownConversion, gamut_ = kUnknownConversion, scale_ = 0;
   bool has_decoding_ = false, has_encoding_ = false;
 };
 

@@ -6,28 +6,28 @@
 
 namespace GXV {
 namespace {
-using Format = PixelFormatDescriptor;
+using PixelFormat = PixelFormatDescriptor;
 
 struct RgbElement {
   u32 size, layout;
   u8 element_size, definition;
 };
 constexpr RgbElement kRgbElements[] = {
-    {2, Format::rgb565, 0, 2},        {4, Format::rgba8, 1, 1},  {4, Format::rgb10, 1, 0},
-    {5, Format::rgb_and_alpha, 3, 0}, {8, Format::rgba16, 2, 0}, {8, Format::half_float, 2, 2},
+    {2, PixelFormat::rgb565, 0, 2},        {4, PixelFormat::rgba8, 1, 1},  {4, PixelFormat::rgb10, 1, 0},
+    {5, PixelFormat::rgb_and_alpha, 3, 0}, {8, PixelFormat::rgba16, 2, 0}, {8, PixelFormat::half_float, 2, 2},
 };
 constexpr const char* kLayoutNames[] = {"RGB565", "RGB10",  "RGBA8",  "RGBA16",    "RGB+A",
                                         "YCC444", "YCC422", "YCC420", "half float"};
 constexpr u32 kDefaultComponentOrder = 0xE4;  // components in the order 0, 1, 2, 3
 
-u32 component_selectors(const Format& format) {
+u32 component_selectors(const PixelFormat& format) {
   if (!format.selectors) return kDefaultComponentOrder;
   u32 packed = 0;
   for (u32 i = 0; i < 4; ++i) packed |= (format.selectors >> 8 * i & 3) << 2 * i;
   return packed;
 }
 
-void select_rgb_format(LayerFormat& word, const Format& format) {
+void select_rgb_format(LayerFormat& word, const PixelFormat& format) {
   word.is_rgb = 3;
   const auto* const found = std::ranges::find_if(kRgbElements, [&](const RgbElement& element) {
     return element.size == format.size && element.layout == format.layout;
@@ -49,11 +49,11 @@ u32 ycc_element_size(u32 bits) {  // `bits` is the size of a component
   }
 }
 
-void select_ycc_format(LayerFormat& word, const Format& format) {
+void select_ycc_format(LayerFormat& word, const PixelFormat& format) {
   word.element_size = ycc_element_size(format.size);
-  word.definition = format.layout - Format::ycc444;
-  word.is_tight = format.packing == Format::tight;
-  word.is_passthrough = format.packing == Format::passthrough;
+  word.definition = format.layout - PixelFormat::ycc444;
+  word.is_tight = format.packing == PixelFormat::tight;
+  word.is_passthrough = format.packing == PixelFormat::passthrough;
 }
 }  // namespace
 

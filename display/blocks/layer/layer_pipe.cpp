@@ -8,12 +8,12 @@
 namespace GXV {
 using namespace layer_pipe;
 namespace {
-using Format = PixelFormatDescriptor;
+using PixelFormat = PixelFormatDescriptor;
 
 constexpr u32 kCapturedRegisterOffsets[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
 
 // Returns the source rectangle of a plane. Colours may have a lower resolution than luma.
-Rectangle plane_source(const Rectangle& source, const Format& format, u32 plane) {
+Rectangle plane_source(const Rectangle& source, const PixelFormat& format, u32 plane) {
   const u32 across = plane ? std::max(format.horizontal_subsampling, 1u) : 1;
   const u32 down = plane ? std::max(format.vertical_subsampling, 1u) : 1;
   return {source.x / static_cast<s32>(across), source.y / static_cast<s32>(down), source.width / across,
@@ -27,8 +27,8 @@ Rectangle rotated_source(const Layer& layer) {
 
 // Returns whether the surface has an extended range, in which colours can be brighter than white. The scaler must then
 // convert alpha (see `LayerScaler::Settings`).
-bool expands_alpha(const HostSurface& surface, const Format& format) {
-  return format.layout == Format::rgba16 && !surface.has_panel_gamut();
+bool expands_alpha(const HostSurface& surface, const PixelFormat& format) {
+  return format.layout == PixelFormat::rgba16 && !surface.has_panel_gamut();
 }
 }  // namespace
 
@@ -46,15 +46,15 @@ void UPBlock_GenPipe_v2::mark_all_registers_dirty() {
 }
 
 void UPBlock_GenPipe_v2::did_stop() {
-  registers_.write_with_mirror<ControlMirror>(LayerControl{});
+  registers_.write_with_copy<ControlRegisterCopy>(LayerControl{});
   layer_ = kLayerOff;
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
   const BlockTrace traced(registers_.base ? TracedBlock::second_layer : TracedBlock::first_layer, request);
   if (std::exchange(needs_full_program, false)) {
-    registers_.write(HoldControl{held});
-    layer_ = kUnknown;
+    registers_.write(CounterHoldControl{held});
+    layer_ = kUnknownLayer;
   }
   if (!input.layer) {
     input.has_new_layout = layer_ != kLayerOff;
@@ -62,16 +62,16 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
     return GXV_OK;
   }
   const Layer& layer = *input.layer;
-  const Format& format = *getPixelFormatDescriptor(layer.surface->format);
+  const PixelFormat& format = *getPixelFormatDescriptor(layer.surface->format);
   input.covers_panel = layer.destination == Rectangle{0, 0, pipe.width, pipe.height};
-  input.is_passthrough = format.packing == Format::passthrough;
+  input.is_passthrough = format.packing == PixelFormat::passthrough;
   input.is_rgb = format.is_rgb();
 
   const bool has_new_appearance = layer_ >= kLayerOff || !layer.has_same_layout(programmed_);
   const bool has_new_dimming = colours_.has_new_dimming();
   input.has_new_layout = has_new_appearance || has_new_dimming || layer_ != input.index;
   if (has_new_appearance) {
-    layer_ = kUnknown;
+    layer_ = kUnknownLayer;
     if (const GXVStatus status = program_format_and_colours(layer, format); status != GXV_OK) return status;
   } else if (has_new_dimming) {
     colours_.program(registers_, *layer.surface, format);
@@ -82,7 +82,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   return GXV_OK;
 }
 
-GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, const Format& format) {
+GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, const PixelFormat& format) {
   if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
   program_position(layer, format);
   colours_.program(registers_, *layer.surface, format);
@@ -92,12 +92,12 @@ GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, con
   program_edges(layer);
   const LayerControl control{layer_control(layer, format)};
   is_unscaled_ = control.is_unscaled;
-  registers_.write_with_mirror<ControlMirror>(control);
+  registers_.write_with_copy<ControlRegisterCopy>(control);
   programmed_ = layer;
   return GXV_OK;
 }
 
-u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const Format& format) const {
+u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const PixelFormat& format) const {
   const HostSurface& surface = *layer.surface;
   const bool has_light = expands_alpha(surface, format);
   const ScaleOptimizer scaling = can_optimize_scaling(
@@ -110,21 +110,21 @@ u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const Format& format) 
   control.is_encoded = is_encoded ? 3 : 0;
   control.is_unscaled = scaling.is_unscaled && !has_light;
   control.is_unscaled_2 = scaling.is_unscaled_2 && !has_light;
-  control.keeps_planes = scaling.keeps_planes;
-  control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
-                       surface.used_plane_count() == 2 && !is_quarter_turn(layer.rotation);
+  control.are_planes_unscaled = scaling.are_planes_unscaled;
+  control.is_height_unscaled = scaling.is_height_unscaled && format.layout == PixelFormat::ycc422 &&
+                               surface.used_plane_count() == 2 && !is_quarter_turn(layer.rotation);
   control.is_expanded =
       format.colour_class == 2 || (supports_extended_range(format) && surface.has_panel_gamut());
   return control.word;
 }
 
-GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
+GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const PixelFormat& format) {
   const HostSurface& surface = *layer.surface;
   const u32 planes = std::min<u32>(surface.used_plane_count(), places_.size());
   const LayerFormat word = make_layer_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
-  registers_.write_with_mirror<FormatMirror>(word);
+  registers_.write_with_copy<FormatRegisterCopy>(word);
   registers_.write(FetchOptions{0});
   places_ = {};
   for (plane_count_ = 0; plane_count_ < planes; ++plane_count_) {
@@ -145,10 +145,11 @@ void UPBlock_GenPipe_v2::program_addresses(u64 address) {
   const auto at = [=](u64 place) { return static_cast<u32>(address + place); };
   for (u32 i = 0; i < plane_count_; ++i) {
     const PlanePosition& place = places_[i];
-    registers_.write_with_mirror<PlaneStartMirror>(PlaneStart{at(place.start) & ~0x3Fu}, i);
-    registers_.write_with_mirror<PlaneEndMirror>(PlaneEnd{at(place.end) & ~0x3Fu}, i);
-    registers_.write_with_mirror<HeaderStartMirror>(HeaderStart{at(place.header_start) & ~0x7Fu}, i);
-    registers_.write_with_mirror<HeaderEndMirror>(HeaderEnd{at(place.header_end) & ~0x7Fu}, i);
+    registers_.write_with_copy<PlaneStartRegisterCopy>(PlaneStartAddress{at(place.start) & ~0x3Fu}, i);
+    registers_.write_with_copy<PlaneEndRegisterCopy>(PlaneEndAddress{at(place.end) & ~0x3Fu}, i);
+    registers_.write_with_copy<HeaderStartRegisterCopy>(
+        CompressionHeaderStart{at(place.header_start) & ~0x7Fu}, i);
+    registers_.write_with_copy<HeaderEndRegisterCopy>(CompressionHeaderEnd{at(place.header_end) & ~0x7Fu}, i);
   }
 }
 
@@ -156,10 +157,11 @@ GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 inde
   const u8 tiling = surface.plane(index).tiling;
   registers_.write(BytesPerRow{places_[index].bytes_per_row}, index);
   if (surface.compression_kind(index) == SurfaceCompression::kLinear)
-    registers_.write(HeaderControl{header_control(*surface.plane_compression(index))}, index);
+    registers_.write(CompressionHeaderControl{compression_header_control(*surface.plane_compression(index))},
+                     index);
   if (tiling != SurfacePlane::kTwiddled && tiling != SurfacePlane::kTiled) return GXV_OK;
   if (index) return GXV_ERROR;
-  registers_.write(TwiddledSides{twiddled_sides(surface, index)});
+  registers_.write(TwiddledSizeExponents{twiddled_size_exponents(surface, index)});
   return GXV_OK;
 }
 
@@ -183,7 +185,7 @@ void UPBlock_GenPipe_v2::program_regions(const Layer& layer, LayerFormat word) {
   registers_.write(RegionMask{mask | kUsesRegions});
 }
 
-void UPBlock_GenPipe_v2::program_position(const Layer& layer, const Format& format) {
+void UPBlock_GenPipe_v2::program_position(const Layer& layer, const PixelFormat& format) {
   const Rectangle& destination = layer.destination;
   registers_.write(DestinationOrigin(destination.x, destination.y));
   registers_.write(DestinationSize(destination.width, destination.height));

@@ -58,14 +58,14 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_edges(const Layer& layer);
 
   static constexpr u32 kCapturedRegisterCount = 5;
-  static constexpr u32 kLayerOff = kSwapLayerCount, kUnknown = kLayerOff + 1;
+  static constexpr u32 kLayerOff = kSwapLayerCount, kUnknownLayer = kLayerOff + 1;
 
   const LayerRegisters registers_;
   LayerScaler scaler_;
   LayerColours colours_;
   std::array<u32, kCapturedRegisterCount> captured_{};
-  u32 layer_ = kUnknown;  // index of the layer that was programmed last
-  Layer programmed_;      // the layer for which all registers were last written
+  u32 layer_ = kUnknownLayer;  // index of the layer that was programmed last
+  Layer programmed_;           // the layer for which all registers were last written
   std::array<PlanePosition, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;

@@ -69,7 +69,7 @@ bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
         ((word.selectors & kFirstSelector) != 0) != is_reordered || word.has_two_planes != has_two_planes)
       continue;
     surface->format = format;
-    stream.read(PlaneStart::offset + registers_.base, surface->addresses);
+    stream.read(PlaneStartAddress::offset + registers_.base, surface->addresses);
     stream.read(BytesPerRow::offset + registers_.base, surface->bytes_per_row);
     return true;
   }

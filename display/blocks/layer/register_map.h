@@ -9,8 +9,8 @@ union LayerControl {
   u32 word = 0;
   Bit32<0> is_unscaled;
   Bit32<4> is_unscaled_2;
-  Bit32<8> keeps_rows;  // for 4:2:2 video whose height is not scaled
-  Bit32<12> keeps_planes;
+  Bit32<8> is_height_unscaled;  // only set for 4:2:2 video
+  Bit32<12> are_planes_unscaled;
   Field32<16, 17> is_encoded;
   Bit32<30> is_expanded;
   Bit32<31> enabled;
@@ -18,12 +18,12 @@ union LayerControl {
 
 using FetchMode = WordRegister<0x5000C>;  // 0x50010 contains the mode for half-float formats
 using FetchOptions = WordRegister<0x50020>;
-using TwiddledSides = WordRegister<0x50024>;
-using HeaderControl = WordRegister<0x50028>;
-using PlaneStart = WordRegister<0x50030>;
-using PlaneEnd = WordRegister<0x50040>;
-using HeaderStart = WordRegister<0x50048>;
-using HeaderEnd = WordRegister<0x50058>;
+using TwiddledSizeExponents = WordRegister<0x50024>;
+using CompressionHeaderControl = WordRegister<0x50028>;
+using PlaneStartAddress = WordRegister<0x50030>;
+using PlaneEndAddress = WordRegister<0x50040>;
+using CompressionHeaderStart = WordRegister<0x50048>;
+using CompressionHeaderEnd = WordRegister<0x50058>;
 using BytesPerRow = WordRegister<0x50060>;
 
 using SourceOrigin = HalfwordPairRegister<0x50068>;  // x, y
@@ -37,16 +37,16 @@ using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = HalfwordPairRegister<0x50098>;
 using RegionSize = HalfwordPairRegister<0x500A8>;
 
-using HoldControl = WordRegister<0x5015C>;
+using CounterHoldControl = WordRegister<0x5015C>;
 using FrameCounter = WordRegister<0x50160>;
 using DecompressionStatus = WordRegister<0x50184>;
 
 // Copies of some registers in the hardware. The firmware must write each value to both.
-using ControlMirror = WordRegister<0x51004>;
-using FormatMirror = WordRegister<0x51008>;
-using PlaneStartMirror = WordRegister<0x5100C>;
-using PlaneEndMirror = WordRegister<0x51014>;
-using HeaderStartMirror = WordRegister<0x5101C>;
-using HeaderEndMirror = WordRegister<0x51024>;
+using ControlRegisterCopy = WordRegister<0x51004>;
+using FormatRegisterCopy = WordRegister<0x51008>;
+using PlaneStartRegisterCopy = WordRegister<0x5100C>;
+using PlaneEndRegisterCopy = WordRegister<0x51014>;
+using HeaderStartRegisterCopy = WordRegister<0x5101C>;
+using HeaderEndRegisterCopy = WordRegister<0x51024>;
 
 }  // namespace GXV::layer_pipe

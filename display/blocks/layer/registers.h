@@ -10,11 +10,11 @@ struct LayerRegisters {
   void write(Register value, u32 plane = 0) const {
     stream.write(value, base + 4 * plane);
   }
-  // Writes the value to a register and to `Mirror`, its copy in the hardware.
-  template <typename Mirror, typename Register>
-  void write_with_mirror(Register value, u32 plane = 0) const {
+  // Writes the value to a register and to `Copy`, its copy in the hardware.
+  template <typename Copy, typename Register>
+  void write_with_copy(Register value, u32 plane = 0) const {
     write(value, plane);
-    write(Mirror{value.word}, plane);
+    write(Copy{value.word}, plane);
   }
   template <typename Register>
   Register read() const {

@@ -8,7 +8,7 @@ namespace {
 // and its reciprocal (back), with 20 fractional bits
 using HorizontalStart = WordRegister<0x500B8>;
 using HorizontalStep = WordRegister<0x500C0>;
-using HorizontalReciprocal = WordRegister<0x500C8>;
+using HorizontalStepReciprocal = WordRegister<0x500C8>;
 using VerticalStart = WordRegister<0x500D0>;
 using VerticalStep = WordRegister<0x500D8>;
 using AlphaExpansion = WordRegister<0x501B8>;
@@ -53,7 +53,7 @@ void LayerScaler::program(const LayerRegisters& registers, const Settings& setti
     const auto [width, height] = planes[i];
     registers.write(HorizontalStart{0}, i);
     registers.write(HorizontalStep{scaling_ratio(width, destination.width) & ~15u}, i);
-    registers.write(HorizontalReciprocal{scaling_ratio(destination.width, width)}, i);
+    registers.write(HorizontalStepReciprocal{scaling_ratio(destination.width, width)}, i);
     registers.write(VerticalStart{0}, i);
     registers.write(VerticalStep{scaling_ratio(height, destination.height) & ~15u}, i);
   }

@@ -11,7 +11,7 @@ using ModeRegister = WordRegister<0x84A60>;
 using FrameSize = HalfwordPairRegister<0x84A64>;
 using BinCount = WordRegister<0x84A68>;
 using ReciprocalPixelCount = WordRegister<0x84A6C>;
-using Summary = WordRegister<0x84A70>;  // the first of three registers
+using HistogramSummary = WordRegister<0x84A70>;  // the first of three registers
 constexpr u32 kBinRegisters[] = {0x86000, 0x86400, 0x86800};
 constexpr u32 kEnableBit = 2, kPanelTapPointBit = 0x10;
 }  // namespace
@@ -28,11 +28,11 @@ void UPBlock_CDFD_v1::mark_all_registers_dirty() {
   UPBlock::mark_all_registers_dirty();
 }
 
-void UPBlock_CDFD_v1::set_requested(bool on) {
+void UPBlock_CDFD_v1::request_histogram(bool on) {
   if (std::exchange(is_requested_, on) != on) settings_changed = true;
 }
 
-void UPBlock_CDFD_v1::set_requested_by_measurement(bool on) {
+void UPBlock_CDFD_v1::request_histogram_for_measurement(bool on) {
   if (std::exchange(is_measuring_, on) != on) settings_changed = true;
 }
 
@@ -118,7 +118,8 @@ std::array<u64, 3> UPBlock_CDFD_v1::weighted_sums(
 
 std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {
   std::array<u8, 3> stats;
-  for (u32 i = 0; i < stats.size(); ++i) stats[i] = static_cast<u8>(stream.read<Summary>(4 * i).word);
+  for (u32 i = 0; i < stats.size(); ++i)
+    stats[i] = static_cast<u8>(stream.read<HistogramSummary>(4 * i).word);
   return stats;
 }
 

@@ -26,16 +26,16 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 
-  void set_requested(bool on);  // applied with the next frame
+  void request_histogram(bool on);  // applied with the next frame
   bool is_requested() const { return is_requested_; }
-  // The histogram is enabled if this function or set_requested() requests it.
-  void set_requested_by_measurement(bool on);
+  // The histogram is enabled if this function or request_histogram() requests it.
+  void request_histogram_for_measurement(bool on);
   void configure_hw();  // applies the settings immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
   // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
   // have 31 fractional bits.
-  static constexpr double kFullLight = 0x1p31;
+  static constexpr double kMaxLight = 0x1p31;
   std::array<u64, 3> weighted_sums(const std::array<u32, PictureHistogram::kBinCount>& light) const;
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 

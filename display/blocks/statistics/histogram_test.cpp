@@ -20,7 +20,7 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   } steps[] = {{false, 1, 0},   {true, 1, 0x12},  {true, 0, 2},
                {true, 2, 0x12}, {false, 2, 0x10}, {false, 0, 0}};
   for (const auto& [is_requested, tap_point, control] : steps) {
-    block.set_requested(is_requested);
+    block.request_histogram(is_requested);
     EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::statsTapPoint, tap_point), GXV_OK);
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kControl), control);
@@ -30,7 +30,7 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   }
   EXPECT_EQ(pipe.registers.get(kPixelShare), 690u);
 
-  block.set_requested(true);
+  block.request_histogram(true);
   block.configure_hw();
   // The next frame writes the settings again, because an earlier frame that is still waiting may contain the old ones.
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);

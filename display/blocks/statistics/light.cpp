@@ -10,8 +10,8 @@ namespace {
 using FrameCounter = WordRegister<0x944D8>;
 constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048,
               kWindowSizesRegister = 0x94088, kCoefficientsRegister = 0x940C8;
-constexpr u32 kLowSumsRegister = 0x942D8,
-              kHighSumsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
+constexpr u32 kLowerSumBitsRegister = 0x942D8,
+              kUpperSumBitsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
 constexpr u32 kUnityCoefficient = 256, kSumBits = 35;
 }  // namespace
 
@@ -60,7 +60,7 @@ bool UPBlock_ALSS_v1::is_ready(ActiveRegion& region) {
 
 // Lets the hardware copy its sums, which continue to change, and reads the copy. Returns false if the hardware does not
 // answer.
-bool UPBlock_ALSS_v1::read_sums() {
+bool UPBlock_ALSS_v1::read_light_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
   control.latches = 1;
@@ -70,8 +70,8 @@ bool UPBlock_ALSS_v1::read_sums() {
   if (std::exchange(last_counter_, counter) == counter) return true;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     std::array<u32, kWindowCount> low, high;
-    stream.read(kLowSumsRegister + channel * 4 * kWindowCount, low);
-    stream.read(kHighSumsRegister + channel * 4 * kWindowCount, high);
+    stream.read(kLowerSumBitsRegister + channel * 4 * kWindowCount, low);
+    stream.read(kUpperSumBitsRegister + channel * 4 * kWindowCount, high);
     for (u32 i = 0; i < kWindowCount; ++i)
       sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBits) - 1);
   }
@@ -81,13 +81,13 @@ bool UPBlock_ALSS_v1::read_sums() {
 void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (!is_measuring()) return;
   const u64 time = _ksq_timebase_now();
-  if (!read_sums()) return;  // `sums_` still belongs to an earlier frame
+  if (!read_light_sums()) return;  // `sums_` still belongs to an earlier frame
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 
 void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (!is_capturing_ || !is_for_sensor_ || !callback_) return;
-  Capture& capture = captures_[next_capture_];
+  CapturedFrame& capture = captures_[next_capture_];
   next_capture_ = (next_capture_ + 1) % kMaxRecords;
   if (__atomic_load_n(&capture.is_in_use, __ATOMIC_ACQUIRE)) {
     abort_capture();
@@ -98,7 +98,7 @@ void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
     if (windows_[i].is_enabled) capture.frame.sums[i] = static_cast<u32>(sums_[0][i]);
   capture.is_in_use = true;
   const GXVStatus status = worker_->startThreadWithAction([this, &capture] {
-    callback_(context_, kLightFrame, &capture.frame);
+    callback_(context_, kLightSumsMeasured, &capture.frame);
     __atomic_store_n(&capture.is_in_use, false, __ATOMIC_RELEASE);
   });
   if (status != GXV_OK) capture.is_in_use = false;
@@ -110,7 +110,8 @@ void UPBlock_ALSS_v1::abort_capture() {
   log_error("%s: capture buffer exhausted, aborting capture\n", "send_data");
   is_capturing_ = false;
   next_capture_ = 0;
-  static_cast<void>(worker_->startThreadWithAction([this] { callback_(context_, kLightAborted, nullptr); }));
+  static_cast<void>(
+      worker_->startThreadWithAction([this] { callback_(context_, kLightMeasurementAborted, nullptr); }));
 }
 
 // --- Settings -------------------------------------------------------------------------------------------------------
@@ -185,11 +186,13 @@ void UPBlock_ALSS_v1::set_capturing(bool on) {
 
 GXVStatus UPBlock_ALSS_v1::alss_handler(u64 function, u64 data, u64 context) {
   switch (function) {
-    case kLightConfigure: return configure(*reinterpret_cast<const LightStatisticsSettings*>(data));
-    case kLightEnable: set_capturing(true); return GXV_OK;
-    case kLightAbort: log_error("%s: ALSS capture aborted by HMX driver\n", __func__); [[fallthrough]];
-    case kLightDisable: set_capturing(false); return GXV_OK;
-    case kLightSetCallback:
+    case kConfigureLightStatistics: return configure(*reinterpret_cast<const LightStatisticsSettings*>(data));
+    case kEnableLightStatistics: set_capturing(true); return GXV_OK;
+    case kAbortLightStatistics:
+      log_error("%s: ALSS capture aborted by HMX driver\n", __func__);
+      [[fallthrough]];
+    case kDisableLightStatistics: set_capturing(false); return GXV_OK;
+    case kSetLightStatisticsCallback:
       return configure_callback(reinterpret_cast<LightCallback>(data), reinterpret_cast<void*>(context));
     default: return GXV_OK;
   }

@@ -40,16 +40,16 @@ class UPBlock_ALSS_v1 final : public UPBlock {
     Bit32<0> enabled;
     Bit32<1> latches;  // requests a copy of the sums; cleared by the hardware when the copy can be read
   };
-  struct Capture {
+  struct CapturedFrame {
     bool is_in_use;
-    LightFrame frame;
+    FrameLightSums frame;
   };
 
   GXVStatus configure(const LightStatisticsSettings& settings);
   GXVStatus configure_callback(LightCallback callback, void* context);
   GXVStatus apply_config(const GXVALSSConfig& record, bool is_for_sensor);
   void set_capturing(bool on);
-  bool read_sums();
+  bool read_light_sums();
   void send_data(u64 time, u32 frame);
   void abort_capture();
   bool is_measuring() const { return is_capturing_ || is_requested_; }
@@ -66,7 +66,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   Ref<UPAsynchronousScheduler> worker_;  // runs the callback
   LightCallback callback_ = nullptr;
   void* context_ = nullptr;
-  std::array<Capture, kMaxRecords> captures_{};  // a record belongs to the worker while it is in use
+  std::array<CapturedFrame, kMaxRecords> captures_{};  // a record belongs to the worker while it is in use
   u32 next_capture_ = 0;
 };
 

@@ -3,11 +3,11 @@
 #include "common/types.h"
 
 enum LightStatisticsFunction : u64 {
-  kLightConfigure = 0,  // data: LightStatisticsSettings
-  kLightEnable = 1,
-  kLightDisable = 2,
-  kLightAbort = 3,
-  kLightSetCallback = 4,  // sets the callback and its context
+  kConfigureLightStatistics = 0,  // data: LightStatisticsSettings
+  kEnableLightStatistics = 1,
+  kDisableLightStatistics = 2,
+  kAbortLightStatistics = 3,
+  kSetLightStatisticsCallback = 4,  // sets the callback and its context
 };
 struct LightStatisticsSettings {
   u32 colours[3];
@@ -16,11 +16,11 @@ struct LightStatisticsSettings {
     u32 x, y, width, height;
   } rectangles[16];
 };
-enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
-struct LightFrame {
+enum LightMessage : u32 { kLightSumsMeasured = 0, kLightMeasurementAborted = 1 };
+struct FrameLightSums {
   u64 time;
   u32 sums[16];  // sums[i]: light of the rectangles 0 to i of LightStatisticsSettings
   u32 frame, reserved;
 };
-static_assert(sizeof(LightFrame) == 80);
-using LightCallback = void (*)(void* context, u32 message, const LightFrame* frame);
+static_assert(sizeof(FrameLightSums) == 80);
+using LightCallback = void (*)(void* context, u32 message, const FrameLightSums* frame);

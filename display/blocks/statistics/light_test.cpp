@@ -21,13 +21,13 @@ struct LightStatistics : testing::Test {
   }
   GXVStatus configure(u32 count) {
     const LightStatisticsSettings settings{{54, 183, 19}, count, {{10, 20, 30, 40}}};
-    return call(kLightConfigure, reinterpret_cast<u64>(&settings));
+    return call(kConfigureLightStatistics, reinterpret_cast<u64>(&settings));
   }
-  static void hear(void* context, u32 message, const LightFrame* frame) {
+  static void hear(void* context, u32 message, const FrameLightSums* frame) {
     auto& self = *static_cast<LightStatistics*>(context);
     while (self.is_busy) sleep_for(1000);
-    if (message == kLightFrame) self.frames.push_back(frame->frame);
-    self.aborts += message == kLightAborted;
+    if (message == kLightSumsMeasured) self.frames.push_back(frame->frame);
+    self.aborts += message == kLightMeasurementAborted;
   }
   void frame(u32 index) {
     EXPECT_EQ(block.program_frame({}, false), GXV_OK);
@@ -48,11 +48,12 @@ struct LightStatistics : testing::Test {
 TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   EXPECT_EQ(configure(17), GXV_INVALID);
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
+  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
+            GXV_OK);
   frame(0);
   let_worker_run();
   EXPECT_TRUE(frames.empty());
-  EXPECT_EQ(call(kLightEnable), GXV_OK);
+  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
   for (const u32 index : {1, 1, 2}) frame(index);
   let_worker_run();
   // Each frame was delivered once.
@@ -60,7 +61,7 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 1u);
   EXPECT_EQ(pipe.registers.get(kStarts), 20u << 16 | 10);
   EXPECT_EQ(pipe.registers.get(kSizes), 40u << 16 | 30);
-  EXPECT_EQ(call(kLightDisable), GXV_OK);
+  EXPECT_EQ(call(kDisableLightStatistics), GXV_OK);
   frame(3);
   let_worker_run();
   EXPECT_EQ(frames.back(), 2u);
@@ -69,8 +70,9 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
 
 TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
-  EXPECT_EQ(call(kLightEnable), GXV_OK);
+  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
+            GXV_OK);
+  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
   frame(1);
   constexpr u32 kLatches = 2;
   pipe.registers.set(kControl, kLatches);  // the hardware never provides new sums
@@ -83,8 +85,9 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
 
 TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
-  EXPECT_EQ(call(kLightEnable), GXV_OK);
+  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
+            GXV_OK);
+  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
   is_busy = true;
   frames.clear();
   for (u32 i = 0; i < 20; ++i) frame(i);
@@ -93,7 +96,7 @@ TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   let_worker_run();
   EXPECT_EQ(frames.size(), 8u);
   EXPECT_EQ(aborts, 1u);
-  EXPECT_EQ(call(kLightEnable), GXV_OK);
+  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
   frame(100);
   let_worker_run();
   EXPECT_EQ(frames.back(), 100u);

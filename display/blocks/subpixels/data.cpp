@@ -19,7 +19,7 @@ SpucHeader read_header(std::span<const u8> data) {
   header.key = start.read<u32>();
   if (data.size() < SpucHeader::size(header.version)) return header;
   std::ranges::copy(data.subspan(SpucHeader::kIdOffset, SpucHeader::kIdSize), header.panel_id.begin());
-  Reader figures(bytes.subspan(SpucHeader::kNumbersOffset));
+  Reader figures(bytes.subspan(SpucHeader::kNumericFieldsOffset));
   const auto read = [&](auto&... values) { ((values = figures.read<u16>()), ...); };
   if (header.version == 4) read(header.step_across, header.step_down, header.columns, header.rows);
   if (header.version >= 3) read(header.lowest, header.highest);

@@ -7,7 +7,7 @@
 
 struct SpucHeader {
   static constexpr u32 kKey = 0x4355'5053;  // "SPUC"
-  static constexpr u32 kIdOffset = 180, kIdSize = 25, kNumbersOffset = 212, kDigestSize = 16;
+  static constexpr u32 kIdOffset = 180, kIdSize = 25, kNumericFieldsOffset = 212, kDigestSize = 16;
   static constexpr u32 kSampleDistance =
       2;  // horizontal and vertical distance of the samples in a plane, in subpixels
 

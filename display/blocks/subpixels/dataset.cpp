@@ -36,7 +36,7 @@ SPUCDataset::SPUCDataset(const SpucHeader& header, u32 width, u32 height)
 bool SPUCDataset::alloc_planes() {
   const auto allocate = [&](IoMemory& memory, BicTable table) {
     return iomem_alloc(memory, buf_size(columns, rows, table, kPlaneFormat.sample_bits), kCached,
-                       kForDevice) == GXV_OK;
+                       kDeviceAccessible) == GXV_OK;
   };
   return std::ranges::all_of(planes, [&](Plane& plane) {
     return allocate(plane.samples, BicTable::data) && allocate(plane.entries, BicTable::entries);

@@ -29,14 +29,14 @@ union PlaneFormat {
 using PlaneGeometry = HalfwordPairRegister<0x98074>;
 using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
-using EntriesAddress = WordRegister<0x980B0>;
-using EntriesSize = WordRegister<0x980BC>;
-using FirstRowEntry = WordRegister<0x98108>;
-using RowEntryCount = WordRegister<0x98114>;
+using MapTableAddress = WordRegister<0x980B0>;
+using MapTableSize = WordRegister<0x980BC>;
+using UpdatedEntriesOffset = WordRegister<0x98108>;
+using UpdatedEntriesSize = WordRegister<0x98114>;
 using RowDimensions = HalfwordPairRegister<0x98120>;
 
 constexpr u32 kNodeCount = 17, kLastNodeIndex = kNodeCount - 1, kFixedOne = 0x3FFF;
-using NodeValues = std::array<u32, kNodeCount>;
+using CurveNodeValues = std::array<u32, kNodeCount>;
 
 constexpr u32 slope(u32 from, u32 to) {
   constexpr u32 kSteepest = 0x1000'0000;
@@ -53,7 +53,7 @@ u32 scale_grey(u32 grey) { return grey * kFixedOne / 255; }
 
 // The nodes of the correction curve for one colour and brightness
 struct CorrectionCurve {
-  NodeValues greys, values, outputs;
+  CurveNodeValues greys, values, outputs;
   std::array<u32, kLastNodeIndex> index;
 };
 
@@ -145,8 +145,8 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
     stream.write(PlaneGeometry(dataset.rows, (dataset.columns + 127) & kUnits), 4 * i);
     stream.write(SamplesAddress{static_cast<u32>(samples.device_address()) & kUnits}, 4 * i);
     stream.write(SamplesSize{size}, 4 * i);
-    stream.write(EntriesAddress{static_cast<u32>(entries.device_address()) & kUnits}, 4 * i);
-    stream.write(EntriesSize{entries.size()}, 4 * i);
+    stream.write(MapTableAddress{static_cast<u32>(entries.device_address()) & kUnits}, 4 * i);
+    stream.write(MapTableSize{entries.size()}, 4 * i);
   }
   stream.write(Origin{0});
   stream.write(Dimensions(dataset.height, dataset.width));
@@ -169,7 +169,9 @@ void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
     const CorrectionCurve curve =
         replaces_darkest_greys_ ? make_curve_with_dark_points(dataset, values, upper_values[colour][row])
                                 : make_curve(dataset, values);
-    const auto inner = [](const NodeValues& nodes) { return std::span(nodes).subspan(1, kNodeCount - 2); };
+    const auto inner = [](const CurveNodeValues& nodes) {
+      return std::span(nodes).subspan(1, kNodeCount - 2);
+    };
     stream.write(0x9A000 + 60 * k, inner(curve.greys));
     stream.write(0x9B080 + 64 * k, compute_slopes(curve.greys));
     stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNodeIndex));
@@ -186,8 +188,8 @@ GXVStatus UPBlock_SPUC_v1::program_active_region(const ActiveRegion& region) {
   const u32 first_row = static_cast<u32>(region.margin.y), across = (current_->columns + 127) & ~0x7Fu;
   const MapRows rows = find_map_rows(PlaneFormat{}, across, first_row, region.margin.height);
   for (u32 i = 0; i < current_->planes.size(); ++i) {
-    stream.write(FirstRowEntry{rows.first_entry}, 4 * i);
-    stream.write(RowEntryCount{rows.entries}, 4 * i);
+    stream.write(UpdatedEntriesOffset{rows.first_entry}, 4 * i);
+    stream.write(UpdatedEntriesSize{rows.entries}, 4 * i);
     stream.write(RowDimensions(rows.count, across), 4 * i);
   }
   return GXV_OK;

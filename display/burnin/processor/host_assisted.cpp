@@ -86,7 +86,7 @@ void HostAssistedBicProcessor::verify_tbim_tiles() {
   if (count < regions_.size()) regions_ = {};
 }
 
-GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
+GXVStatus HostAssistedBicProcessor::run_init(const Command& command) {
   make_sep();
   verify_tbim_tiles();
   return command.memory && *command.memory ? do_init(command) : GXV_OK;
@@ -114,13 +114,13 @@ GXVStatus HostAssistedBicProcessor::do_export(const Command& command) {
   return transfer_history(__func__, command, driver_calls::burn_in_save, driver_calls::burn_in_save_coarse);
 }
 
-BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
+BicResult HostAssistedBicProcessor::run_export(const Command& command) {
   return {.status = do_export(command), .size = history_bytes(command.scale)};
 }
 
 // Sends the statistics to the host. While the host is asleep, frames continue to be shown, and their statistics remain
 // in the buffer.
-GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
+GXVStatus HostAssistedBicProcessor::run_update(const Command& command) {
   if (!is_host_ready_ || !link_accepts_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;
   return run_with_host_buffer(memory, [&](u64 buffer, bool has_none) {
@@ -129,7 +129,7 @@ GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
   });
 }
 
-BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
+BicResult HostAssistedBicProcessor::run_gain_calculation(const Command& command) {
   const auto request = std::make_unique<BicHostRequest>();
   std::unique_ptr<const BicHostReply> reply;
   request->has_no_regions = !call_host(driver_calls::burn_in_has_regions);
@@ -153,7 +153,7 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   });
   if (status != GXV_OK) return {status};
   if (!are_valid_bic_gains(reply->highest_gains)) {
-    log_error("GXV: BICS %s: impossible gains\n", __func__);
+    log_error("GXV: BICS %s: impossible gains\n", "gain_worker");
     return {GXV_INVALID};
   }
   statistics_ = reply->statistics;
@@ -171,21 +171,21 @@ GXVStatus HostAssistedBicProcessor::encode_gains(const IoMemory& gains, const st
   for (u32 i = 0; i < 3; ++i) {
     const u16* next = reinterpret_cast<const u16*>(&gains.bytes()[offsets[i]]);
     const auto sample = [&](u32, u32) { return std::min<u32>(*next++, most); };
-    if (!bic_map_encode_channel(map_format({}), config_.widths[i], config_.heights[i], maps[i].table,
+    if (!bic_map_encode_channel(make_map_format({}), config_.widths[i], config_.heights[i], maps[i].table,
                                 maps[i].data, sample, sizes[i]))
       return GXV_NO_MEMORY;
   }
   return GXV_OK;
 }
 
-GXVStatus HostAssistedBicProcessor::bim_worker(BimRecord& output) {
+GXVStatus HostAssistedBicProcessor::run_bim_report(BimRecord& output) {
   output.is_valid = has_statistics_;
   if (!has_statistics_) return GXV_NOT_FOUND;
   output.statistics = statistics_;
   return GXV_OK;
 }
 
-GXVStatus HostAssistedBicProcessor::tbim_worker(TbimRecord& output) {
+GXVStatus HostAssistedBicProcessor::run_tbim_report(TbimRecord& output) {
   if (regions_.empty()) return GXV_UNSUPPORTED;
   output.version = 0;
   if (!has_regions_) return GXV_NOT_FOUND;

@@ -12,12 +12,12 @@ class HostAssistedBicProcessor final : public BICProcessor {
   void await_history() override;
 
  private:
-  GXVStatus init_worker(const Command& command) override;
-  GXVStatus update_worker(const Command& command) override;
-  BicResult gain_worker(const Command& command) override;
-  BicResult export_worker(const Command& command) override;
-  GXVStatus bim_worker(BimRecord& output) override;
-  GXVStatus tbim_worker(TbimRecord& output) override;
+  GXVStatus run_init(const Command& command) override;
+  GXVStatus run_update(const Command& command) override;
+  BicResult run_gain_calculation(const Command& command) override;
+  BicResult run_export(const Command& command) override;
+  GXVStatus run_bim_report(BimRecord& output) override;
+  GXVStatus run_tbim_report(TbimRecord& output) override;
 
   void make_sep();
   void verify_tbim_tiles();

@@ -5,7 +5,7 @@
 #include <cmath>
 
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model) {
-  const bool is_common = model == BicLossModel::common;
+  const bool is_common = model == BicLossModel::common_parameters;
   const float time = is_common ? params.common_time : params.ageing_time[channel];
   const float exponent = is_common ? params.common_exponent : params.ageing_exponent[channel];
   const float age = params.unit * static_cast<float>(history) / time;

@@ -9,12 +9,12 @@
 constexpr u32 kMaxLoss = 4000;  // in units of 0.01 %
 
 enum class BicLossModel {
-  per_colour,
-  common
+  colour_parameters,
+  common_parameters
 };  // parameters of the colour, or common parameters for all colours
 
 u32 bic_loss(const BicParams& params, u32 history, u32 channel,
-             BicLossModel model = BicLossModel::per_colour);
+             BicLossModel model = BicLossModel::colour_parameters);
 
 float bic_gain(const BicParams& params, u32 history, u32 channel);  // returns the gain minus 1
 // Returns whether all values are between 0 and 1. Like the results of `bic_gain`, they are gains minus 1.

@@ -36,7 +36,7 @@ bool read_codes(const BicMapFormat& format, BitReader& bits, BicSampleRun& codes
   codes = {};
   bool counts_zeros = false;
   for (u32 known = 0; known < codes.size();) {
-    const u32 width = bits.read(format.header_bits()) + BicMapFormat::kMinTokenBits;
+    const u32 width = bits.read(format.group_header_bits()) + BicMapFormat::kMinTokenBits;
     for (u32 i = 0; i < 4 && known < codes.size(); ++i) {
       const u32 token = bits.read(width);
       if (bits.failed()) return false;

@@ -8,8 +8,8 @@ void BitWriter::flush_bits(u32 bits) {
   const u32 bytes = (bits + 7) / 8;
   waiting_bits_ -= bits;
   const u32 word = __builtin_bswap32(static_cast<u32>(waiting_ >> waiting_bits_) << (32 - bits));
-  fits_ &= size_ + bytes <= space_.size();
-  if (fits_) std::memcpy(&space_[size_], &word, bytes);
+  all_data_fits_ &= size_ + bytes <= space_.size();
+  if (all_data_fits_) std::memcpy(&space_[size_], &word, bytes);
   size_ += bytes;
 }
 
@@ -35,14 +35,15 @@ void BicMapEncoder::add_to_run(u32 value) {
 void BicMapEncoder::finish_run() {
   const bool must_be_raw = format_.raw_interval && run_ % format_.raw_interval == 0;
   u32 size = must_be_raw ? 0 : write_coded_run();
-  const bool is_raw = must_be_raw || !writer_.fits() || size > format_.raw_size();
+  const bool is_raw = must_be_raw || !writer_.all_data_fits() || size > format_.raw_size();
   if (is_raw) size = write_raw_run();
-  fits_ &= writer_.fits() && run_ < table_.size();
-  if (!fits_) return;
+  all_data_fits_ &= writer_.all_data_fits() && run_ < table_.size();
+  if (!all_data_fits_) return;
   BicMapEntry entry;
   entry.offset = data_size_;
   if (!is_raw)
-    entry.lines = (size + data_size_ % BicMapEntry::kLine + BicMapEntry::kLine - 1) / BicMapEntry::kLine;
+    entry.lines =
+        (size + data_size_ % BicMapEntry::kLineSize + BicMapEntry::kLineSize - 1) / BicMapEntry::kLineSize;
   table_[run_++] = entry.word;
   data_size_ += size;
 }
@@ -69,7 +70,7 @@ u32 BicMapEncoder::write_coded_run() {
     u32 all = 0;
     for (const u32 token : group) all |= token;
     const u32 width = std::max<u32>(std::bit_width(all), BicMapFormat::kMinTokenBits);
-    writer_.write(width - BicMapFormat::kMinTokenBits, format_.header_bits());
+    writer_.write(width - BicMapFormat::kMinTokenBits, format_.group_header_bits());
     for (const u32 token : group) writer_.write(token, width);
   }
   return writer_.finish();
@@ -101,8 +102,8 @@ u32 BicMapEncoder::pad_data() {
   const u32 end = (data_size_ + format_.alignment - 1) / format_.alignment * format_.alignment;
   const u32 entries = format_.alignment / sizeof(u32);
   const u32 table_end = (run_ + entries - 1) / entries * entries;
-  fits_ &= end <= data_.size() && table_end <= table_.size();
-  if (!fits_) return data_size_;
+  all_data_fits_ &= end <= data_.size() && table_end <= table_.size();
+  if (!all_data_fits_) return data_size_;
   std::ranges::fill(data_.subspan(data_size_, end - data_size_), 0);
   std::ranges::fill(table_.subspan(run_, table_end - run_), 0);
   run_ = table_end;

@@ -9,7 +9,8 @@
 
 #include "display/burnin/processor/map_format.h"
 
-// Writes bits, the most significant one first. Bits that don't fit in the space are dropped; `fits` then returns false.
+// Writes bits, the most significant one first. Bits that don't fit in the space are dropped, and `all_data_fits` then
+// returns false.
 class BitWriter {
  public:
   void start(std::span<u8> space) { *this = BitWriter(space); }
@@ -19,7 +20,7 @@ class BitWriter {
     if (waiting_bits_ >= 32) flush_bits(32);
   }
   u32 finish();  // fills up the last byte and returns the number of bytes
-  bool fits() const { return fits_; }
+  bool all_data_fits() const { return all_data_fits_; }
 
   BitWriter() = default;
 
@@ -31,7 +32,7 @@ class BitWriter {
   u32 size_ = 0;
   u64 waiting_ = 0;
   u32 waiting_bits_ = 0;
-  bool fits_ = true;
+  bool all_data_fits_ = true;
 };
 
 class BicMapEncoder {
@@ -41,7 +42,7 @@ class BicMapEncoder {
 
   void add(u32 value);
   u32 pad_data();  // called after the last row; returns the size of the data
-  bool fits() const { return fits_; }
+  bool all_data_fits() const { return all_data_fits_; }
 
  private:
   using Codes = std::array<u16, BicMapFormat::kRunLength>;
@@ -59,7 +60,7 @@ class BicMapEncoder {
   u32 column_ = 0;     // column in the current row
   u32 run_ = 0;        // index of the current run of samples (BicMapFormat::kRunLength) in the map
   u32 data_size_ = 0;  // size of the data written so far
-  bool fits_ = true;
+  bool all_data_fits_ = true;
   BitWriter writer_;
   Codes values_;
 };
@@ -75,5 +76,5 @@ bool bic_map_encode_channel(const BicMapFormat& format, u32 columns, u32 rows, s
   for (u32 row = 0; row < rows; ++row)
     for (u32 column = 0; column < columns; ++column) encoder.add(sample(column, row));
   data_size = encoder.pad_data();
-  return encoder.fits();
+  return encoder.all_data_fits();
 }

@@ -17,7 +17,7 @@ struct BicMapFormat {
 
   constexpr u32 first_predictor() const { return 1u << (sample_bits - 1); }
   // Returns the size of the header before each group of four differences, in bits.
-  constexpr u32 header_bits() const { return sample_bits <= 8 ? 3 : 4; }
+  constexpr u32 group_header_bits() const { return sample_bits <= 8 ? 3 : 4; }
   // Returns the size of a run that is stored uncompressed, in bytes.
   constexpr u32 raw_size() const { return kRunLength * sample_bits / 8; }
   static constexpr u32 run_count(u32 width) { return (width + kRunLength - 1) / kRunLength; }
@@ -31,7 +31,7 @@ struct BicMapFormat {
 
 // The table has an entry for each run.
 union BicMapEntry {
-  static constexpr u32 kLine = 32;
+  static constexpr u32 kLineSize = 32;
 
   u32 word = 0;
   Field32<0, 27> offset;  // position of the run's data in bytes

@@ -39,7 +39,7 @@ BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) c
           width};
 }
 
-GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
+GXVStatus OnDeviceBicProcessor::run_init(const Command& command) {
   const bool has_history = command.memory && *command.memory;
   auto saved = has_history ? std::span<const u32>(command.memory->as<u32>()) : std::span<const u32>();
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
@@ -80,7 +80,7 @@ void OnDeviceBicProcessor::export_channel(u32 channel, BicSubsampling scale, std
     }
 }
 
-GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
+GXVStatus OnDeviceBicProcessor::run_update(const Command& command) {
   const auto& [memory, offsets] = *command.usage;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const std::span history(history_[channel].get(), samples(channel).size());
@@ -94,7 +94,7 @@ GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
   return GXV_OK;
 }
 
-BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
+BicResult OnDeviceBicProcessor::run_export(const Command& command) {
   auto saved = command.memory->as<u32>();
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     export_channel(channel, command.scale, saved);
@@ -103,7 +103,7 @@ BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
   return {.size = history_bytes(command.scale)};
 }
 
-BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
+BicResult OnDeviceBicProcessor::run_gain_calculation(const Command& command) {
   BicResult result;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const BicSamples history = samples(channel);
@@ -112,7 +112,7 @@ BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
     const u32* next = history.first;
     const auto& [table, data] = command.maps[channel];
     if (!bic_map_encode_channel(
-            map_format({}), history.width, history.height, table, data,
+            make_map_format({}), history.width, history.height, table, data,
             [&](u32, u32) { return sample_of(*next++); }, result.map_sizes[channel]))
       return {GXV_NO_MEMORY};
     result.highest_gains[channel] = bic_gain(*params_, highest, channel);
@@ -120,23 +120,23 @@ BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
   return result;
 }
 
-GXVStatus OnDeviceBicProcessor::bim_worker(BimRecord& output) {
+GXVStatus OnDeviceBicProcessor::run_bim_report(BimRecord& output) {
   const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreenChannelIndex]]);
   if (!row) return GXV_NO_MEMORY;
   output.is_valid = 1;
   for (u32 channel = 0; channel < kChannelCount; ++channel)
-    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreenChannelIndex]},
-                   output.statistics);
+    calculate_bim_statistics(*params_, samples(channel), channel,
+                             {row.get(), config_.widths[kGreenChannelIndex]}, output.statistics);
   return GXV_OK;
 }
 
-GXVStatus OnDeviceBicProcessor::tbim_worker(TbimRecord& output) {
+GXVStatus OnDeviceBicProcessor::run_tbim_report(TbimRecord& output) {
   if (regions_.empty()) return GXV_UNSUPPORTED;
   output = {
       .version = TbimRecord::kVersion,
       .region_count = static_cast<u32>(std::min<std::size_t>(regions_.size(), TbimRecord::kMaxRegions))};
   for (u32 channel = 0; channel < kChannelCount; ++channel)
     for (u32 i = 0; i < output.region_count; ++i)
-      output.losses[channel][i] = tbim_losses(*params_, samples(channel, regions_[i]));
+      output.losses[channel][i] = calculate_tbim_losses(*params_, samples(channel, regions_[i]));
   return GXV_OK;
 }

@@ -33,7 +33,7 @@ bool BICProcessor::set_params(const BicParams& params) {
   return true;
 }
 
-BicMapFormat BICProcessor::map_format(BicSubsampling scale) const {
+BicMapFormat BICProcessor::make_map_format(BicSubsampling scale) const {
   return {params_->sample_bits, config_.raw_intervals[!scale.is_full_resolution()], params_->alignment};
 }
 
@@ -49,7 +49,7 @@ bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicSubs
   }
   idle_state_ = kIdle;
   const Command command{.completion = completion, .memory = const_cast<IoMemory*>(saved), .scale = scale};
-  return gate_.runAction([&] { return queue_command_gated(kInit, command); }) == GXV_OK;
+  return gate_.runAction([&] { return queue_command_gated(kInitialising, command); }) == GXV_OK;
 }
 
 void BICProcessor::await_history() {
@@ -61,7 +61,7 @@ void BICProcessor::await_history() {
 }
 
 GXVStatus BICProcessor::request_update(BicCompletion completion, BicExposureSums& usage, u32 sample_bits) {
-  return start(kUpdate, {.completion = completion, .usage = &usage, .sample_bits = sample_bits});
+  return start(kUpdatingHistory, {.completion = completion, .usage = &usage, .sample_bits = sample_bits});
 }
 
 GXVStatus BICProcessor::export_saved_history(BicCompletion completion, IoMemory& output, BicSubsampling scale,
@@ -78,7 +78,7 @@ GXVStatus BICProcessor::export_saved_history(BicCompletion completion, IoMemory&
     log_error("GXV %s: Buffer missing or too small\n", __func__);
     return GXV_INVALID;
   }
-  return start(kExport, {.completion = completion, .memory = &output, .scale = scale});
+  return start(kExportingHistory, {.completion = completion, .memory = &output, .scale = scale});
 }
 
 GXVStatus BICProcessor::rewrite_history(BicCompletion completion, IoMemory& buffer) {
@@ -86,14 +86,14 @@ GXVStatus BICProcessor::rewrite_history(BicCompletion completion, IoMemory& buff
     log_error("%s: decryption bypass not supported for this device\n", __func__);
     return GXV_UNSUPPORTED;
   }
-  return start(kRewrite, {.completion = completion, .memory = &buffer});
+  return start(kRewritingHistory, {.completion = completion, .memory = &buffer});
 }
 
 GXVStatus BICProcessor::request_bim(BicCompletion completion, BimRecord& output) {
-  return start(kBim, {.completion = completion, .record = &output});
+  return start(kReportingBim, {.completion = completion, .record = &output});
 }
 GXVStatus BICProcessor::request_tbim(BicCompletion completion, TbimRecord& output) {
-  return start(kTbim, {.completion = completion, .record = &output});
+  return start(kReportingTbim, {.completion = completion, .record = &output});
 }
 GXVStatus BICProcessor::request_gain_full(BicCompletion completion, const BicMaps& output) {
   BicMapSizes sizes;
@@ -108,14 +108,14 @@ GXVStatus BICProcessor::request_gain(BicCompletion completion, const std::array<
     if (!scales[i].is_full_resolution() || sizes[i].width != config_.widths[i] ||
         sizes[i].height != config_.heights[i])
       return GXV_UNSUPPORTED;
-  return start(kGain, {.completion = completion, .maps = output});
+  return start(kCalculatingGains, {.completion = completion, .maps = output});
 }
 
 GXVStatus BICProcessor::request_resample(BicCompletion completion, const BicMaps& source,
                                          const BicMaps& result, BicSubsampling scale,
                                          const BicMapSizes& sizes) {
   if (!scale.is_supported() || scale.is_full_resolution()) return GXV_INVALID;
-  return start(kResample,
+  return start(kResamplingMaps,
                {.completion = completion, .scale = scale, .maps = result, .source = source, .sizes = sizes});
 }
 
@@ -152,25 +152,25 @@ void BICProcessor::background() {
 
 BicResult BICProcessor::run_command() {
   switch (state_) {
-    case kInit: return {init_worker(command_)};
-    case kUpdate: return {update_worker(command_)};
-    case kGain: return gain_worker(command_);
-    case kExport: return export_worker(command_);
-    case kBim: return {bim_worker(*static_cast<BimRecord*>(command_.record))};
-    case kTbim: return {tbim_worker(*static_cast<TbimRecord*>(command_.record))};
-    case kResample: return resample_worker();
-    case kRewrite: return {GXV_UNSUPPORTED};
+    case kInitialising: return {run_init(command_)};
+    case kUpdatingHistory: return {run_update(command_)};
+    case kCalculatingGains: return run_gain_calculation(command_);
+    case kExportingHistory: return run_export(command_);
+    case kReportingBim: return {run_bim_report(*static_cast<BimRecord*>(command_.record))};
+    case kReportingTbim: return {run_tbim_report(*static_cast<TbimRecord*>(command_.record))};
+    case kResamplingMaps: return run_resampling();
+    case kRewritingHistory: return {GXV_UNSUPPORTED};
     default: log_error("GXV.UBP %s: Illegal state set\n", "background"); return {GXV_ERROR};
   }
 }
 
-BicResult BICProcessor::resample_worker() {
+BicResult BICProcessor::run_resampling() {
   BicResult result;
   for (u32 i = 0; i < 3; ++i) {
     const BicResampleRequest request{command_.source[i],      config_.widths[i], config_.heights[i],
                                      command_.scale,          command_.maps[i],  command_.sizes[i].width,
                                      command_.sizes[i].height};
-    if (!bic_map_decode(map_format({}), map_format(command_.scale), request, result.map_sizes[i]))
+    if (!bic_map_decode(make_map_format({}), make_map_format(command_.scale), request, result.map_sizes[i]))
       return {GXV_ERROR};
   }
   return result;

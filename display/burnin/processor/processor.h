@@ -50,7 +50,18 @@ using BicMapSizes = std::array<BicMapSize, 3>;
 
 class BICProcessor {
  public:
-  enum State : u32 { kNone, kIdle, kInit, kUpdate, kGain, kExport, kBim, kTbim, kResample, kRewrite };
+  enum State : u32 {
+    kNone,
+    kIdle,
+    kInitialising,
+    kUpdatingHistory,
+    kCalculatingGains,
+    kExportingHistory,
+    kReportingBim,
+    kReportingTbim,
+    kResamplingMaps,
+    kRewritingHistory
+  };
   enum Variant : u32 { kHostAssisted = 0, kOnDevice = 1 };
 
   static std::unique_ptr<BICProcessor> create(u32 option);  // null if there is no such variant
@@ -102,14 +113,14 @@ class BICProcessor {
   };
 
   // Execute a command. These functions are called on the processor's background thread.
-  virtual GXVStatus init_worker(const Command& command) = 0;
-  virtual GXVStatus update_worker(const Command& command) = 0;
-  virtual BicResult gain_worker(const Command& command) = 0;
-  virtual BicResult export_worker(const Command& command) = 0;
-  virtual GXVStatus bim_worker(BimRecord& output) = 0;
-  virtual GXVStatus tbim_worker(TbimRecord& output) = 0;
+  virtual GXVStatus run_init(const Command& command) = 0;
+  virtual GXVStatus run_update(const Command& command) = 0;
+  virtual BicResult run_gain_calculation(const Command& command) = 0;
+  virtual BicResult run_export(const Command& command) = 0;
+  virtual GXVStatus run_bim_report(BimRecord& output) = 0;
+  virtual GXVStatus run_tbim_report(TbimRecord& output) = 0;
 
-  BicMapFormat map_format(BicSubsampling scale) const;
+  BicMapFormat make_map_format(BicSubsampling scale) const;
   void set_background_state_gated(State state);
 
   BicConfig config_{};
@@ -122,7 +133,7 @@ class BICProcessor {
   GXVStatus queue_command_gated(State state, const Command& command);
   void background();
   BicResult run_command();
-  BicResult resample_worker();
+  BicResult run_resampling();
 
   State state_ = kNone;
   State idle_state_ = kIdle;  // the state after each command

@@ -46,5 +46,5 @@ bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, cons
     }
   }
   data_size = encoder.pad_data();
-  return encoder.fits();
+  return encoder.all_data_fits();
 }

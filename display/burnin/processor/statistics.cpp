@@ -3,7 +3,7 @@
 #include <functional>
 
 namespace {
-u16 channel_loss(const BicParams& params, u32 history, u32 channel) {
+u16 channel_light_loss(const BicParams& params, u32 history, u32 channel) {
   return static_cast<u16>(bic_loss(params, history, channel));
 }
 
@@ -20,27 +20,27 @@ void fill_profile(const BicParams& params, const BicSamples& samples, u32 channe
   std::ranges::sort(columns);
   for (u32 i = 0; i < profile.size(); ++i)
     profile[i][channel] =
-        channel_loss(params, columns[u64{bim_percentile(i)} * samples.width / 1000], channel);
+        channel_light_loss(params, columns[u64{bim_percentile(i)} * samples.width / 1000], channel);
 }
 }  // namespace
 
-void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
-                    BimStatistics& statistics) {
+void calculate_bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel,
+                              std::span<u32> scratch, BimStatistics& statistics) {
   const auto range = samples.range();
   const u32 median = bic_median_search(samples, range, (samples.size() + 1) / 2);
-  statistics.lowest[channel] = channel_loss(params, range.lowest, channel);
-  statistics.median[channel] = channel_loss(params, median, channel);
-  statistics.highest[channel] = channel_loss(params, range.highest, channel);
+  statistics.lowest[channel] = channel_light_loss(params, range.lowest, channel);
+  statistics.median[channel] = channel_light_loss(params, median, channel);
+  statistics.highest[channel] = channel_light_loss(params, range.highest, channel);
   const auto columns = scratch.first(samples.width);
   fill_profile(params, samples, channel, columns, std::less(), statistics.column_minima);
   fill_profile(params, samples, channel, columns, std::greater(), statistics.column_maxima);
 }
 
-BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples) {
+BicRegionLosses calculate_tbim_losses(const BicParams& params, const BicSamples& samples) {
   const auto range = samples.range();
   const u32 median = bic_median_search(samples, range, samples.size() / 2);
   const auto common = [&](u32 history) {
-    return static_cast<u16>(bic_loss(params, history, 0, BicLossModel::common));
+    return static_cast<u16>(bic_loss(params, history, 0, BicLossModel::common_parameters));
   };
   return {common(range.lowest), common(median), common(range.highest)};
 }

@@ -47,6 +47,6 @@ constexpr u32 bim_percentile(u32 index) {
 }
 
 // `scratch` must have room for `samples.width` values.
-void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
-                    BimStatistics& statistics);
-BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples);
+void calculate_bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel,
+                              std::span<u32> scratch, BimStatistics& statistics);
+BicRegionLosses calculate_tbim_losses(const BicParams& params, const BicSamples& samples);

@@ -93,8 +93,8 @@ void BicTransfers::build_header() {
   header.one.fill(1);
   header.x_exponent.fill(scale.x_exponent());
   header.y_exponent.fill(scale.y_exponent());
-  const u16 across = bic_samples_across(block_.pipe.width, scale.x);
-  const u16 down = bic_samples_down(block_.pipe.height, scale.y);
+  const u16 across = bic_sample_column_count(block_.pipe.width, scale.x);
+  const u16 down = bic_sample_row_count(block_.pipe.height, scale.y);
   header.samples.fill({across, down});
   header.entries_size.fill(buf_size(across, down, BicTable::entries, params.sample_bits));
   header.gain = block_.gains_;
@@ -134,7 +134,7 @@ void BicTransfers::end_transfer() {
   statistics_ = nullptr;
   new_ = source_ = nullptr;
   history_.iomem_free();
-  collected_ = kNothingAdded;
+  collected_ = kNoExposureAdded;
   sequence_.end();
   if (block_.state_ == UPBlock_BICS_v4::kRunning) block_.set_state(UPBlock_BICS_v4::kRunning);
 }

@@ -90,15 +90,15 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
 // Frames that are displayed in the meantime are included when the history is saved the next time.
 bool BicTransfers::collect_exposure() {
   BicExposure& exposure = block_.exposure_;
-  if (collected_ == kNothingAdded && !exposure.is_busy()) {
-    collected_ = kFrameAdded;
+  if (collected_ == kNoExposureAdded && !exposure.is_busy()) {
+    collected_ = kFrameAddedToSums;
     block_.record_exposure(true);
   }
-  if (collected_ == kFrameAdded && !exposure.is_busy()) {
-    collected_ = kSumsAdded;
+  if (collected_ == kFrameAddedToSums && !exposure.is_busy()) {
+    collected_ = kSumsAddedToHistory;
     if (exposure.main.count) block_.update_history();
   }
-  return collected_ != kSumsAdded || block_.state_ != State::kRunning;
+  return collected_ != kSumsAddedToHistory || block_.state_ != State::kRunning;
 }
 
 GXVStatus BicTransfers::begin_export(bool is_migration) {

@@ -41,7 +41,7 @@ void BicTransfers::on_host_stopped() {
   end_transfer();
 }
 
-BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& request) {
+BicTransferSequence::Answer BicTransfers::validate_xfer(const BicTransferSequence::Request& request) {
   if (!block_.processor_) {
     log_error("GXV BICS %s: transfer request too early (bgp unset).\n", __func__);
     return {GXV_NOT_READY};

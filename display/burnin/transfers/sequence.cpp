@@ -2,7 +2,7 @@
 
 #include "display/library/log.h"
 
-BicSequence::Answer BicSequence::validate_xfer(const Request& request) {
+BicTransferSequence::Answer BicTransferSequence::validate_xfer(const Request& request) {
   if (request.chunk == 0 && request.id == 0) {
     if (!request.is_possible) return {GXV_BUSY};
     if (is_active()) {

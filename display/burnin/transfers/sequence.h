@@ -5,7 +5,7 @@
 
 enum class BicTransferKind : u32 { none, read, upload, history_export, history_import, bim, tbim, migration };
 
-class BicSequence {
+class BicTransferSequence {
  public:
   struct Request {
     BicTransferKind kind;

@@ -68,13 +68,13 @@ class BicTransfers {
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
   void derive_key();
 
-  BicSequence::Answer validate_xfer(const BicSequence::Request& request);
+  BicTransferSequence::Answer validate_xfer(const BicTransferSequence::Request& request);
   void extend_timeout();
   GXVStatus fail_transfer(GXVStatus status);  // ends the transfer, if one has started
   void end_transfer();
 
   UPBlock_BICS_v4& block_;
-  BicSequence sequence_;
+  BicTransferSequence sequence_;
   u64 timeout_ends_ = 0;  // when the host's transfer times out, in ticks
   std::array<u8, kBicDigestSize> key_{};
 
@@ -87,7 +87,7 @@ class BicTransfers {
   IoMemory history_;
   // What collect_exposure() has already added: nothing, the displayed picture to the sums of earlier ones, or these
   // sums to the history.
-  enum : u8 { kNothingAdded, kFrameAdded, kSumsAdded } collected_ = kNothingAdded;
+  enum : u8 { kNoExposureAdded, kFrameAddedToSums, kSumsAddedToHistory } collected_ = kNoExposureAdded;
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;

@@ -38,7 +38,7 @@ u64 payload_size(const Header& header) {  // size of the data after the header
 }
 
 // Returns whether an entry refers to a position outside the data. The hardware would read there.
-bool has_entry_outside(const BicData::Channel& channel, u32 data_size) {
+bool has_entry_outside_data(const BicData::Channel& channel, u32 data_size) {
   for (const u32 word : channel.entries.as<const u32>())
     if (BicMapEntry{word}.offset >= data_size) return true;
   return false;
@@ -150,7 +150,7 @@ GXVStatus BicTransfers::install_compensation() {
                           : header.ageing;
   if (!are_valid_bic_gains(ageing)) return GXV_INVALID;
   for (u32 i = 0; i < 3; ++i)
-    if (has_entry_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
+    if (has_entry_outside_data(new_->channels[i], header.data_size[i])) return GXV_INVALID;
   std::array<BicSubsampling, 3> scales;
   for (u32 i = 0; i < 3; ++i) {
     BicData::Channel& channel = new_->channels[i];

@@ -21,7 +21,7 @@ constexpr struct {
 } kWhitePointShares[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
                          {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
 
-float white_point_share(float nits) {
+float white_point_compensation_share(float nits) {
   const auto* next = std::begin(kWhitePointShares) + 1;
   while (next + 1 != std::end(kWhitePointShares) && next->nits < nits) ++next;
   const float fraction = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
@@ -31,7 +31,7 @@ float white_point_share(float nits) {
 
 u32 BrightnessScale::scale() const {
   constexpr float kMax = 0x1p31f;
-  const float part = white_point_share(static_cast<float>(level_) / 65536);
+  const float part = white_point_compensation_share(static_cast<float>(level_) / 65536);
   const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * light_compensation_;
   return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMax));
 }

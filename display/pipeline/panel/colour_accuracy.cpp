@@ -14,12 +14,12 @@ GXVStatus PanelMeasurements::init_ca_pmu() {
   return GXV_NO_MEMORY;
 }
 
-void PanelMeasurements::record_accuracy(const ColourAccuracy& accuracy) {
+void PanelMeasurements::record_colour_accuracy(const ColourAccuracy& accuracy) {
   const LockGuard guard(lock_);
   accuracy_ = accuracy;
 }
 
-void PanelMeasurements::record_charge(u32 charge) {
+void PanelMeasurements::record_panel_charge(u32 charge) {
   charge_ = charge;
   if (!std::exchange(has_extremes_, true)) lowest_charge_ = highest_charge_ = charge;
   lowest_charge_ = std::min(lowest_charge_, charge);

@@ -34,8 +34,8 @@ class PanelMeasurements final : PropertyOwner {
   GXVStatus init_ca_pmu();  // from this call on, the accuracy is stored in the system management controller
   // These functions receive the two measurements. The pipe of this chip makes neither, so nothing calls them, and the
   // host reads 0.
-  void record_accuracy(const ColourAccuracy& accuracy);
-  void record_charge(u32 charge);
+  void record_colour_accuracy(const ColourAccuracy& accuracy);
+  void record_panel_charge(u32 charge);
 
  private:
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;

@@ -43,7 +43,9 @@ float to_light_factor(float fraction) {
 }
 }  // namespace
 void DimmingRamp::set_target_gain(float fraction) { target_ = to_light_factor(fraction); }
-void DimmingRamp::set_default_light(float fraction) { default_light_ = to_light_factor(fraction); }
+void DimmingRamp::set_default_layer_light(float fraction) {
+  default_layer_light_ = to_light_factor(fraction);
+}
 
 bool DimmingRamp::step() {
   float next = target_;

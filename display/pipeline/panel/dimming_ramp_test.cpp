@@ -36,12 +36,12 @@ TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
 }
 
 // The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
-// set_trend_limit() sets.
+// set_brightness_trend_limit() sets.
 TEST_F(DimmingRamp, DimsInStepsIfThePicturesBrightnessTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
-  ramp.set_trend_limit(8);
+  ramp.set_brightness_trend_limit(8);
   EXPECT_FALSE(ramp.step());
-  ramp.set_trend_limit(7);
+  ramp.set_brightness_trend_limit(7);
   EXPECT_EQ(run(), (std::vector{0.875f, 0.75f, 0.625f, 0.5f}));
 }
 
@@ -70,7 +70,7 @@ TEST_F(DimmingRamp, SelectingAColourConversionDisablesTheDimming) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_default_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
+  ramp.set_default_layer_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

@@ -9,8 +9,8 @@ struct DimmingRampRecord {
   u32 floor;
   // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
   u32 steps_down, steps_up;
-  // Trend of the picture's brightness; only in version 2. If it is at least the limit of DimmingRamp::set_trend_limit(),
-  // the gain decreases in steps.
+  // Trend of the picture's brightness; only in version 2. If it is at least the limit of
+  // DimmingRamp::set_brightness_trend_limit(), the gain decreases in steps.
   s32 trend;
 };
 static_assert(sizeof(DimmingRampRecord) == 20);

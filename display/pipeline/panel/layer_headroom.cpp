@@ -24,13 +24,13 @@ void LayerHeadroom::on_matrix_changed(u32) {
 // Returns the signal that a layer sends to the blender for this light. Layers usually use the sRGB transfer function.
 float LayerHeadroom::light_to_signal(float light) const {
   if (curves_.is_active)
-    if (const double signal = source_signal(curves_, light, 1); signal != 0)
+    if (const double signal = signal_for_light(curves_, light, 1); signal != 0)
       return static_cast<float>(signal);
   return light == 1 ? 1 : static_cast<float>(srgb_encode(light));
 }
 
 LayerHeadroom::LayerValues LayerHeadroom::compute_values(const Surface& surface, const Panel& panel) const {
-  const float light = gain_ * surface.brightness_ratio();
+  const float light = gain_ * surface.peak_to_white_ratio();
   return {panel.white / light_to_signal(light), panel.nits / gain_};
 }
 

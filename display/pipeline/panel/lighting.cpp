@@ -10,7 +10,7 @@ void UnifiedPipeline::kfp_setup_gated(bool was_on) {
   if (pipe_.is_external_link || !read_node_u32_array(kVersion, {&version, 1})) return;
   log_error("GXV %s: %s = %d\n", __func__, kVersion, version);
   if (version > 1) log_error("GXV %s: version %d unsupported\n", __func__, version);
-  if (version == 1) lighting_.protect_from_flash(was_on);
+  if (version == 1) lighting_.protect_from_flashing(was_on);
 }
 
 void UnifiedPipeline::link_ready_gated(bool changes_mode) {
@@ -42,7 +42,7 @@ void UnifiedPipeline::on_panel_started_gated() {
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!on && is_lit_by_host() && pipe_.is_lcd) return;
-  video_->set_visible(on);
+  video_->set_display_visible(on);
   if (!on) return;
   pipe_.brightness().rewrite_brightness();
   if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::panel_is_lit, true);

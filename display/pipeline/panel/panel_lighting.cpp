@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-void PanelLighting::protect_from_flash(bool is_lit) {
+void PanelLighting::protect_from_flashing(bool is_lit) {
   first_step_ = kDark;
   if (!is_lit) step_ = kDark;
 }
@@ -33,7 +33,7 @@ void PanelLighting::on_link_ready() {
 void PanelLighting::flash_protection_step() {
   if (step_ == kLit) {
     step_ = kSteady;
-    panel_.on_light_steady();
+    panel_.on_panel_light_steady();
     return;
   }
   if (step_ == kLinkReady) step_ = kReadyToLight;

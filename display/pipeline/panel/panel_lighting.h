@@ -17,7 +17,7 @@ class PanelLighting {
     virtual bool has_content() const = 0;  // whether a frame was displayed
     virtual bool is_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
-    virtual void on_light_steady() = 0;
+    virtual void on_panel_light_steady() = 0;
 
    protected:
     ~Panel() = default;
@@ -30,11 +30,11 @@ class PanelLighting {
 
   // Enables the delays between the steps, for panels that could flash. `is_lit` is true if the boot loader has already
   // lit the panel.
-  void protect_from_flash(bool is_lit);
-  bool is_light_steady() const { return step_ == kSteady; }
+  void protect_from_flashing(bool is_lit);
+  bool is_panel_light_steady() const { return step_ == kSteady; }
 
   void turn_on(u64 earliest);  // `earliest`: time in ticks from which the panel may be lit; 0: immediately
-  void set_earliest_light_time(u64 earliest) { earliest_ = earliest; }
+  void set_earliest_light_up_time(u64 earliest) { earliest_ = earliest; }
   void on_link_ready();
   void on_frame_shown() {
     if (waits_for_frame_) update_display_visible();

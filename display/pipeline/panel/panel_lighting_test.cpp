@@ -18,7 +18,7 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
   bool has_content() const override { return has_picture; }
   bool is_lit_by_host() override { return host_lights; }
   void set_display_visible_gated(bool on) override { is_lit = on; }
-  void on_light_steady() override { ++frames_allowed; }
+  void on_panel_light_steady() override { ++frames_allowed; }
 
   void turn_on(soc::Time earliest = 0) {
     workloop.runAction([&] {
@@ -52,7 +52,7 @@ TEST_F(PanelLighting, LightsUpWithTheFirstFrame) {
   for (int again = 0; again < 2; ++again) {
     turn_on();
     chip.run_for(kMs);
-    EXPECT_TRUE(lighting.is_light_steady());
+    EXPECT_TRUE(lighting.is_panel_light_steady());
     EXPECT_FALSE(is_lit);
     show_frame();
     EXPECT_TRUE(is_lit);
@@ -80,7 +80,7 @@ TEST_F(PanelLighting, StaysDarkIfSwitchedOffBeforeItMayLight) {
 }
 
 TEST_F(PanelLighting, LightsUp109MillisecondsAfterTheLinkIsReady) {
-  lighting.protect_from_flash(false);
+  lighting.protect_from_flashing(false);
   for (const bool by_host : {false, true}) {
     host_lights = by_host;
     frames_allowed = 0;
@@ -89,17 +89,17 @@ TEST_F(PanelLighting, LightsUp109MillisecondsAfterTheLinkIsReady) {
     EXPECT_FALSE(is_lit);
     chip.run_for(2 * kMs);
     EXPECT_EQ(is_lit, !by_host);
-    EXPECT_FALSE(lighting.is_light_steady());
+    EXPECT_FALSE(lighting.is_panel_light_steady());
     chip.run_for(20 * kMs);
-    EXPECT_TRUE(lighting.is_light_steady());
+    EXPECT_TRUE(lighting.is_panel_light_steady());
     EXPECT_EQ(frames_allowed, 1);
     turn_off();
-    EXPECT_FALSE(lighting.is_light_steady());
+    EXPECT_FALSE(lighting.is_panel_light_steady());
   }
 }
 
 TEST_F(PanelLighting, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
-  lighting.protect_from_flash(false);
+  lighting.protect_from_flashing(false);
   for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
     turn_on();
     chip.run_for(after);
@@ -107,7 +107,7 @@ TEST_F(PanelLighting, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
     chip.run_for(kMs);
     turn_on();
     chip.run_for(130 * kMs);
-    EXPECT_TRUE(lighting.is_light_steady());
+    EXPECT_TRUE(lighting.is_panel_light_steady());
     EXPECT_TRUE(is_lit);
     turn_off();
   }

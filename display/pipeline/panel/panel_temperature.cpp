@@ -34,7 +34,8 @@ GXVStatus PanelTemperature::set_panel_temperatures(const Readings& degrees) {
 void PanelTemperature::start_feed() {
   static_cast<void>(panel_.refresh_temperature_services());
   const u32 known = pipe_.read_node_u32("temperature-feed", TemperatureFeed::kOff);
-  if (known == TemperatureFeed::kOff || known > TemperatureFeed::kBoth || feed_.is_started()) return;
+  if (known == TemperatureFeed::kOff || known > TemperatureFeed::kWholePanelAndParts || feed_.is_started())
+    return;
   feed_.start(TemperatureFeed::Mode{known});
   next_reading_.arm(TemperatureFeed::kPeriod);
 }

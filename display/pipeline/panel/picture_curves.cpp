@@ -10,8 +10,8 @@
 namespace GXV {
 namespace {
 // Number of pixel values for which the light is calculated, as many as the blender's tables contain.
-constexpr u32 kSignalCount = 1024;
-constexpr CurveParams kLightTableCurve{.header = 1, .type = 8, .entries = kSignalCount};
+constexpr u32 kPixelValueCount = 1024;
+constexpr CurveParams kLightTableCurve{.header = 1, .type = 8, .entries = kPixelValueCount};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{
     .header = 1, .type = 5, .g = 1 / 2.4f, .a = kSrgbSlope, .c = 12.92f, .d = 0.0031308f, .e = -0.055f};
@@ -39,11 +39,11 @@ void PictureCurves::did_boot() {
 // Calculates the light of each PQ signal. A PQ signal stands for a brightness in nits. Here it is divided by the
 // panel's highest brightness `white`, so that the picture becomes darker when the panel is dimmed, like any other
 // picture.
-void PictureCurves::build_light_table(u32 white) {
+void PictureCurves::build_pq_light_table(u32 white) {
   constexpr double kMax = 10'000 * 65536.0;
-  light_.resize(kSignalCount);
-  for (u32 i = 0; i < kSignalCount; ++i)
-    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kSignalCount) * kMax / white);
+  light_.resize(kPixelValueCount);
+  for (u32 i = 0; i < kPixelValueCount; ++i)
+    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kPixelValueCount) * kMax / white);
   state_.source = {.params = &kLightTableCurve, .table = light_.data()};
 }
 
@@ -52,7 +52,7 @@ void PictureCurves::program_swap(const LayerCrossbar& picture) {
   if (!is_active && !state_.is_active) return;
   const u32 white = std::max(pipe_.highest_brightness, 1u << 16);
   const bool has_other_white = is_active && std::exchange(white_, white) != white;
-  if (has_other_white) build_light_table(white);
+  if (has_other_white) build_pq_light_table(white);
   if (std::exchange(state_.is_active, is_active) == is_active && !has_other_white) return;
   blocks_.blender.mark_curve_changed();
   blocks_.colour_manager.reference_changed();

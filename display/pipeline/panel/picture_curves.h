@@ -27,7 +27,7 @@ class PictureCurves {
   const DisplayColorState& state() const { return state_; }
 
  private:
-  void build_light_table(u32 white);
+  void build_pq_light_table(u32 white);
 
   const PipeServices& pipe_;
   const Blocks blocks_;

@@ -13,7 +13,7 @@ class PictureLevel {
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
   // `shares` are the contributions of red, green and blue to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
-  void restart();                   // called after the pipe was without power
+  void restart();                        // called after the pipe was without power
   void on_measurement_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
@@ -34,8 +34,8 @@ class PictureLevel {
     kLevelThousandths,  // average level of the last picture, in thousandths
     kLevelSum,          // increased by the new level whenever the level changes
     kLevelChanges,
-    kNits,     // brightness of the panel
-    kUpdates,  // changes of the panel's brightness
+    kNits,               // brightness of the panel
+    kBrightnessUpdates,  // changes of the panel's brightness
     kLitFrames
   };
 

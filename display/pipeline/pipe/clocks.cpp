@@ -54,8 +54,8 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
     widest_downscaled_ = static_cast<u32>(ratio * 2 * pipe_.width >> 16);
   }
   pipe_.publish("MaxVideoSrcDownscalingWidth", widest_downscaled_);
-  pipe_.publish_long("VideoClock", video_clock_);
-  pipe_.publish_long("PixelClock", pixel_clock_);
+  pipe_.publish_u64("VideoClock", video_clock_);
+  pipe_.publish_u64("PixelClock", pixel_clock_);
 }
 
 }  // namespace GXV

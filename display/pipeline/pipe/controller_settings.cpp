@@ -12,7 +12,7 @@ constexpr u32 kMaxGray = 255;
 using DefaultGray = WordRegister<0x80DC>;
 using EventMask = WordRegister<0x8680>;
 using Command = WordRegister<0x80E4>;
-union Options {
+union ControllerOptions {
   static constexpr u32 offset = 0x8030;
   u32 word = 0;
   Bit32<5> stops_at_decompression_failures;
@@ -72,7 +72,7 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
   apt_default_gray_changed();
   apt_events_changed();
   write_ctrl_cmd(0, false, 0, 0);
-  Options options{gxv_boot_arg("gxv_panic_m3_err_detect", 0)};
+  ControllerOptions options{gxv_boot_arg("gxv_panic_m3_err_detect", 0)};
   options.takes_boot_arguments = gxv_boot_args_available();
   options.stops_at_decompression_failures =
       gxv_boot_args_available() && blocks_.faults.stops_at_decompression_failures();
@@ -110,7 +110,7 @@ void ControllerSettings::apt_default_gray_changed() {
   UPBlock_CDFD_v1& histogram = blocks_.histogram;
   if (has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways | kEnabled});
   if (!has_default_gray_ || histogram.is_requested()) {
-    histogram.set_requested(!has_default_gray_ && histogram.stats_available());
+    histogram.request_histogram(!has_default_gray_ && histogram.stats_available());
     histogram.configure_hw();
   }
   if (!has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways});

@@ -32,14 +32,14 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
 void UPPipe::start_picture_statistics(u64 frame_period) {
   if (std::exchange(counts_pictures_, true)) return;
   picture_level_.set_frame_period(frame_period);
-  histogram_.set_requested(histogram_.stats_available());
+  histogram_.request_histogram(histogram_.stats_available());
 }
 
 // Called when normal mode begins or ends. In normal mode, the display's controller needs the statistics of the picture.
 void UPPipe::on_run_mode_changed(bool is_normal) {
   mark_all_registers_dirty();
   prc_.set_normal_mode(is_normal);
-  histogram_.set_requested(is_normal && histogram_.stats_available());
+  histogram_.request_histogram(is_normal && histogram_.stats_available());
   if (!is_normal) histogram_.configure_hw();
 }
 
@@ -55,14 +55,14 @@ void UPPipe::update_picture_statistics() {
   if (vsh_.needs_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
 }
 
-void UPPipe::store_host_time(double remaining) {
+void UPPipe::store_remaining_frame_time(double remaining) {
   constexpr double kMax = ~0u;
-  host_time_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));
+  host_frame_time_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));
 }
 
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
-  info.counters[kHostPercentageCounter] = host_time_percentage_;
+  info.counters[kHostFrameTimeCounter] = host_frame_time_percentage_;
   if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
   for (u32 i = 0; i < kBlockCounters; ++i)
     info.counters[i] = read_block_status(i, i <= kThirdLayerCounter ? info.frame.planes[i] : 0);

@@ -7,7 +7,7 @@
 
 namespace GXV {
 namespace {
-union ModeState {
+union RunModeState {
   static constexpr u32 offset = 0x4'5808;
   u32 word = 0;
   Bit32<0> is_normal;
@@ -35,7 +35,7 @@ UPTSQManager::UPTSQManager(PipeServices& pipe, Listener& listener)
 void UPTSQManager::did_boot() {
   has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   logs_.reset(gxv_boot_arg("gxv_apt_logs", false));
-  switches_.did_boot();
+  controller_properties_.did_boot();
 }
 
 GXVStatus UPTSQManager::on_property_changed(RuntimeProperty, bool) {
@@ -53,18 +53,19 @@ bool UPTSQManager::start_engine() {
   if (engine_ && !commands_)
     commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .has_contiguous_commands = true});
   if (!commands_) return false;
-  engine_->gate.runAction([this] { commands_->reset_gated(); });
+  engine_->gate.runAction([this] { commands_->discard_commands_gated(); });
   queued_ = 0;
   pipe_.stream.attachBackEnd(commands_.get());
   return true;
 }
 
-void UPTSQManager::queue_frame(u64 due, u32 frame, bool measures_always_on_wear) {
-  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .measures_always_on_wear = measures_always_on_wear};
+void UPTSQManager::queue_frame(u64 due, u32 frame, bool measures_wear_in_always_on_mode) {
+  UPTSQ_Hal_v1::Entry entry{
+      .due = due, .frame = frame, .measures_wear_in_always_on_mode = measures_wear_in_always_on_mode};
   ++queued_;
-  commands_->flush([this, &entry](u64 command, u32 push_word) {
+  commands_->flush([this, &entry](u64 command, u32 push_command) {
     entry.command = command;
-    entry.push_word = push_word;
+    entry.push_command = push_command;
     queue_.post(entry);
   });
 }
@@ -125,7 +126,7 @@ GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
   GXVStatus status = GXV_OK;
   for (u32 i = 0; is_normal_ != normal && status == GXV_OK;) {
     if (pipe_.stream.read<ModeChangeStatus>().is_done) {
-      is_normal_ = pipe_.stream.read<ModeState>().is_normal;
+      is_normal_ = pipe_.stream.read<RunModeState>().is_normal;
       pipe_.stream.writeDirect(ModeChangeStatus{1});
     } else if (i == kTries && has_timeout_) {
       status = GXV_TIMED_OUT;

@@ -4,8 +4,8 @@
 #pragma once
 #include "display/cpu/frame_controller.h"
 #include "display/cpu/timestamp_queue.h"
+#include "display/pipeline/pipe/controller_properties.h"
 #include "display/pipeline/pipe/controller_settings.h"
-#include "display/pipeline/pipe/controller_switches.h"
 #include "display/stream/commands.h"
 
 namespace GXV {
@@ -32,7 +32,7 @@ class UPTSQManager final : PropertyOwner {
   void start_timebase() { queue_.start_timebase(); }  // starts the clock that determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
   // Queues a frame whose register values have been written to the stream.
-  void queue_frame(u64 due, u32 frame, bool measures_always_on_wear);
+  void queue_frame(u64 due, u32 frame, bool measures_wear_in_always_on_mode);
   void retire_frames();  // called when all queued frames are complete
 
   // These functions control the display's controller.
@@ -58,7 +58,7 @@ class UPTSQManager final : PropertyOwner {
   bool is_normal_ = false;   // the mode that the controller has reported
   bool has_timeout_ = true;  // whether `wait_for_mode_change` times out if the controller does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
-  ControllerSwitches switches_{pipe_.properties};
+  ControllerProperties controller_properties_{pipe_.properties};
 };
 
 }  // namespace GXV

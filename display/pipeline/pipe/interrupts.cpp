@@ -109,14 +109,14 @@ void UPPipe::on_wake_up() {
 
 // Returns whether the display's controller must capture this frame to measure the wear of the panel. This is done for
 // frames that stay visible for a while and for those that this core was woken for.
-bool UPPipe::measures_always_on_wear(const SwapRequest& request) {
-  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.measures_always_on_wear())
+bool UPPipe::measures_wear_in_always_on_mode(const SwapRequest& request) {
+  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.measures_wear_in_always_on_mode())
     return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
   const u32 intent = request.swap.intent;
-  const bool stays = intent == kFrame && framebuffer_.is_at_pause_boundary(request.swap.swap_id);
-  if (intent != kPresentationWakeUp && (!stays || now - last_capture_ < second)) return false;
-  last_capture_ = intent == kPresentationWakeUp ? 0 : now;
+  const bool stays = intent == kHostFrame && framebuffer_.is_adjacent_to_pause(request.swap.swap_id);
+  if (intent != kWakeUpForPresentation && (!stays || now - last_capture_ < second)) return false;
+  last_capture_ = intent == kWakeUpForPresentation ? 0 : now;
   return true;
 }
 

@@ -8,7 +8,7 @@
 namespace GXV {
 
 bool UPPipe::late_init_tarmac() {
-  if (!start_burn_in()) return false;
+  if (!start_burn_in_compensation()) return false;
   subpixels_.load();
   panel_settings_.load_voltages();
   pixel_compensation_.set_panel_size(width, height);
@@ -30,17 +30,17 @@ void UPPipe::choose_burn_in_processor() {
   publish("GXVBICSType", 1);
 }
 
-bool UPPipe::start_burn_in() {
+bool UPPipe::start_burn_in_compensation() {
   if (is_headless) return true;
   burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
   if (burn_in_.has_processor()) return true;
   reload_bics_param_set(*this);
   if (!burn_in_.set_processor(BICProcessor::create(burn_in_option_))) {
-    log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
+    log_error("GXV %s: Failed to allocate BIC processor\n", "start_burn_in");
     return false;
   }
   if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
-    log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
+    log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", "start_burn_in");
     // Removes the burn-in processor, so that the host can try again to start it.
     static_cast<void>(burn_in_.set_processor(nullptr));
     return false;

@@ -139,15 +139,15 @@ bool UPPipe::timing_active_size(u32* width, u32* height) const {
 }
 
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
-u32 UPPipe::hardware_frame() const { return stream.read<FrameStatus>().frame; }
+u32 UPPipe::hardware_frame_number() const { return stream.read<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }
 
-ScreenSpace UPPipe::get_ideal_screen_space() const {
-  return is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
+ScreenColourSpace UPPipe::get_ideal_screen_space() const {
+  return is_headless ? kHeadlessSpace : ScreenColourSpace{call_host(driver_calls::screen_space)};
 }
 std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
 std::vector<u8> UPPipe::read_provider_data(const char* name) { return ::read_provider_data(name); }
@@ -163,7 +163,7 @@ void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
 void UPPipe::set_controller_panel_access(bool on) { framebuffer_.set_controller_panel_access(on); }
 void UPPipe::enable_vsh_measurement(bool on) {
   framebuffer_.video_interface().enable_vsh_measurement(on);
-  histogram_.set_requested_by_measurement(on);
+  histogram_.request_histogram_for_measurement(on);
   request_kpe();
 }
 
@@ -175,7 +175,7 @@ void UPPipe::publish_brightness_scale(u32 scale) {
   else
     PipeServices::publish_brightness_scale(scale);
 }
-void UPPipe::publish_long(const char* name, u64 value) {
+void UPPipe::publish_u64(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
 }
 
@@ -259,7 +259,7 @@ GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
     const Surface* const surface = framebuffer_.displayed_data().layer(i).surface.get();
     if (!surface) continue;
     record.layers[i] = {.is_shown = 1,
-                        .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMax)),
+                        .ratio = static_cast<s32>(std::min(surface->peak_to_white_ratio() * kOne, kMax)),
                         .surface = surface->id};
   }
   return GXV_OK;
@@ -286,7 +286,8 @@ void UPPipe::swap_flush_stream(const SwapRequest& request) {
   trigger.frame = frame_index_;
   trigger.triggered = 1;
   stream.write(trigger);
-  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, measures_always_on_wear(request));
+  run_modes_.queue_frame(request.swap.presentation_time, frame_index_,
+                         measures_wear_in_always_on_mode(request));
 }
 
 }  // namespace GXV

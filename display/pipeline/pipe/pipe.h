@@ -67,10 +67,11 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool accepts_frames() const { return creates_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void on_swap_shown(u32 swap_id) { burn_in_.release_retired_tables(swap_id); }
-  u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
-  ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
-  void frame_presented(u64 time);              // called when a frame is displayed; `time` is in ticks
-  bool read_limits();                          // reads the limits of the pipe and reports them to the host
+  u32 hardware_frame_number() const;  // returns the frame that the hardware is showing or has shown last
+  // Returns the colour space in the format of the host's driver.
+  ScreenColourSpace get_ideal_screen_space() const;
+  void frame_presented(u64 time);  // called when a frame is displayed; `time` is in ticks
+  bool read_limits();              // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
   // Sets the size and the timings of the frames for an external display's new mode. The display must be switched off.
@@ -89,8 +90,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
   // Stores how much of the frame time the host has used. `remaining` is the part that is left for the pipe.
-  void store_host_time(double remaining);
-  u32 host_time_percentage() const { return host_time_percentage_; }
+  void store_remaining_frame_time(double remaining);
+  u32 host_frame_time_percentage() const { return host_frame_time_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
   PanelBrightness& brightness() { return brightness_; }
@@ -125,7 +126,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
   u64 getClockFrequency(u32 index) override;
   u64 read_frequency(const char* name) override;
-  void publish_long(const char* name, u64 value) override;
+  void publish_u64(const char* name, u64 value) override;
   std::vector<u8> read_product_data(const char* name) override;
   std::vector<u8> read_provider_data(const char* name) override;
   void publish(const char* name, u32 value) override;
@@ -141,7 +142,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   static constexpr u32 kPlaneCount = LayerCrossbar::kPlaneCount;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
-  bool measures_always_on_wear(const SwapRequest& request);
+  bool measures_wear_in_always_on_mode(const SwapRequest& request);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
@@ -149,7 +150,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void set_vsh_value(u32 value) override;
   bool setup_tunables_base_target(std::string_view name);
   void choose_burn_in_processor();
-  bool start_burn_in();
+  bool start_burn_in_compensation();
   void on_property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
   // Calls a function of all blocks. Stops at the first block that fails, and returns false.
@@ -169,9 +170,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;  // interrupts that `int_handler` has not handled yet; accessed atomically
   // Times in ticks: when the current frame was started, and when the display's controller last captured a frame to
-  // measure the wear of the panel (see measures_always_on_wear()).
+  // measure the wear of the panel (see measures_wear_in_always_on_mode()).
   u64 frame_start_ = 0, last_capture_ = 0;
-  u32 counter_mask_ = 0, host_time_percentage_ = 0;
+  u32 counter_mask_ = 0, host_frame_time_percentage_ = 0;
   // Counts frames in all blocks, even if the host's driver has not enabled their counters.
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored

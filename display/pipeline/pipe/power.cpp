@@ -33,7 +33,7 @@ union ResetStatus {
   u32 word = 0;
   Bit32<0> is_done;
 };
-union FrameHold {
+union FrameHoldControl {
   static constexpr u32 offset = 0x4'6158;
   u32 word = 0;
   Bit32<0> holds;
@@ -88,7 +88,7 @@ void UPPipe::stop_frame_output() {
   stream.writes_at_once = true;
   for (UPBlock* const block : blocks_) block->did_stop();
   stream.writes_at_once = false;
-  stream.writeDirect(FrameHold{});
+  stream.writeDirect(FrameHoldControl{});
   faults_.check_gp_decompression();
   timing_.set_te(true);
 }
@@ -103,7 +103,7 @@ void UPPipe::reset_hardware() {
            stream.read<ResetStatus>().is_done;
   });
   if (!is_over) log_error("GXV %s: the hardware does not end its reset\n", "reset_display");
-  auto hold = stream.read<FrameHold>();
+  auto hold = stream.read<FrameHoldControl>();
   hold.holds = 0;
   stream.writeDirect(hold);
 }

@@ -87,7 +87,7 @@ GXVStatus RunModeManager::set_run_mode_safe(RunMode target) {
   while (is_changing_)
     if (const GXVStatus status = timeout.sleep(); status != GXV_OK) return status;
   if (current_ == target) return GXV_OK;
-  if (is_not_normal() && target != RunMode::normal) return set_run_mode(target);
+  if (is_outside_normal_mode() && target != RunMode::normal) return set_run_mode(target);
   is_changing_ = true;
   requested_ = target;
   framebuffer_.swap_begin_gated();
@@ -97,7 +97,7 @@ GXVStatus RunModeManager::set_run_mode_safe(RunMode target) {
   is_changing_ = false;
   requested_.reset();
   UPWorkloop::commandWakeup(&is_changing_);
-  return is_not_normal() || target == RunMode::normal ? status : reset_and_set_mode(target);
+  return is_outside_normal_mode() || target == RunMode::normal ? status : reset_and_set_mode(target);
 }
 
 GXVStatus RunModeManager::reset_and_set_mode(RunMode target) {
@@ -173,7 +173,7 @@ GXVStatus RunModeManager::enter_mode(RunMode next) {
     case RunMode::off: return GXV_OK;
     case RunMode::immediate:
       if (is_normal()) leave_normal_mode();
-      pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+      pipe_.stream.write_base = VelkoRegisterStream::kImmediateWriteOffset;
       return GXV_OK;
     case RunMode::automatic:
       frames_.release_engine();
@@ -213,7 +213,7 @@ GXVStatus RunModeManager::request_normal_mode() {
   log_error("%s: switch to normal mode failed with 0x%x\n", __func__, status);
   frames_.power_down_M3();
   frames_.release_engine();
-  pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+  pipe_.stream.write_base = VelkoRegisterStream::kImmediateWriteOffset;
   pipe_.on_run_mode_changed(false);
   is_unavailable_ = true;
   return status;

@@ -20,7 +20,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
 
   RunMode current() const { return current_; }
   bool is_normal() const { return current_ == RunMode::normal; }
-  bool is_not_normal() const { return !is_normal(); }
+  bool is_outside_normal_mode() const { return !is_normal(); }
   bool fill_frame_periods(FrameTiming* timing) const { return settings_.fill_frame_periods(timing); }
 
   // Changes the mode as soon as no frame is being shown.
@@ -32,14 +32,14 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   change_mode_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
 
   // These functions are called when the pipe is started, switched on and switched off. After the pipe was switched on,
-  // set_target_run_mode() restores the selected mode.
+  // enter_target_run_mode() restores the selected mode.
   void did_boot();
   void select_mode();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::immediate)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.
-  GXVStatus set_target_run_mode() { return enter_mode_or_fall_back(target_); }
+  GXVStatus enter_target_run_mode() { return enter_mode_or_fall_back(target_); }
   void will_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
@@ -49,8 +49,8 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
 
   // Queues a frame whose registers are written by the engine (display/stream/engine.h). Does nothing in modes in which
   // this core writes the registers itself.
-  void queue_frame(u64 due, u32 frame, bool measures_always_on_wear) {
-    if (uses_engine(current_)) frames_.queue_frame(due, frame, measures_always_on_wear);
+  void queue_frame(u64 due, u32 frame, bool measures_wear_in_always_on_mode) {
+    if (uses_engine(current_)) frames_.queue_frame(due, frame, measures_wear_in_always_on_mode);
   }
   void frame_done() { frames_.retire_frames(); }
 

@@ -58,7 +58,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
            surface.compression_kind(index) == SurfaceCompression::kLinear;
   };
   const bool is_compressed = is_compressed_plane(0) || is_compressed_plane(1);
-  const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.keeps_rows);
+  const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.is_height_unscaled);
   u32 widest = kMaxSourceWidth;
   if (is_wide) widest = is_compressed ? 1728 : 5184;
   for (Rectangle& region : regions) {

@@ -52,7 +52,7 @@ void UnifiedPipeline::on_display_state_changed(bool has_timings, bool is_visible
     call_host(driver_calls::publish_two_flags, has_timings, is_visible);
 }
 
-void UnifiedPipeline::start_timings() {
+void UnifiedPipeline::start_timing_generator() {
   share_state_with_host();
   set_device_power(true);
   if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
@@ -63,7 +63,7 @@ void UnifiedPipeline::start_timings() {
 void UnifiedPipeline::start_pipe() {
   is_pipe_on_ = pipe_.did_power_on();
   if (!is_pipe_on_) log_error("%s: did power on failed\n", __func__);
-  presenter_.restart(pipe_.hardware_frame());
+  presenter_.restart(pipe_.hardware_frame_number());
   if (video_->is_link_ready()) start_frame_output();
   pipe_.timing_block().write_control(0);
 }
@@ -84,7 +84,7 @@ void UnifiedPipeline::reset_display_gated() {
   request_kpe();
 }
 
-void UnifiedPipeline::stop_timings() {
+void UnifiedPipeline::stop_timing_generator() {
   clear_up_pending_swap_gated();
   if (timings_enabled_ && !power_.is_asleep()) show_blank_frame();
   enable_timings_gated(false);
@@ -92,11 +92,11 @@ void UnifiedPipeline::stop_timings() {
   is_pipe_on_ = false;
 }
 
-void UnifiedPipeline::on_timings_stopped() {
+void UnifiedPipeline::on_timing_generator_stopped() {
   share_state_with_host();
   flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
-  if (!power_.is_asleep() && !switches_.suppresses_power_off_report && link_calls_allowed)
+  if (!power_.is_asleep() && !boot_options_.suppresses_power_off_report && link_calls_allowed)
     call_host(driver_calls::notify_host_value, false);
   set_device_power(false);
 }
@@ -127,9 +127,9 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
   timings_enabled_ = on;
   if (!on) pipe_.run_modes().will_stop_timings();
   if (pipe_.set_timing_enabled(on))
-    history_.create_swap_record(nullptr, on ? GXV::kTimingsOn : GXV::kTimingsOff);
+    history_.create_swap_record(nullptr, on ? GXV::kTimingGeneratorOn : GXV::kTimingGeneratorOff);
   if (!on) return;
-  if (const GXVStatus status = pipe_.run_modes().set_target_run_mode(); status != GXV_OK)
+  if (const GXVStatus status = pipe_.run_modes().enter_target_run_mode(); status != GXV_OK)
     log_error("%s: set_target_run_mode failed with 0x%x\n", __func__, status);
   if (presenter_.pending() && !presenter_.is_pending_swap_programmed()) presenter_.program_pipe_gated();
 }

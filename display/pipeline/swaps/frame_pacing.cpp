@@ -13,7 +13,7 @@ u64 frame() { return (second() + 59) / 60; }
 }  // namespace
 
 void FramePacing::init(KSQ_workloop& workloop) {
-  frame_kick_.init<&FramePacing::submit_kick_frame>(*this, workloop);
+  settings_frame_.init<&FramePacing::submit_settings_frame>(*this, workloop);
   delayed_begin_.init<&FramePacing::delayed_swap_begin>(*this, workloop);
   wake_up_.init<&FramePacing::submit_wake_up_frame>(*this, workloop);
 }
@@ -58,7 +58,8 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
 
 // Called when the host goes to sleep. Switches the display off if the next frame is due much later or there is none.
 void FramePacing::on_host_asleep() {
-  if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_after_pause()))
+  if (display_.is_host_asleep() && display_.has_timings() &&
+      (queue_.is_empty() || is_next_frame_after_pause()))
     display_.sleep_until_next_frame();
 }
 
@@ -71,15 +72,15 @@ void FramePacing::on_frame_shown(u32 swap_id) {
   if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.sleep_until_next_frame();
   if (is_last) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
   holds_.release_activity_hold(ActivityHolds::kBrightness);
-  if (is_at_pause_boundary(swap_id)) schedule_presentation_wakeup(true);
+  if (is_adjacent_to_pause(swap_id)) schedule_presentation_wakeup(true);
 }
 
 // Returns the presentation time for a frame that the firmware creates. In always-on mode, frames that show a picture
 // follow all queued frames. Wake-up frames, and all frames outside always-on mode, are due immediately.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
-  if (!display_.aot_enabled() || !SwapQueue::shows_frame(intent) || intent == kBrightnessWakeUp ||
-      intent == kPresentationWakeUp)
+  if (!display_.aot_enabled() || !SwapQueue::intent_shows_frame(intent) || intent == kWakeUpForBrightness ||
+      intent == kWakeUpForPresentation)
     return time;
   const auto follow = [&](const SwapRequest& request) {
     if (request.swap.presentation_time > time) time = request.swap.presentation_time + 1;
@@ -91,7 +92,7 @@ u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
 
 // --- Changes of the brightness ---------------------------------------------------------------------------------------
 
-bool FramePacing::is_next_after_pause() const {
+bool FramePacing::is_next_frame_after_pause() const {
   const SwapRequest* const next = queue_.first();
   return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
 }
@@ -107,17 +108,17 @@ void FramePacing::submit_wake_up_frame() {
     display_.sleep_until_next_frame();
     return;
   }
-  if (!is_next_after_pause()) return;
-  static_cast<void>(display_.submit_internal_swap(kPresentationWakeUp));
+  if (!is_next_frame_after_pause()) return;
+  static_cast<void>(display_.submit_internal_swap(kWakeUpForPresentation));
   display_.swap_begin_gated();
 }
 
 void FramePacing::brightness_changed() {
-  if (!display_.is_host_asleep() || !is_next_after_pause()) return;
+  if (!display_.is_host_asleep() || !is_next_frame_after_pause()) return;
   holds_.take_activity_hold(ActivityHolds::kBrightness);
-  static_cast<void>(display_.submit_internal_swap(kBrightnessWakeUp));
+  static_cast<void>(display_.submit_internal_swap(kWakeUpForBrightness));
   const SwapRequest* const next = queue_.first();
-  if (next && next->swap.intent == kBrightnessWakeUp) {
+  if (next && next->swap.intent == kWakeUpForBrightness) {
     display_.swap_begin_gated();
     return;
   }
@@ -129,13 +130,13 @@ void FramePacing::brightness_changed() {
 
 void FramePacing::request_kpe() {
   has_pending_settings_ = true;
-  if (!frame_kick_.is_armed()) arm_kpe_timer();
+  if (!settings_frame_.is_armed()) arm_kpe_timer();
 }
 
 // Called when the registers of a frame are about to be written. Settings that change from now on are applied by the
 // next frame.
 bool FramePacing::consume_pending_settings() {
-  frame_kick_.cancel();
+  settings_frame_.cancel();
   return std::exchange(has_pending_settings_, false);
 }
 
@@ -143,7 +144,7 @@ bool FramePacing::consume_pending_settings() {
 // frames may fail as well.
 void FramePacing::on_frame_failed() {
   has_pending_settings_ = true;
-  frame_kick_.arm(kSecond);
+  settings_frame_.arm(kSecond);
 }
 
 void FramePacing::on_no_frame_ready() {
@@ -158,11 +159,11 @@ void FramePacing::arm_kpe_timer() {
   const u64 remaining = since_last > kMaxTime ? kMaxTime : kMaxTime - since_last;
   const u32 interval = static_cast<u32>(remaining < kFrame ? remaining + kFrame : remaining);
   trace(TraceCode::settings_frame_armed, interval);
-  frame_kick_.arm(static_cast<u32>(interval * kMillisecond));
+  settings_frame_.arm(static_cast<u32>(interval * kMillisecond));
 }
 
-void FramePacing::submit_kick_frame() {
-  if (display_.has_timings()) static_cast<void>(display_.submit_internal_swap(kFrameKick));
+void FramePacing::submit_settings_frame() {
+  if (display_.has_timings()) static_cast<void>(display_.submit_internal_swap(kSettingsFrame));
 }
 
 }  // namespace GXV

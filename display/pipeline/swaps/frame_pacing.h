@@ -36,7 +36,7 @@ class FramePacing {
   void on_host_asleep();
   void on_frame_started();
   void on_frame_shown(u32 swap_id);
-  bool is_at_pause_boundary(u32 swap_id) const {
+  bool is_adjacent_to_pause(u32 swap_id) const {
     return swap_id == last_before_pause_ || swap_id == first_after_pause_;
   }
   // Returns the presentation time for a frame that the firmware creates.
@@ -58,16 +58,16 @@ class FramePacing {
 
  private:
   void arm_kpe_timer();
-  void submit_kick_frame();
+  void submit_settings_frame();
   void schedule_presentation_wakeup(bool keeps_timer);
   void delayed_swap_begin() { display_.swap_begin_gated(); }
   void submit_wake_up_frame();
-  bool is_next_after_pause() const;
+  bool is_next_frame_after_pause() const;
 
   Display& display_;
   const SwapQueue& queue_;
   ActivityHolds holds_;
-  UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
+  UPEventMonitor settings_frame_, delayed_begin_, wake_up_;
   // IDs of the last swap before the next long pause between frames, and of the first one after it.
   u32 last_before_pause_ = 0, first_after_pause_ = 0;
   u64 delayed_until_ = 0, last_frame_time_ = 0;

@@ -114,8 +114,8 @@ TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
     run([&] { pacing.on_frame_shown(id); });
   }
   EXPECT_EQ(sleeps, 1u);
-  EXPECT_TRUE(pacing.is_at_pause_boundary(far));
-  EXPECT_FALSE(pacing.is_at_pause_boundary(first));
+  EXPECT_TRUE(pacing.is_adjacent_to_pause(far));
+  EXPECT_FALSE(pacing.is_adjacent_to_pause(first));
 }
 
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsPresentationTime) {
@@ -138,8 +138,8 @@ TEST_F(FramePacing, SchedulesItsOwnPicturesAfterThoseOfTheHost) {
   add(2'000);
   const u64 last = queue.last()->swap.presentation_time;
   EXPECT_EQ(pacing.submission_time(3, nullptr), last + 1);
-  EXPECT_LT(pacing.submission_time(kFrameKick, nullptr), last);
-  EXPECT_LT(pacing.submission_time(kPresentationWakeUp, nullptr), last);
+  EXPECT_LT(pacing.submission_time(kSettingsFrame, nullptr), last);
+  EXPECT_LT(pacing.submission_time(kWakeUpForPresentation, nullptr), last);
   has_times = false;
   EXPECT_LT(pacing.submission_time(3, nullptr), last);
 }

@@ -16,7 +16,7 @@ bool UnifiedPipeline::can_begin_swap() const {
   require(has_timings());
   require(timings_enabled_);
   require(!power_.is_changing());
-  require(lighting_.is_light_steady());
+  require(lighting_.is_panel_light_steady());
   require(pipe_.accepts_frames());
   require(video_->is_link_ready());
   if (missing) trace(TraceCode::frames_blocked, missing);
@@ -40,7 +40,7 @@ void UnifiedPipeline::swap_begin_gated() {
   drop_noop_swap();
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
-  if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
+  if (boot_options_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
   if (presenter_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
   if (!swap_queue_.is_empty() && is_next_swap_ready())
     begin_next_swap();
@@ -60,7 +60,7 @@ void UnifiedPipeline::begin_next_swap() {
   constexpr u32 kDefault = 1, kFast = 2;
   pacing_.on_frame_started();
   SwapRequest& next = *swap_queue_.first();
-  if (next.swap.intent == kIdleCache) {
+  if (next.swap.intent == kFrameForIdleCache) {
     complete_queued_swap(next, false);
     signal_swap_begin();
     return;
@@ -95,7 +95,7 @@ bool UnifiedPipeline::is_next_swap_ready() {
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_pending_settings = pacing_.consume_pending_settings();
-  if (request.swap.has_active_region && (has_pending_settings || !displayed_data().is_base_of(request)))
+  if (request.swap.has_active_region && (has_pending_settings || !displayed_data().matches_base_of(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
@@ -110,7 +110,7 @@ void UnifiedPipeline::mark_all_registers_dirty() {
 
 void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
   const u32 intent = request.swap.intent;
-  if (intent == kFrame || intent == kBlankFrame) {
+  if (intent == kHostFrame || intent == kBlankFrame) {
     last_shown_swap_id_ = request.swap.swap_id;
     share_state_with_host();
   }
@@ -156,9 +156,9 @@ void UnifiedPipeline::flush_stream() {
 
 void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   const u32 id = request.swap.swap_id;
-  if (request.swap.intent == kFrameKick) {
-    ++kicked_frames_;
-    if (reporters_) reporters_->set_kicked_frames(kicked_frames_);
+  if (request.swap.intent == kSettingsFrame) {
+    ++settings_frame_count_;
+    if (reporters_) reporters_->set_settings_frame_count(settings_frame_count_);
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
@@ -169,13 +169,13 @@ void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
 
 // Gives up the frames that the display's controller has received, and completes all waiting swaps without showing them.
 void UnifiedPipeline::emergency_shutdown_gated() {
-  if (pipe_.run_modes().is_not_normal()) return;
+  if (pipe_.run_modes().is_outside_normal_mode()) return;
   pipe_.run_modes().stop_ctrl_cpu();
   presenter_.surface_complete(false);
   flush_queued_swaps_gated();
   // The controller has not started the frames that were given up, so the hardware has not counted them. The next frame
   // continues from the hardware's frame number.
-  presenter_.restart(pipe_.hardware_frame());
+  presenter_.restart(pipe_.hardware_frame_number());
   log_error("%s: finished!\n", __func__);
 }
 

@@ -21,7 +21,7 @@ class BootDisplay {
   GXVStatus display_power_set(const BootPowerSetting& power);
   GXVStatus brightness_set(const BootBrightness& brightness);
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
-  GXVStatus display_detect(BootDetectionAnswer& answer);
+  GXVStatus display_detect(BootDisplayDetectionAnswer& answer);
   BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
@@ -36,7 +36,7 @@ class BootDisplay {
   GXVStatus pyx_property_get(const BootPropertyId& id, BootProperty& answer);
   GXVStatus pyx_named_property_set(const BootNamedProperty& property);
   GXVStatus pyx_named_property_get(const BootPropertyName& name, BootNamedProperty& answer);
-  GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer& answer);
+  GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootPanelRegisterAnswer& answer);
 
   // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
   GXVStatus surface_set(const BootSurface& surface);  // displays this surface and nothing else

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kFixedOne = 0x1'0000;
-constexpr u32 kDefaultCode = 1;
+constexpr u32 kDefaultBootLoaderCode = 1;
 constexpr const char* kLogName = "operator()";
 
 struct CodeMapping {
@@ -16,14 +16,14 @@ struct CodeMapping {
 constexpr CodeMapping kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
                                           {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
 constexpr CodeMapping kTransferFunctions[] = {{0, 1}, {2, 2}};
-constexpr CodeMapping kEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
+constexpr CodeMapping kPixelEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
 
 template <std::size_t size>
 u32 map_code(const CodeMapping (&table)[size], u32 code, const char* what) {
   const CodeMapping* const found = std::ranges::find(table, code, &CodeMapping::link);
   if (found != std::end(table)) return found->boot_loader;
   log_error("GXV: unsupported %s: %u\n", what, code);
-  return kDefaultCode;
+  return kDefaultBootLoaderCode;
 }
 
 BootColourMode to_boot_mode(const VideoColour& colour) {
@@ -32,7 +32,7 @@ BootColourMode to_boot_mode(const VideoColour& colour) {
   return {.is_valid = 1,
           .colour_space = map_code(kColorimetries, colour.colorimetry, "colorimetry"),
           .transfer_function = map_code(kTransferFunctions, colour.transfer_function, "EOTF"),
-          .encoding = map_code(kEncodings, colour.encoding, "color encoding"),
+          .encoding = map_code(kPixelEncodings, colour.encoding, "color encoding"),
           .bits_per_pixel = bits ? bits : kDefaultBits,
           .id = colour.id};
 }
@@ -90,7 +90,7 @@ GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& settin
   return GXV_ERROR;
 }
 
-GXVStatus BootDisplay::display_detect(BootDetectionAnswer& answer) {
+GXVStatus BootDisplay::display_detect(BootDisplayDetectionAnswer& answer) {
   answer.is_connected = framebuffer_.video_interface().is_display_connected();
   if (!answer.is_connected) return GXV_OK;
   const BootModeLists lists = get_mode_lists();
@@ -114,7 +114,7 @@ BootModeLists BootDisplay::get_mode_lists() {
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
     return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kDefaultRate, {}}},
-            {{1, kDefaultCode, kDefaultCode, kDefaultCode, 32, 0}}};
+            {{1, kDefaultBootLoaderCode, kDefaultBootLoaderCode, kDefaultBootLoaderCode, 32, 0}}};
   BootModeLists lists;
   for (const VideoTiming& timing : framebuffer_.video_interface().timings())
     lists.timings.push_back(to_boot_mode(timing));

@@ -21,18 +21,18 @@ struct Request {
 };
 
 template <auto operation, typename In>
-GXVStatus handle_setter(BootDisplay& display, Payload payload, Writer&) {
+GXVStatus handle_set_request(BootDisplay& display, Payload payload, Writer&) {
   return (display.*operation)(Reader(payload).read<In>());
 }
 template <auto operation, typename In, typename Out>
-GXVStatus handle_exchange(BootDisplay& display, Payload payload, Writer& answer) {
+GXVStatus handle_exchange_request(BootDisplay& display, Payload payload, Writer& answer) {
   Out out{};
   const GXVStatus status = (display.*operation)(Reader(payload).read<In>(), out);
   answer.write(out);
   return status;
 }
 template <auto operation, typename Out>
-GXVStatus handle_getter(BootDisplay& display, Payload, Writer& answer) {
+GXVStatus handle_get_request(BootDisplay& display, Payload, Writer& answer) {
   Out out{};
   const GXVStatus status = (display.*operation)(out);
   answer.write(out);
@@ -41,18 +41,18 @@ GXVStatus handle_getter(BootDisplay& display, Payload, Writer& answer) {
 
 template <auto operation, typename In>
 constexpr Request request(GXVStatus (BootDisplay::*)(const In&), const char* name) {
-  return {.shortest = sizeof(In), .name = name, .perform = handle_setter<operation, In>};
+  return {.shortest = sizeof(In), .name = name, .perform = handle_set_request<operation, In>};
 }
 template <auto operation, typename In, typename Out>
 constexpr Request request(ExchangeOperation<In, Out>, const char* name) {
   return {.shortest = sizeof(In),
           .answer = sizeof(Out),
           .name = name,
-          .perform = handle_exchange<operation, In, Out>};
+          .perform = handle_exchange_request<operation, In, Out>};
 }
 template <auto operation, typename Out>
 constexpr Request request(GXVStatus (BootDisplay::*)(Out&), const char* name) {
-  return {.answer = sizeof(Out), .name = name, .perform = handle_getter<operation, Out>};
+  return {.answer = sizeof(Out), .name = name, .perform = handle_get_request<operation, Out>};
 }
 template <auto operation>
 constexpr Request request(const char* name = nullptr) {
@@ -69,7 +69,7 @@ GXVStatus handle_mode_list(BootDisplay& display, Payload, Writer& answer) {
 
 // --- Records of the pipe's blocks ------------------------------------------------------------------------------------
 template <auto operation>
-GXVStatus handle_block_request(BootDisplay& display, Payload payload, Writer&) {
+GXVStatus handle_pipe_block_request(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
   const auto block = reader.read<BootBlockHeader>();
   const Payload record = reader.read_bytes(block.length);
@@ -78,7 +78,7 @@ GXVStatus handle_block_request(BootDisplay& display, Payload payload, Writer&) {
   return (display.framebuffer().pipe().block_data.*operation)(
       block.type, parameters, {reinterpret_cast<const u8*>(record.data()), record.size()});
 }
-GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
+GXVStatus get_pipe_block(BootDisplay& display, Payload payload, Writer& answer) {
   const auto block = Reader(payload).read<BootBlockHeader>();
   BootBlockHeader head{};
   head.type = block.type;
@@ -100,7 +100,7 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   return status;
 }
 
-bool has_all_resources(Payload payload) {
+bool contains_all_resources(Payload payload) {
   Reader reader(payload);
   const u32 count = reader.read<u32>();
   if (reader.remaining() / sizeof(BootResource) >= count) return true;
@@ -109,14 +109,17 @@ bool has_all_resources(Payload payload) {
             headers + count * sizeof(BootResource));
   return false;
 }
-GXVStatus set_resources(BootDisplay& display, Payload payload, Writer&) {
+GXVStatus set_memory_resources(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
   for (u32 count = reader.read<u32>(); count; --count) display.save_resource(reader.read<BootResource>());
   return GXV_OK;
 }
 
 constexpr Request kRequests[kBootRequestCount] = {
-    {.shortest = 4, .name = "setResourceRequest", .is_complete = has_all_resources, .perform = set_resources},
+    {.shortest = 4,
+     .name = "setResourceRequest",
+     .is_complete = contains_all_resources,
+     .perform = set_memory_resources},
     request<&BootDisplay::surface_set>("setSurfaceRequest"),
     request<&BootDisplay::display_power_set>("setPowerRequest"),
     request<&BootDisplay::display_detect>(),
@@ -131,11 +134,11 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
     {.shortest = sizeof(BootBlockHeader),
      .name = "setBlockRequest",
-     .perform = handle_block_request<&GXV::GXVBlockManager::set_block_data>},
+     .perform = handle_pipe_block_request<&GXV::GXVBlockManager::set_block_data>},
     {.shortest = sizeof(BootBlockHeader),
      .answer = sizeof(BootBlockHeader),
      .name = "getBlockRequest!",
-     .perform = get_block},
+     .perform = get_pipe_block},
     request<&BootDisplay::pyx_swap_begin_set>(),
     request<&BootDisplay::pyx_swap_layer_set>(),
     request<&BootDisplay::pyx_swap_timestamp_set>(),
@@ -146,7 +149,7 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::pyx_named_property_get>(),
     {.shortest = sizeof(BootBlockHeader),
      .name = "getBufBlockRequest",
-     .perform = handle_block_request<&GXV::GXVBlockManager::get_block_buffer>},
+     .perform = handle_pipe_block_request<&GXV::GXVBlockManager::get_block_buffer>},
 };
 }  // namespace
 

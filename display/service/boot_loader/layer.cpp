@@ -8,18 +8,18 @@
 
 namespace {
 // Tables that convert the boot loader's codes, which start at 0, to those of the host's display driver.
-constexpr u8 kInvalidCode = 0xFF;
+constexpr u8 kUnsupportedCode = 0xFF;
 constexpr u32 kPixelFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
                                  '444v', '422v', '420v', 'w30r', 0x7734'3061};
-constexpr u8 kColourSpaces[] = {kInvalidCode, 0x00, 0x0C, 0x09};
-constexpr u8 kSurfaceTransferFunctions[] = {kInvalidCode, 13, 16};
-constexpr u8 kTilings[] = {kInvalidCode, SurfacePlane::kLinear, SurfacePlane::kTiled,
+constexpr u8 kColourSpaces[] = {kUnsupportedCode, 0x00, 0x0C, 0x09};
+constexpr u8 kSurfaceTransferFunctions[] = {kUnsupportedCode, 13, 16};
+constexpr u8 kTilings[] = {kUnsupportedCode, SurfacePlane::kLinear, SurfacePlane::kTiled,
                            SurfacePlane::kTwiddled};
 constexpr u8 kRotations[] = {0, 5, 4, 3, 2, 1};
 
 template <std::size_t size>
 bool map_code(const u8 (&table)[size], u32 code, u8& to, const char* what) {
-  if (code < size && table[code] != kInvalidCode) {
+  if (code < size && table[code] != kUnsupportedCode) {
     to = table[code];
     return true;
   }
@@ -101,7 +101,7 @@ GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXV
   swap.destination[slot] = to_rectangle(layer.destination);
   swap.rotation[slot] = rotation;
   swap.presentation_time = _ksq_timebase_now();
-  swap.intent = kFrame;
+  swap.intent = kHostFrame;
   swap.wants_no_report = true;
 
   if (described.plane_count == 0) return GXV_OK;

@@ -28,8 +28,8 @@ static_assert(offsetof(StoredPreset, has_value) == 1512 && sizeof(StoredPreset) 
 
 enum PresetFlag : u32 {
   kHasMode = 1 << 0,
-  kHasFirstBlocks = 1 << 2,
-  kHasSecondBlocks = 1 << 3,
+  kHasType49Blocks = 1 << 2,
+  kHasType50Blocks = 1 << 3,
   kHasValue = 1 << 4
 };
 
@@ -61,10 +61,10 @@ std::optional<DisplayPreset> DisplayPreset::read(std::span<const u8> data) {
   DisplayPreset preset;
   if (stored.flags & kHasMode) preset.mode = stored.mode;
   if (stored.flags & kHasValue && stored.has_value) preset.value = stored.value;
-  if (stored.flags & kHasSecondBlocks)
+  if (stored.flags & kHasType50Blocks)
     for (u64 i = 0; i < std::size(stored.second); ++i)
       if (is_used(stored.second[i])) preset.blocks.push_back({50, {0, i, 7, 0}, stored.second[i]});
-  if (stored.flags & kHasFirstBlocks)
+  if (stored.flags & kHasType49Blocks)
     for (u64 i = 0; i < std::size(stored.first); ++i)
       if (is_used(stored.first[i])) preset.blocks.push_back({49, {0, i, 0}, stored.first[i]});
   return preset;

@@ -41,7 +41,7 @@ GXVStatus BootDisplay::pyx_named_property_get(const BootPropertyName& name, Boot
 
 // Checks the request but always fails, because the panel's controller in this display does not support access to its
 // registers.
-GXVStatus BootDisplay::pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer&) {
+GXVStatus BootDisplay::pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootPanelRegisterAnswer&) {
   constexpr u32 kOperations = 4;
   if (wanted.operation >= kOperations)
     log_error("%s: diags command invalid\n", __func__);

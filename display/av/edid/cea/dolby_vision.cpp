@@ -17,7 +17,7 @@ u32 pq_to_luminance(double signal) {  // converts a signal by the PQ curve of HD
   return static_cast<u32>(pq_eotf(signal) * kMax * kOneNit + 0.5);
 }
 
-bool supports_frame(PYXAVSink& sink, u64 frame) {
+bool supports_info_frame(PYXAVSink& sink, u64 frame) {
   if (sink.isInfoFrameSupported(frame)) return true;
   SINK_DETAIL(
       sink, kAvElements, "processEDIDCEA3VSVDB",
@@ -40,7 +40,7 @@ u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4)
 u32 make_coordinate(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool parse_dolby_vision_v0(PYXAVSink& sink, Data b) {
-  if (!supports_frame(sink, kDolbyHdmiInfoFrameId)) return false;
+  if (!supports_info_frame(sink, kDolbyHdmiInfoFrameId)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = false;
   its.encodings |= bit_mask({kEncodingDolbyHdmi});
@@ -64,7 +64,7 @@ bool parse_dolby_vision_v0(PYXAVSink& sink, Data b) {
 bool parse_dolby_vision_v1(PYXAVSink& sink, Data b) {
   DolbyVision& its = sink.data.dolby;
   const bool is_plain = b.size() == 3 || !(b[3] & 3);
-  if (!supports_frame(sink, is_plain ? kDolbyHdmiInfoFrameId : kDolbyInfoFrameId)) return false;
+  if (!supports_info_frame(sink, is_plain ? kDolbyHdmiInfoFrameId : kDolbyInfoFrameId)) return false;
   its.has_own_info_frame = !is_plain;
   its.encodings |= bit_mask({kEncodingDolbyHdmi}) | (is_plain ? 0 : dolby_422_encodings(sink));
   its.version = mapping_version(b[0]);
@@ -93,7 +93,7 @@ bool parse_dolby_vision_v1(PYXAVSink& sink, Data b) {
 }
 
 bool parse_dolby_vision_v2(PYXAVSink& sink, Data b) {
-  if (!supports_frame(sink, kDolbyInfoFrameId)) return false;
+  if (!supports_info_frame(sink, kDolbyInfoFrameId)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = true;
   its.encodings |= dolby_422_encodings(sink);

@@ -1,10 +1,10 @@
-#include "display/framebuffer/boot_switches.h"
+#include "display/framebuffer/boot_options.h"
 
 #include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 
-BootSwitches BootSwitches::read() {
+BootOptions BootOptions::read() {
   const auto is_on = [](const char* name, bool default_value = false) {
     return gxv_boot_arg(name, default_value) != 0;
   };

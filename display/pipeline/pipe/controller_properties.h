@@ -5,9 +5,9 @@
 
 namespace GXV {
 
-class ControllerSwitches final : PropertyOwner {
+class ControllerProperties final : PropertyOwner {
  public:
-  explicit ControllerSwitches(PropMgr& properties);
+  explicit ControllerProperties(PropMgr& properties);
   void did_boot();
 
  private:

@@ -4,8 +4,8 @@
 
 namespace GXV {
 
-struct BootSwitches {
-  static BootSwitches read();
+struct BootOptions {
+  static BootOptions read();
 
   bool panics_on_failure = false;
   bool is_disabled = false;
