@@ -29,10 +29,10 @@ std::vector<std::string> MotionLogReader::read_chunk(std::span<const std::byte> 
   std::vector<std::string> lines;
   std::span<const u32> left = words_;
   while (!left.empty()) {
-    const u32 header = left.back(), count = header >> MotionLogChunk::kTextAddressBits;
+    const u32 header = left.back(), count = header >> MotionLogChunk::kTextAddressBitCount;
     left = left.first(left.size() - 1);
     if (count > left.size()) break;  // the beginning of this record is lost
-    std::string text = line(header & ((1u << MotionLogChunk::kTextAddressBits) - 1), left.last(count));
+    std::string text = line(header & ((1u << MotionLogChunk::kTextAddressBitCount) - 1), left.last(count));
     left = left.first(left.size() - count);
     if (!text.empty()) lines.push_back(std::move(text));
   }

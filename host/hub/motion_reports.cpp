@@ -18,10 +18,10 @@ std::string activity_name(u32 activity) {
   constexpr struct {
     u32 code;
     const char* name;
-  } kNames[] = {{kResting, "resting"}, {kStill, "still"},       {kMoving, "moving"},
-                {kWalking, "walking"}, {kRunning, "running"},   {kCycling, "cycling"},
-                {kGentle, "gentle"},   {kExercise, "exercise"}, {kFastTravel, "travelling"},
-                {0, "unknown"}};
+  } kNames[] = {
+      {kResting, "resting"},       {kStill, "still"},     {kMoving, "moving"},        {kWalking, "walking"},
+      {kRunning, "running"},       {kCycling, "cycling"}, {kLightMovement, "gentle"}, {kExercise, "exercise"},
+      {kFastTravel, "travelling"}, {0, "unknown"}};
   for (const auto& [code, name] : kNames)
     if (code == activity) return name;
   return print("%#x", activity);
@@ -45,7 +45,7 @@ std::string describe(const MotionAlarmReport& report) {
 std::string describe(const SedentaryReport& report) {
   return print("stand reminder, kind %u, %d s before its period", report.type, report.time_to_period_start);
 }
-std::string describe(const UserReport& report) { return print("knows user record %u", report.first); }
+std::string describe(const UserRecordReport& report) { return print("knows user record %u", report.first); }
 std::string describe(const CalibrationReport& report) {
   return print("compass calibrated by %u with confidence %.2f: the device adds %.1f %.1f %.1f uT",
                report.source, report.confidence, report.offset.x, report.offset.y, report.offset.z);
@@ -197,7 +197,7 @@ std::string describe_if_type_matches(std::span<const std::byte> report) {
 std::string describe_motion_report(std::span<const std::byte> report) {
   const std::string line =
       describe_if_type_matches<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport,
-                               UserReport, CalibrationReport, VersionReport, BasebandSpeedReport,
+                               UserRecordReport, CalibrationReport, VersionReport, BasebandSpeedReport,
                                ActivityDiagnostics, GyroTemperatureReport, GyroEstimationReport,
                                GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
                                MagneticDisturbance, ClimbReport, HeightReport, SegmentReport, TesselRecord,

@@ -108,18 +108,18 @@ PackedLog::PackedLog(Session& session) : session_(session), endpoint_(session.ma
   endpoint_.on_message([this](u64 word) { receive(word); });
   session.protocols[kEndpoint] = {"oslog", [](bool from_host, u64 message) -> std::string {
                                     const PackedLogWord word{message};
-                                    if (word.request == kLogIsWritten)
+                                    if (word.request == kLogWritten)
                                       return print("written up to %#lx", +word.index);
-                                    if (word.request == kLogIsRead)
+                                    if (word.request == kLogRead)
                                       return print("read up to %#lx", +word.index);
-                                    if (word.request == kLogFetch) return "tell me all";
+                                    if (word.request == kLogRequestAll) return "tell me all";
                                     return from_host ? "here is the ring" : "wants a ring";
                                   }};
 }
 
 void PackedLog::receive(u64 message) {
   const PackedLogWord word{message};
-  if (word.request == kLogIsWritten) return read(word);
+  if (word.request == kLogWritten) return read(word);
   const auto answer = session_.memory.allocate_on_request(message, memory_);
   if (!answer) throw std::runtime_error(print("the log requests memory of an invalid size: %#lx", message));
   unread_.reset();
@@ -132,7 +132,7 @@ bool PackedLog::has_line(std::string_view text) const {
 
 void PackedLog::request_new_lines() {
   PackedLogWord word;
-  word.request = kLogFetch;
+  word.request = kLogRequestAll;
   endpoint_.send(word.word);
 }
 
@@ -152,7 +152,7 @@ void PackedLog::read(PackedLogWord news) {
     throw std::runtime_error(print("the log's indices %u and %u are outside of its ring of %u bytes",
                                    (u32)news.read_index, (u32)news.index, ring_.capacity));
   for (u32 at = static_cast<u32>(news.read_index); at != news.index;) at = read_batch(at);
-  news.request = kLogIsRead;
+  news.request = kLogRead;
   endpoint_.send(news.word);
 }
 

@@ -2,7 +2,7 @@
 // format strings, which are only in the image file.
 #pragma once
 #include "host/session.h"
-#include "hub/framework/logging/cyclic_bytes.h"
+#include "hub/framework/logging/byte_ring.h"
 #include "hub/framework/logging/log_format.h"
 
 namespace host {
@@ -34,7 +34,7 @@ class PackedLog {
   Session& session_;
   Endpoint& endpoint_;
   Buffer memory_;
-  CyclicBytes ring_;
+  ByteRing ring_;
   std::optional<u64> unread_;  // the last announcement of new records, stored until the host reads again
   bool is_reading_ = true;
 };

@@ -24,7 +24,7 @@
 
 namespace {
 constexpr std::string_view kSpeakerServices[] = {"arc", "btmspk"};
-constexpr u32 kSpeakerStateSize = 32, kRoutedRecordSize = 12;
+constexpr u32 kSpeakerStateSize = 32, kServiceDataRecordSize = 12;
 
 void write_text(Writer& out, std::initializer_list<std::string_view> parts) {
   for (const std::string_view part : parts) out.write_part(part.data(), part.size());
@@ -50,12 +50,12 @@ class FervonApp final : public HMXService {
       case kVersion: write_version(out); return IoStatus::ok;
       case kWakeLine: return get_wake_line(out);
       case kSpeakerState: return get_speaker_state(out, client);
-      case kRoutedRecords: get_routed_records(out, client); return IoStatus::ok;
-      case kSensingStart:
+      case kRecordsForServices: get_records_of_services(out, client); return IoStatus::ok;
+      case kReserved213:
       case kReserved223: return IoStatus::unsupported;
-      case kSensingState1:
-      case kSensingState2:
-      case kSensingState3: {
+      case kSensingMaxLatency:
+      case kSensingDmaStatistics:
+      case kSensingDmaHistory: {
         ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
         return sensing ? HMX_service_get_property(sensing, key, out, client) : IoStatus::ok;
       }
@@ -64,7 +64,7 @@ class FervonApp final : public HMXService {
         return radio ? HMX_service_get_property(radio, key, out, client) : IoStatus::not_found;
       }
       case kLogThreshold:
-      case kLogThreshold2: return get_log_threshold(out);
+      case kLogThresholdAlias: return get_log_threshold(out);
       case kLogLevels: return out.remaining() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
       case kEndpointList: write_endpoints(out); return IoStatus::ok;
       default: return HMXService::getProperty(key, out, client);
@@ -80,15 +80,16 @@ class FervonApp final : public HMXService {
           if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
             ignore(HMX_service_set_property(speaker, key, data, client));
         return IoStatus::ok;
-      case kRoutedData: {
+      case kDataForService: {
         ServiceRecord* const service = HMX_service_find_by_id(reader.read<u32>());
         return service && service != record ? HMX_service_set_property(service, key, data, client)
                                             : IoStatus::no_device;
       }
-      case kRoutedRecords: return set_routed_records(reader, client);
-      case kRoutedCommands: return data.empty() ? HMX_failure(IoStatus::bad_argument) : IoStatus::unsupported;
-      case kSensingSetting1:
-      case kSensingSetting2: {
+      case kRecordsForServices: return set_records_for_services(reader, client);
+      case kCommandsForServices:
+        return data.empty() ? HMX_failure(IoStatus::bad_argument) : IoStatus::unsupported;
+      case kSensingDmaPowerOn:
+      case kSensingDmaPowerOff: {
         ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
         return sensing ? HMX_service_set_property(sensing, key, data, client) : IoStatus::ok;
       }
@@ -97,7 +98,7 @@ class FervonApp final : public HMXService {
         return radio ? HMX_service_set_property(radio, key, data, client) : IoStatus::not_found;
       }
       case kLogThreshold:
-      case kLogThreshold2: return set_log_threshold(reader);
+      case kLogThresholdAlias: return set_log_threshold(reader);
       case kCorePower: return update_core_power_requests(reader);
       case kReserved222:
         return data.size() == sizeof(u32) ? IoStatus::unsupported : HMX_failure(IoStatus::bad_argument);
@@ -111,9 +112,9 @@ class FervonApp final : public HMXService {
     Reader reader(data);
     switch (code) {
       case kEcho: out.write_part(data.data(), data.size()); return IoStatus::ok;
-      case kStopLater: return arm(stop_, reader);
-      case kWakeHostLater: return arm(wake_, reader);
-      case kHoldDram: {
+      case kStopImageAfterDelay: return arm(stop_, reader);
+      case kWakeHostAfterDelay: return arm(wake_, reader);
+      case kKeepDramPowered: {
         const u32 after = reader.read<u32>(), duration = reader.read<u32>();
         if (reader.failed() || duration > DramPowerHolder::kMaxHoldSeconds) return IoStatus::bad_argument;
         dram_.hold(after, duration);
@@ -121,8 +122,8 @@ class FervonApp final : public HMXService {
       }
       case kDrivePin: return drive_pin(reader, out);
       case kReadPin: return read_pin(reader, out);
-      case kTestPulse: HMX_test_pulse(); return IoStatus::ok;
-      case kSetLoadTests: return set_load_tests(reader);
+      case kTestPulseMonitor: HMX_test_pulse_monitor(); return IoStatus::ok;
+      case kSelectLoadTests: return select_load_tests(reader);
       case kForwardRequest: return forward_request(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
       case kStartCpuLoad: return start_cpu_load(reader);
@@ -170,24 +171,24 @@ class FervonApp final : public HMXService {
     return IoStatus::ok;
   }
 
-  void get_routed_records(Writer& out, Client client) const {
+  void get_records_of_services(Writer& out, Client client) const {
     for (ServiceRecord* const service : HMX_lookup_table()) {
       if (service == record) continue;
-      std::array<u8, kRoutedRecordSize> answer;
+      std::array<u8, kServiceDataRecordSize> answer;
       Writer answered(answer);
-      const IoStatus status = HMX_service_get_property(service, kRoutedRecords, answered, client);
+      const IoStatus status = HMX_service_get_property(service, kRecordsForServices, answered, client);
       if (status == IoStatus::ok && answered.used() == answer.size() && !out.write(answer)) return;
     }
   }
 
-  IoStatus set_routed_records(Reader& records, Client client) const {
+  IoStatus set_records_for_services(Reader& records, Client client) const {
     while (records.remaining()) {
-      const Bytes data = records.read_bytes(kRoutedRecordSize);
+      const Bytes data = records.read_bytes(kServiceDataRecordSize);
       if (data.empty()) return HMX_failure(IoStatus::bad_argument);
       ServiceRecord* const service = HMX_service_find_by_id(Reader(data).read<u32>());
       if (!service) return HMX_failure(IoStatus::no_device);
       if (service == record) return HMX_failure(IoStatus::not_privileged);
-      const IoStatus status = HMX_service_set_property(service, kRoutedRecords, data, client);
+      const IoStatus status = HMX_service_set_property(service, kRecordsForServices, data, client);
       if (status != IoStatus::ok) return HMX_failure(status);
     }
     return IoStatus::ok;
@@ -285,7 +286,7 @@ class FervonApp final : public HMXService {
   }
 
   // Takes a bit mask of load tests. Starts or stops each test whose bit has changed.
-  IoStatus set_load_tests(Reader& data) {
+  IoStatus select_load_tests(Reader& data) {
     enum LoadTest : u32 { kSuspendServices = 1, kKeepDramOn = 2, kKeepCoreAwake = 4 };
     const u32 wanted = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
@@ -356,7 +357,8 @@ class FervonApp final : public HMXService {
   void wake_host() {
     constexpr u16 kScheduled = 1;
     constexpr char kText[] = "\0scheduled wake";
-    HMX_service_publish(record, kScheduledWake, wake_host_flags(kScheduled), HMX_get_time(), bytes_of(kText));
+    HMX_service_publish(record, kScheduledWake, flags_to_wake_host(kScheduled), HMX_get_time(),
+                        bytes_of(kText));
   }
   [[noreturn]] void stop_image() { KSQ_abort("scheduled panic"); }
   [[noreturn]] static void stop_with_message(Bytes text) {

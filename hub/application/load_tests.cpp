@@ -66,7 +66,7 @@ void DramPowerHolder::on_dram_ready(void* context) {
 }
 void DramPowerHolder::release_dram() { HMX_dram_call_finish(); }
 
-void HMX_test_pulse() {
+void HMX_test_pulse_monitor() {
   const auto sleep = [](void*) {
     HMX_pulse_monitor_pause();
     KSQ_scheduler_pause(kSecond);

@@ -35,5 +35,5 @@ class DramPowerHolder {
   u32 duration_ = 0;
 };
 
-void HMX_test_pulse();         // blocks the run loops for a second
+void HMX_test_pulse_monitor();  // blocks the run loops for a second
 u64 HMX_measure_core_clock();  // returns the core's clock in hertz; masks interrupts for a millisecond

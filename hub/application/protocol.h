@@ -4,37 +4,38 @@
 
 enum ApplicationProperty : u32 {
   kWakeLine = 43,
-  kKeepAwake = 44,      // u32: 1 keeps the core awake, 0 lets it sleep
-  kSpeakerState = 69,   // 32 bytes for each of the two speaker services
-  kRoutedData = 70,     // u32 ID of a service, then the data for this service
-  kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
-  kRoutedCommands = 72,
-  kSensingStart = 213,  // from here to kSensingSetting2: for the sensing coprocessor, except kRadioState
-  kSensingState1 = 214,
-  kSensingState2 = 215,
-  kSensingState3 = 216,
-  kSensingSetting1 = 217,
+  kKeepAwake = 44,           // u32: 1 keeps the core awake, 0 lets it sleep
+  kSpeakerState = 69,        // 32 bytes for each of the two speaker services
+  kDataForService = 70,      // u32 ID of a service, then the data for this service
+  kRecordsForServices = 71,  // records of 12 bytes, each beginning with the ID of its service
+  kCommandsForServices = 72,
+  kReserved213 = 213,  // from here to kSensingDmaPowerOff: for the sensing coprocessor, except kRadioState
+  kSensingMaxLatency = 214,
+  kSensingDmaStatistics = 215,
+  kSensingDmaHistory = 216,
+  kSensingDmaPowerOn = 217,
   kRadioState = 218,
-  kSensingSetting2 = 219,
+  kSensingDmaPowerOff = 219,
   kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
   kCorePower = 221,     // u32 core (always 1), u32: 1 adds a request to keep the core awake, 0 removes one
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
-  kLogThreshold2 = 225,
+  kLogThresholdAlias = 225,
   kEndpointList = 227,  // EndpointInfo records
   kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on
 };
 
 enum ApplicationCommand : u32 {
   kEcho = 0,
-  kStopLater = 32,      // u32 seconds; kStopLater to kStartCpuLoad are tests
-  kWakeHostLater = 33,  // u32 seconds
-  kHoldDram = 34,       // u32 delay, u32 duration, both in seconds
-  kDrivePin = 35,       // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
-  kReadPin = 36,        // u8 pin
-  kTestPulse = 37,
-  kSetLoadTests = 38,  // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
+  kStopImageAfterDelay = 32,  // u32 seconds; kStopImageAfterDelay to kStartCpuLoad are tests
+  kWakeHostAfterDelay = 33,   // u32 seconds
+  kKeepDramPowered = 34,      // u32 delay, u32 duration, both in seconds
+  kDrivePin = 35,  // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
+  kReadPin = 36,   // u8 pin
+  kTestPulseMonitor = 37,
+  // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
+  kSelectLoadTests = 38,
   kForwardRequest = 39,  // u32 service, u32 ServiceOperation, u32 code or key, data
   kMeasureClock = 40,    // returns u64 hertz
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask

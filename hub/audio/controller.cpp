@@ -49,7 +49,7 @@ constinit const NodeProperties ControllerNode::kProperties{
             variable_size_record<&ControllerNode::version_>(kFirmwareVersion),
             variable_size_record<&ControllerNode::build_>(kFirmwareBuildInfo),
             variable_size_record<&ControllerNode::platform_>(kPlatformName),
-            {kVoiceListener, get_empty_value, register_listener<'vt0 '>},
+            {kRegisterVoiceTriggerListener, get_empty_value, register_listener<'vt0 '>},
             writable<&ControllerNode::revision_>(kRevision),
             {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
             {kNodeIndexInfo, get_empty_value,
@@ -58,7 +58,7 @@ constinit const NodeProperties ControllerNode::kProperties{
                                    "!((property == ControllerProperties::kNidexInfoProperty))",
                                    IoStatus::not_writable);
              }},
-            {kExposureListener, get_empty_value, register_listener<'sen0'>},
-            {kProviderListener, nullptr, register_listener<'prov'>},
+            {kRegisterExposureListener, get_empty_value, register_listener<'sen0'>},
+            {kRegisterProviderListener, nullptr, register_listener<'prov'>},
         },
 };

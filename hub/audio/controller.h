@@ -8,7 +8,7 @@ class ControllerNode final : public AudioNodeBase {
   IoStatus init(RunLoop&) override;
 
   static bool has_property(u32 property) {
-    return property >= kControllerId && property <= kProviderListener;
+    return property >= kControllerId && property <= kRegisterProviderListener;
   }
 
  private:

@@ -9,12 +9,12 @@ enum AudioProperty : u32 {
   kFirmwareVersion,  // this property and the next one are texts
   kFirmwareBuildInfo,
   kPlatformName,
-  kVoiceListener,
+  kRegisterVoiceTriggerListener,
   kRevision,
   kClientManagerList,
   kNodeIndexInfo,
-  kExposureListener,
-  kProviderListener,
+  kRegisterExposureListener,
+  kRegisterProviderListener,
 };
 enum AudioCommand : u32 {
   kNodeCommand = 32,

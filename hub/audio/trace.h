@@ -6,14 +6,14 @@
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
-  step_failed = 11,      // node, state before, requested state
-  output_stalled = 21,   // number of stalls, waiting frames, free frames
-  power_requested = 22,  // node, sequence, state before, requested state
-  power_answered = 23,   // node, sequence, 0, status
-  play_requested = 24,   // node, request
-  play_answered = 25,    // node, request, 0, status
+  state_change_failed = 11,     // node, state before, requested state
+  output_stalled = 21,          // number of stalls, waiting frames, free frames
+  power_requested = 22,         // node, sequence, state before, requested state
+  power_request_answered = 23,  // node, sequence, 0, status
+  play_requested = 24,          // node, request
+  play_request_answered = 25,   // node, request, 0, status
   host_woke = 26,
-  amplifier_event = 27,  // node, the amplifier's events
+  amplifier_interrupt = 27,  // node, the amplifier's events
   amplifier_started = 28,
   output_ended = 29,               // node, whether the FIFO is empty, whether playback has ended
   waveforms_selected = 30,         // node, identifiers of the waveforms of both channels
@@ -23,8 +23,8 @@ enum class AudioEvent : u32 {
   samples_moved = 34,
 
   // Each of these operations of the audio processor records two events. At its start: node, 1, maximum size of the
-  // register records in bytes (only `processor_loaded`). At its end: node, 0, status.
-  processor_loaded = 113,
+  // register records in bytes (only `processor_firmware_loaded`). At its end: node, 0, status.
+  processor_firmware_loaded = 113,
   processor_reset = 114,
   processor_enabled = 117,
 };
@@ -41,6 +41,6 @@ template <typename Step>
 IoStatus trace_step(u32 source, u32& sequence, AudioState from, AudioState to, Step step) {
   trace(AudioEvent::power_requested, source, sequence, state_code(from), state_code(to));
   const IoStatus status = step();
-  trace(AudioEvent::power_answered, source, sequence++, 0, static_cast<u32>(status));
+  trace(AudioEvent::power_request_answered, source, sequence++, 0, static_cast<u32>(status));
   return status;
 }

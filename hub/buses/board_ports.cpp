@@ -38,7 +38,7 @@ constinit Channels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
 constinit Channels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
 constinit Channels ranging_radio = channels(2, 1, 117, KSQ_PIN_FUNCTION_1, 0, kRadioBus);
 constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0x4A}};
-constinit HMXBusChannel amplifier[] = {{.channel = I2CController::kAnySlot, .bus_address = 0x30}};
+constinit HMXBusChannel amplifier[] = {{.channel = I2CController::kAnyFreeSlot, .bus_address = 0x30}};
 constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};
 
 constexpr HMXRegisterPortConfig kBmi284Config{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
@@ -72,7 +72,7 @@ constinit HMXRegisterPort early_pressure_port(i2c_controllers[0], early_pressure
 constinit HMXRegisterDevice hscdtd602a_port(i2c_controllers[0], hscdtd602a, kByteRegisterConfig);
 constinit HMXRegisterDevice tld3170_port(i2c_controllers[0], tld3170, kByteRegisterConfig);
 constinit HMXRegisterPort adc_port(i2c_controllers[1], adc, kWordRegisterConfig);
-constinit HMXRegisterPort light_port(i2c_controllers[0], light, kByteRegisterConfig);
+constinit HMXRegisterPort light_sensor_port(i2c_controllers[0], light, kByteRegisterConfig);
 constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature,
                                                    kWordRegisterConfig);
 constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWordRegisterConfig);

@@ -14,7 +14,7 @@ extern HMXRegisterPort bmi284_port, bmi284tc_port, bmi262_port;
 extern HMXRegisterPort pressure_port, early_pressure_port;
 extern HMXRegisterDevice hscdtd602a_port, tld3170_port;  // the compass
 extern HMXRegisterPort adc_port;
-extern HMXRegisterPort light_port;
+extern HMXRegisterPort light_sensor_port;
 extern HMXRegisterPort amplifier_port;
 extern HMXRegisterPort package_temperature_port, radio_temperature_port;
 extern HMXRegisterPort ranging_radio_port;

@@ -43,7 +43,7 @@ Sequencer* HMXBoardTarget::getSequencerDevice(u32 index) const {
 HMXRegisterPort* HMXBoardTarget::getBusClient(u32 index) const {
   enum : u32 { kLight = 0, kAmplifier = 11 };
   switch (index) {
-    case kLight: return &light_port;
+    case kLight: return &light_sensor_port;
     case kAmplifier: return &amplifier_port;
     default: return nullptr;
   }

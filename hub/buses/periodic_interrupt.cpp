@@ -12,8 +12,8 @@ void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   source_.init<&IOPeriodicIntr::onEvent>(this);
   run_loop.addEventSource(source_);
   HMX_event_source_enable(source_);
-  silence_.init<&IOPeriodicIntr::on_silence_timeout>(this);
-  run_loop.addEventSource(silence_);
+  missing_data_timer_.init<&IOPeriodicIntr::on_missing_data_timeout>(this);
+  run_loop.addEventSource(missing_data_timer_);
   next_ = std::exchange(all, this);
 }
 
@@ -63,7 +63,7 @@ void IOPeriodicIntr::onEvent() {
   if (handler_(context_)) port_->recover(HMXRegisterPort::kStreamChannel);
   if (!has_frames_) return;
   restarts_ = 0;
-  restart_silence_timer();
+  restart_missing_data_timer();
 }
 
 void IOPeriodicIntr::notify_other_sensors() {
@@ -76,21 +76,21 @@ void IOPeriodicIntr::notify_other_sensors() {
 
 void IOPeriodicIntr::set_expected_period(u64 period) {
   period_ = period;
-  if (period) return restart_silence_timer();
+  if (period) return restart_missing_data_timer();
   restarts_ = 0;
-  silence_.stop();
+  missing_data_timer_.stop();
 }
 
 // Restarts the chip if no data arrives. If the chip stays silent, it is restarted at increasing intervals.
-void IOPeriodicIntr::restart_silence_timer() {
+void IOPeriodicIntr::restart_missing_data_timer() {
   constexpr u64 kTolerance = 200'000;
   constexpr u32 kTriesEach = 4, kMaxDoublings = 5;
   const u32 doublings = std::min(restarts_ / kTriesEach, kMaxDoublings);
-  if (period_) silence_.signal_after((kTolerance + 2 * period_) << doublings);
+  if (period_) missing_data_timer_.signal_after((kTolerance + 2 * period_) << doublings);
 }
 
-void IOPeriodicIntr::on_silence_timeout() {
+void IOPeriodicIntr::on_missing_data_timeout() {
   ++restarts_;
-  restart_silence_timer();
+  restart_missing_data_timer();
   restart_(context_);
 }

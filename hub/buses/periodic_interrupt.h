@@ -66,8 +66,8 @@ class IOPeriodicIntr {
 
  private:
   void onEvent();
-  void restart_silence_timer();
-  void on_silence_timeout();
+  void restart_missing_data_timer();
+  void on_missing_data_timeout();
   void notify_other_sensors();
 
   u32 (*handler_)(void* context) = nullptr;
@@ -75,7 +75,7 @@ class IOPeriodicIntr {
   void* context_ = nullptr;
   HMXRegisterPort* port_ = nullptr;
   RunLoopEventSource source_{};
-  TimerRunLoopEventSource silence_{};
+  TimerRunLoopEventSource missing_data_timer_{};
   u64 period_ = 0;
   u32 collected_ = 1;  // number of frames that one signal of the port reports
   u32 restarts_ = 0;   // number of times that the silent chip was restarted since the last frame

@@ -11,8 +11,8 @@ struct HMXSequenceItem {
     kWrite = 2,
     kSetReadAddress = 3,
     kSetWriteAddress = 4,
-    kSkipped = 5,
-    kSkipped2 = 6,
+    kNoOperation = 5,
+    kNoOperation2 = 6,
     kOpcodeCount
   };
 

@@ -37,7 +37,7 @@ void set_power_state_bit28(std::initializer_list<u32> devices) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));
 }
 
-void power_on_blocks() {
+void power_on_hardware_blocks() {
   configure(0x18, 0x20);
   KSQ_require(KSQ_dev_pmgr.set_bit13(0x07, 1));
   KSQ_require(KSQ_dev_map_registers(&power_gate_window));
@@ -89,7 +89,7 @@ void configure_clocks() {
 
 void HMX_platform_start() {
   start_kernel_devices();
-  power_on_blocks();
+  power_on_hardware_blocks();
   start_buses();
   KSQ_require(apply_register_patches(HMX_register_tunables));
   open_mailbox_routes();

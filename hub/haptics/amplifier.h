@@ -9,9 +9,9 @@ class HapticsManager;
 enum AmplifierEvent : u32 { kPowerUp = 'pwrd', kGoIdle = 'idle' };  // the audio service's state codes
 
 struct HapticsAmp {
-  enum class State : u32 { off, going_idle, holding, powering, powered };
+  enum class State : u32 { off, going_idle, held_on, powering_up, powered };
 
-  bool is_on_or_powering() const { return state == State::powering || state == State::powered; }
+  bool is_on_or_powering_up() const { return state == State::powering_up || state == State::powered; }
 
   const u32 channel;
   const u32 selector;  // number that identifies the channel in the audio service

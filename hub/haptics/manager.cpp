@@ -167,7 +167,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
   count(kReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
   const IoStatus status = policy_.enqueue(request, is_playing_);
-  trace(HapticsEvent::play_queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);
+  trace(HapticsEvent::playback_queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);
   trace_amplifiers();
   if (status == IoStatus::busy) count(kRefused, asset.client);
   if (status == IoStatus::no_space) count(kQueueWasFull, asset.client);
@@ -211,12 +211,12 @@ void HapticsManager::update_amplifiers() {
 }
 
 void HapticsManager::update(HapticsAmp& amplifier) {
-  if (amplifier.pending && !amplifier.is_on_or_powering()) {
-    if (amplifier.state == HapticsAmp::State::holding)
+  if (amplifier.pending && !amplifier.is_on_or_powering_up()) {
+    if (amplifier.state == HapticsAmp::State::held_on)
       trace(HapticsEvent::amplifier_hold_ended, amplifier.channel);
     amplifier.power_down.stop();
     send(amplifier, kPowerUp);
-  } else if (!amplifier.pending && amplifier.is_on_or_powering()) {
+  } else if (!amplifier.pending && amplifier.is_on_or_powering_up()) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
     trace(HapticsEvent::amplifier_hold_started, amplifier.channel, amplifier.delay);
     amplifier.power_down.signal_after(amplifier.delay * kMillisecond);
@@ -235,8 +235,8 @@ u32 HapticsManager::power_down(void* context) {
 void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   using State = HapticsAmp::State;
   amplifier.state = event == kGoIdle    ? State::going_idle
-                    : amplifier.pending ? State::powering
-                                        : State::holding;
+                    : amplifier.pending ? State::powering_up
+                                        : State::held_on;
   const u32 sequence = events_++;
   amplifier.sequence = sequence;
   trace(HapticsEvent::amplifier_requested, amplifier.channel, event, sequence);
@@ -281,7 +281,7 @@ void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, 
     if (!std::exchange(amplifier.has_pending_request, false)) return;
     if (status || event == kGoIdle)
       amplifier.state = State::off;
-    else if (amplifier.state == State::powering)
+    else if (amplifier.state == State::powering_up)
       amplifier.state = State::powered;
     play_.signal();
   }
@@ -289,20 +289,20 @@ void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, 
 }
 
 void HapticsManager::play_next() {
-  trace(HapticsEvent::next_play_selected, 1, is_playing_);
+  trace(HapticsEvent::next_playback_selected, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
   if (next) trace(*next);
   if (!next || is_playing_ || has_changed_ || is_updating_) return;
   const std::span amplifiers = std::span(next->amplifiers).first(next->amplifier_count);
   const bool are_powered = std::ranges::all_of(
       amplifiers, [](auto* amplifier) { return amplifier->state == HapticsAmp::State::powered; });
-  if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_on_or_powering)) return;
+  if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_on_or_powering_up)) return;
   if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
   const u32 client = next->client, play = ++plays_;
   is_playing_ = true;
   if (are_powered && start_playback(*next) == IoStatus::ok) return;
   if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
-  trace(HapticsEvent::play_failed, next->word);
+  trace(HapticsEvent::playback_failed, next->word);
   finish_playback(play);
   count(kFailed, client);
 }
@@ -316,7 +316,7 @@ IoStatus HapticsManager::start_playback(const HapticsPlayRequest& request) {
       .completion =
           [](u32 status, const ClientPlayHapticRequest& played) {
             HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
-            trace(HapticsEvent::play_ended, played.request, status);
+            trace(HapticsEvent::playback_ended, played.request, status);
             manager.loop_.run([&manager, play = played.sequence] { manager.finish_playback(play); });
           },
       .context = this};
@@ -326,10 +326,10 @@ IoStatus HapticsManager::start_playback(const HapticsPlayRequest& request) {
                                         request.silence[channel], request.gains[channel]};
   }
   Writer reply({});
-  trace(HapticsEvent::play_started, request.word);
+  trace(HapticsEvent::playback_started, request.word);
   const IoStatus status =
       HMX_service_call(audio_, kHapticRequest, bytes_of(message).first(message.size(message.count)), reply);
-  if (status != IoStatus::ok) trace(HapticsEvent::play_refused, request.word, static_cast<u32>(status));
+  if (status != IoStatus::ok) trace(HapticsEvent::playback_refused, request.word, static_cast<u32>(status));
   return status;
 }
 
@@ -347,7 +347,7 @@ void HapticsManager::count(Outcome outcome, u32 client) {
   ++counters_[outcome][client];
   const u32 kind = client < 2 ? kFirstHint + 2 * outcome + client : 0;
   const u32 message[] = {kind, 1};
-  send_wake_hint(kAggregateSumLater, bytes_of(message));
+  send_wake_hint(kAggregateSumWithoutSending, bytes_of(message));
 }
 
 void HapticsManager::send_wake_hint(u32 code, Bytes data) {

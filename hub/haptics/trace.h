@@ -8,18 +8,18 @@ enum class HapticsEvent : u32 {
   detent_requested = 1,  // client, request, settings, whether they are valid
   asset_requested = 2,  // client, request, whether haptics are available, microseconds since the last request
   command_failed = 3,   // status, command code
-  play_queued = 4,      // request, status, number of waiting requests, whether one is playing
+  playback_queued = 4,  // request, status, number of waiting requests, whether one is playing
   amplifier_hold_started = 6,    // channel, hold time for which its unused amplifier stays on, in ms
   amplifier_hold_ended = 7,      // channel; its amplifier is needed again before the hold time is over
   amplifier_hold_timed_out = 8,  // channel; the hold time is over, and its amplifier is switched off
   amplifier_requested = 9,       // channel, requested state, event number (HapticsAmp::sequence)
   amplifier_failed = 10,         // channel, requested state, event number, status
   amplifier_answered = 11,       // channel, requested state, event number, status
-  next_play_selected = 12,       // the constant 1, then whether a request is playing
-  play_failed = 13,              // request
-  play_started = 14,             // request
-  play_refused = 15,             // request, status
-  play_ended = 16,               // request, status
+  next_playback_selected = 12,   // the constant 1, then whether a request is playing
+  playback_failed = 13,          // request
+  playback_started = 14,         // request
+  playback_refused = 15,         // request, status
+  playback_ended = 16,           // request, status
 };
 constexpr u32 kHapticsProfilerIndex = 11;
 

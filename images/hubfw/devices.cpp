@@ -143,7 +143,7 @@ constinit DmaShimChannel baseband_receiver(
 constinit const std::array<PinSetting, 2> baseband_pins{
     {{kBasebandReceivePin, KSQ_PIN_FUNCTION_1}, {kBasebandTransmitPin, KSQ_PIN_FUNCTION_1}}};
 
-constinit RegisterWindow audio_windows[] = {
+constinit RegisterWindow audio_register_windows[] = {
     {kPowerBlockAddress, kPowerBlockSize},
     {kAlwaysOnPeripheralsAddress, kRegisterPageSize},
     {kMicrophoneInterfaceAddress, kMicrophoneInterfaceSize},

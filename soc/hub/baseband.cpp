@@ -70,8 +70,9 @@ void Baseband::send(const Payload& bytes) {
 }
 
 void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
-  const u16 length = static_cast<u16>(sizeof(BasebandFrame) + payload.size() + BasebandFrame::kCrcSize);
-  const BasebandFrame header{.type = type, .length = length, .flags = flags, .sequence = ++sequence_};
+  const u16 length =
+      static_cast<u16>(sizeof(BasebandFrameHeader) + payload.size() + BasebandFrameHeader::kCrcSize);
+  const BasebandFrameHeader header{.type = type, .length = length, .flags = flags, .sequence = ++sequence_};
   Payload frame(length);
   std::memcpy(frame.data(), &header, sizeof header);
   std::ranges::copy(payload, frame.begin() + sizeof header);
@@ -85,13 +86,13 @@ void Baseband::receive_byte(u8 byte) {
   if (!is_on_) return;
   if (received_.empty()) first_byte_at = chip_.now();
   received_.push_back(byte);
-  if (received_.size() < sizeof(BasebandFrame)) return;
-  BasebandFrame header;
+  if (received_.size() < sizeof(BasebandFrameHeader)) return;
+  BasebandFrameHeader header;
   std::memcpy(static_cast<void*>(&header), received_.data(), sizeof header);
   if (received_.size() < header.length) return;
   u16 check;
   std::memcpy(&check, received_.data() + received_.size() - sizeof check, sizeof check);
-  const bool is_good = std::ranges::equal(header.sync, BasebandFrame::kSync) &&
+  const bool is_good = std::ranges::equal(header.sync, BasebandFrameHeader::kSync) &&
                        check == frame_checksum(received_, received_.size() - sizeof check);
   const Payload frame = std::exchange(received_, {});
   if (is_good)
@@ -102,7 +103,8 @@ void Baseband::receive_byte(u8 byte) {
 
 void Baseband::handle_frame(const Payload& frame) {
   const u8 type = frame[3];
-  const Payload payload(frame.begin() + sizeof(BasebandFrame), frame.end() - BasebandFrame::kCrcSize);
+  const Payload payload(frame.begin() + sizeof(BasebandFrameHeader),
+                        frame.end() - BasebandFrameHeader::kCrcSize);
   if (type == kBasebandLinkCommand) return handle_command(payload.at(0));
   if (on_frame) on_frame(type, payload);
 }

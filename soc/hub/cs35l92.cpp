@@ -5,7 +5,7 @@ namespace {
 enum Register : u32 {
   kIdentity = 0x0000,
   kGlobalEnable = 0x0400,
-  kSequenceStatus = 0x0430,
+  kPowerUpSequenceStatus = 0x0430,
   kInterrupts = 0x1014,
   kInterruptMask = 0x1094,
   kBypass = 0x2000,
@@ -64,7 +64,7 @@ void Cs35l92::raise(u32 events) {
 
 u32 Cs35l92::read_register(u32 number) {
   if (number == kInterrupts) return events_ | (has_clock ? kClockEvents : 0);
-  if (number == kSequenceStatus)
+  if (number == kPowerUpSequenceStatus)
     return get(kGlobalEnable) & kRunSequenceBit && !is_sequence_stuck ? kSequenceDoneStatus : 0;
   return get(number);
 }

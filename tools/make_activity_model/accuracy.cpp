@@ -34,7 +34,7 @@ class Judge : public ActivityListener {
  private:
   bool is_correct(u32 code) const {
     if (real_ == kStill) return code & kNotMoving;
-    return code == real_ || (real_ == kGentle && code == kMoving);
+    return code == real_ || (real_ == kLightMovement && code == kMoving);
   }
 
   const ActivityCode real_;
@@ -58,9 +58,9 @@ void classify(const Performance& performance, WatchPlacement worn, Score& score)
 
 void print_accuracy(u32 seed) {
   constexpr u32 kPeople = 10;
-  constexpr std::pair<ActivityCode, const char*> kNames[] = {{kStill, "still"},     {kGentle, "gentle"},
-                                                             {kWalking, "walking"}, {kRunning, "running"},
-                                                             {kCycling, "cycling"}, {kExercise, "exercise"}};
+  constexpr std::pair<ActivityCode, const char*> kNames[] = {
+      {kStill, "still"},     {kLightMovement, "gentle"}, {kWalking, "walking"},
+      {kRunning, "running"}, {kCycling, "cycling"},      {kExercise, "exercise"}};
   const auto performances = make_performances(kPeople, seed);
   std::fprintf(stderr, "Correctly classified epochs, in percent\n%-22s", "");
   for (const auto& [code, name] : kNames) std::fprintf(stderr, "%9s", name);

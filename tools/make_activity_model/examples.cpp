@@ -11,12 +11,18 @@ constexpr struct {
   ActivityCode code;
   Wrist::Movement posture, movement;
 } kMovements[] = {
-    {kStill, Wrist::raised, Wrist::still},         {kStill, Wrist::lowered, Wrist::still},
-    {kGentle, Wrist::raised, Wrist::fidgeting},    {kGentle, Wrist::lowered, Wrist::fidgeting},
-    {kGentle, Wrist::forward, Wrist::fidgeting},   {kWalking, Wrist::lowered, Wrist::walking},
-    {kWalking, Wrist::lowered, Wrist::climbing},   {kWalking, Wrist::lowered, Wrist::descending},
-    {kRunning, Wrist::lowered, Wrist::running},    {kRunning, Wrist::forward, Wrist::running},
-    {kCycling, Wrist::forward, Wrist::cycling},    {kExercise, Wrist::forward, Wrist::exercising},
+    {kStill, Wrist::raised, Wrist::still},
+    {kStill, Wrist::lowered, Wrist::still},
+    {kLightMovement, Wrist::raised, Wrist::fidgeting},
+    {kLightMovement, Wrist::lowered, Wrist::fidgeting},
+    {kLightMovement, Wrist::forward, Wrist::fidgeting},
+    {kWalking, Wrist::lowered, Wrist::walking},
+    {kWalking, Wrist::lowered, Wrist::climbing},
+    {kWalking, Wrist::lowered, Wrist::descending},
+    {kRunning, Wrist::lowered, Wrist::running},
+    {kRunning, Wrist::forward, Wrist::running},
+    {kCycling, Wrist::forward, Wrist::cycling},
+    {kExercise, Wrist::forward, Wrist::exercising},
     {kExercise, Wrist::raised, Wrist::exercising},
 };
 

@@ -13,11 +13,12 @@ Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class
   for (const Example& example : examples) {
     if (example.code != GaussianClasses::kActivityCodes[of_class]) continue;
     ++count;
-    for (u32 i = 0; i < kFeatures; ++i)
-      for (u32 j = 0; j < kFeatures; ++j)
-        spread[i][j] += (example.features.mixture[i] - mean[i]) * (example.features.mixture[j] - mean[j]);
+    for (u32 i = 0; i < kFeatureCount; ++i)
+      for (u32 j = 0; j < kFeatureCount; ++j)
+        spread[i][j] += (example.features.gaussian_features[i] - mean[i]) *
+                        (example.features.gaussian_features[j] - mean[j]);
   }
-  for (u32 i = 0; i < kFeatures; ++i) {
+  for (u32 i = 0; i < kFeatureCount; ++i) {
     for (double& value : spread[i]) value /= count;
     spread[i][i] += kFloor * mean[i] * mean[i];
   }
@@ -27,19 +28,19 @@ Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class
 // Inverts a positive definite matrix by Gauss-Jordan elimination.
 Covariance inverted(Covariance m, double& determinant) {
   Covariance inverse{};
-  for (u32 i = 0; i < kFeatures; ++i) inverse[i][i] = 1;
+  for (u32 i = 0; i < kFeatureCount; ++i) inverse[i][i] = 1;
   determinant = 1;
-  for (u32 pivot = 0; pivot < kFeatures; ++pivot) {
+  for (u32 pivot = 0; pivot < kFeatureCount; ++pivot) {
     const double value = m[pivot][pivot];
     determinant *= value;
-    for (u32 j = 0; j < kFeatures; ++j) {
+    for (u32 j = 0; j < kFeatureCount; ++j) {
       m[pivot][j] /= value;
       inverse[pivot][j] /= value;
     }
-    for (u32 row = 0; row < kFeatures; ++row) {
+    for (u32 row = 0; row < kFeatureCount; ++row) {
       const double factor = m[row][pivot];
       if (row == pivot) continue;
-      for (u32 j = 0; j < kFeatures; ++j) {
+      for (u32 j = 0; j < kFeatureCount; ++j) {
         m[row][j] -= factor * m[pivot][j];
         inverse[row][j] -= factor * inverse[pivot][j];
       }
@@ -55,8 +56,8 @@ Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class
   double found;
   Covariance inverse = inverted(spread_around_mean(examples, of_class), found);
   const double density =
-      GaussianClasses::kNormalisers[of_class] * std::pow(2 * std::numbers::pi, kFeatures / 2.0);
-  const double scale = std::pow(found * density * density, 1.0 / kFeatures);
+      GaussianClasses::kNormalisers[of_class] * std::pow(2 * std::numbers::pi, kFeatureCount / 2.0);
+  const double scale = std::pow(found * density * density, 1.0 / kFeatureCount);
   for (auto& row : inverse)
     for (double& value : row) value *= scale;
   return inverse;

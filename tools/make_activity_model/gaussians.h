@@ -5,7 +5,7 @@
 #include "hub/motion/activity/gaussian_classes.h"
 #include "tools/make_activity_model/examples.h"
 
-constexpr u32 kFeatures = TrainedActivity::kFeatures;
-using Covariance = std::array<std::array<double, kFeatures>, kFeatures>;
+constexpr u32 kFeatureCount = TrainedActivityModel::kFeatureCount;
+using Covariance = std::array<std::array<double, kFeatureCount>, kFeatureCount>;
 
 Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class);

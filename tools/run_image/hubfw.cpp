@@ -39,7 +39,7 @@ void show_application(host::HubMachine& machine) {
                      host::seconds(core.now() - asked).c_str(), core.busy() - busy);
 
   const u32 seconds = 1;
-  application.command(kWakeHostLater, bytes_of(seconds));
+  application.command(kWakeHostAfterDelay, bytes_of(seconds));
   machine.session.run_until([&] { return !application.reports.empty(); }, 2 * soc::kSecond);
   const auto& report = application.reports.at(0);
   std::cout << print("a second later it reports \"%s\"\n",

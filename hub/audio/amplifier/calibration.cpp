@@ -17,19 +17,19 @@ struct RecordFormat {
   u8 first_version, last_version;
   const char *size_text, *tag_text, *version_text;  // for the log
 };
-constexpr RecordFormat kHallSensorFormat{
+constexpr RecordFormat kHallSensorRecordFormat{
     kHallSensorTag,
     4,
     5,
     "inPropertyDataSize >= kSyscfgPSClSize",
     "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
     "((inPsclPtr->mVersion == kPSClVersion4) || (inPsclPtr->mVersion == kPSClVersion5))"};
-constexpr RecordFormat kVariantFormat{kVariantTag,
-                                      1,
-                                      1,
-                                      "inPropertyDataSize >= kSyscfgZaNDSize",
-                                      "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
-                                      "inZandPtr->mVersion == kSyscfgZaNDVersion"};
+constexpr RecordFormat kVariantRecordFormat{kVariantTag,
+                                            1,
+                                            1,
+                                            "inPropertyDataSize >= kSyscfgZaNDSize",
+                                            "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
+                                            "inZandPtr->mVersion == kSyscfgZaNDVersion"};
 
 template <std::size_t size>
 IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out) {
@@ -49,18 +49,18 @@ IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out)
 }
 }  // namespace
 
-IoStatus AmplifierCalibration::store_hall_sensor(Bytes record) {
-  const IoStatus status = take(record, kHallSensorFormat, hall_sensor);
+IoStatus AmplifierCalibration::store_hall_sensor_calibration(Bytes record) {
+  const IoStatus status = take(record, kHallSensorRecordFormat, hall_sensor);
   has_hall_sensor |= status == IoStatus::ok;
   return status;
 }
 
-IoStatus AmplifierCalibration::store_variant(Bytes record) {
+IoStatus AmplifierCalibration::store_variant_record(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
     return node_failure(FailureKind::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
                         IoStatus::no_mapping, "take_variant");
-  const IoStatus status = take(record, kVariantFormat, variant);
-  if (status == IoStatus::ok && is_variant()) {
+  const IoStatus status = take(record, kVariantRecordFormat, variant);
+  if (status == IoStatus::ok && uses_variant_settings()) {
     boost = variant_boost;
     protection = variant_protection;
   }
@@ -76,15 +76,15 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
                                                 .discontinuous = 0x0071'0030};
   const AmplifierBoostCoefficients& used = has_boost ? boost : kBuiltIn;
   const Setting settings[] = {{kBoostDiscontinuous, used.discontinuous},
-                              {kBoostIntegral, used.integral},
-                              {kBoostProportional, used.proportional},
+                              {kBoostIntegralGain, used.integral},
+                              {kBoostProportionalGain, used.proportional},
                               {kBoostIdle, used.idle},
                               {kBoostErrorFilter, used.error_filter}};
   return node_failure(FailureKind::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
 }
 
 // The fields are single bytes at fixed offsets of the host's record.
-IoStatus AmplifierCalibration::configure_hall_sensor_ctrl() const {
+IoStatus AmplifierCalibration::configure_hall_sensor() const {
   constexpr u32 kVersion = 4, kFirst = 31, kSecond = 33, kThird = 571, kFourth = 572;
   const bool has_fourth = hall_sensor[kVersion] == 5;
   const u32 value = (hall_sensor[kFirst] & 0x7F) << 24 | (hall_sensor[kSecond] & 0x7F) << 16 |
@@ -100,9 +100,9 @@ IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
   return node_failure(FailureKind::call, "ret", write(settings));
 }
 
-IoStatus AmplifierCalibration::restore_top_block_settings() const {
+IoStatus AmplifierCalibration::restore_shared_block_settings() const {
   if (has_hall_sensor)
-    if (const IoStatus status = configure_hall_sensor_ctrl(); status != IoStatus::ok) return status;
+    if (const IoStatus status = configure_hall_sensor(); status != IoStatus::ok) return status;
   if (has_protection) ignore(configureAmpBPEOverRide());
   return IoStatus::ok;
 }

@@ -23,17 +23,17 @@ constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
 class AmplifierCalibration {
  public:
   // These functions check and store a record from the host.
-  IoStatus store_hall_sensor(Bytes record);
-  IoStatus store_variant(Bytes record);
+  IoStatus store_hall_sensor_calibration(Bytes record);
+  IoStatus store_variant_record(Bytes record);
 
   // These functions write the calibration to the chip.
   IoStatus configure_boost_coefficients() const;
-  IoStatus configure_hall_sensor_ctrl() const;
+  IoStatus configure_hall_sensor() const;
   IoStatus configureAmpBPEOverRide() const;
-  // Writes the settings that the chip loses when its shared part (AmplifierPower::kTopBlock) is off.
-  IoStatus restore_top_block_settings() const;
+  // Writes the settings that the chip loses when its shared part (AmplifierPower::kSharedBlock) is off.
+  IoStatus restore_shared_block_settings() const;
 
-  bool is_variant() const { return variant[5] == 1; }
+  bool uses_variant_settings() const { return variant[5] == 1; }
 
   std::array<u8, kHallSensorRecordSize> hall_sensor{};
   std::array<u8, kVariantRecordSize> variant{};

@@ -83,7 +83,7 @@ IoStatus AmplifierChip::clear_interrupts() {
   if (status = write(kInterrupts, events); status != IoStatus::ok)
     return node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (events & kInterruptEventMask && !interrupt_.is_high()) interrupt_.signal();
-  trace(AudioEvent::amplifier_event, record->identifier, events);
+  trace(AudioEvent::amplifier_interrupt, record->identifier, events);
   power_.has_clock |= (events & kClockReadyBit) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
@@ -110,7 +110,7 @@ bool AmplifierChip::is_clock_ready() {
 
 // Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
 IoStatus AmplifierChip::hold_power_for_host(bool on) {
-  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kTopBlock};
+  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kSharedBlock};
   if (is_held_for_host_ == on) return IoStatus::ok;
   const IoStatus status = on ? power_.enable(kPartCount) : power_.release(kPartCount);
   is_held_for_host_ = on && status == IoStatus::ok;
@@ -148,13 +148,13 @@ IoStatus AmplifierChip::setState(Event event) {
   switch (event) {
     case kAmp1On:
     case kAmp2On:
-    case kAmp12On: return answer(enable_amp_hw(event - kAmp1On + 1, true));
+    case kBothAmpsOn: return answer(enable_amp_hw(event - kAmp1On + 1, true));
     case kAmp1Off:
     case kAmp2Off:
-    case kAmp12Off: return answer(enable_amp_hw(event - kAmp1Off + 1, false));
+    case kBothAmpsOff: return answer(enable_amp_hw(event - kAmp1Off + 1, false));
     case kAmp1Ready:
     case kAmp2Ready:
-    case kAmp12Ready: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));
+    case kBothAmpsReady: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));
     case kLowPower: return answer(enter_low_power());
     case kLeaveLowPower:
       HMX_log(kLogError, "%s::%s Please reboot to disable LPEM on Ulmis driver", kName,

@@ -20,13 +20,13 @@ class AmplifierChip final : public AudioNodeBase {
   enum Event : u32 {
     kAmp1On,  // for the first channel; the next two events are for the second channel and for both
     kAmp2On,
-    kAmp12On,
+    kBothAmpsOn,
     kAmp1Off,
     kAmp2Off,
-    kAmp12Off,
+    kBothAmpsOff,
     kAmp1Ready,  // for this event and the next two, setState() waits until the channels can play
     kAmp2Ready,
-    kAmp12Ready,
+    kBothAmpsReady,
     kLowPower,
     kLeaveLowPower,
     kHostWakes,
@@ -52,8 +52,8 @@ class AmplifierChip final : public AudioNodeBase {
 
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
-  static IoStatus set_hall_sensor(AmplifierChip& self, Bytes data);
-  static IoStatus set_variant(AmplifierChip& self, Bytes data);
+  static IoStatus set_hall_sensor_calibration(AmplifierChip& self, Bytes data);
+  static IoStatus set_variant_record(AmplifierChip& self, Bytes data);
   template <auto record, auto has_record>
   static IoStatus keep(AmplifierChip& self, Bytes data);
   static IoStatus set_boost(AmplifierChip& self, Bytes data);
@@ -71,7 +71,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus configure_power();
   IoStatus write_settings();
   IoStatus enable_interrupts();
-  IoStatus release_top_block() { return power_.configure_amp_top(false); }
+  IoStatus release_shared_block() { return power_.enable_shared_block(false); }
   void handle_interrupt();
   IoStatus configure_interrupts(bool on);
   IoStatus clear_interrupts();
@@ -88,7 +88,7 @@ class AmplifierChip final : public AudioNodeBase {
   u32 global_enable_bits() const { return power_.global_enable_bits; }
   u32 channel_enable_bits() const { return power_.channel_enable_bits; }
   u32 programming_state() const { return programmer_.state; }
-  u32 programming_index() const { return programmer_.index; }
+  u32 programmed_asset_index() const { return programmer_.asset_index; }
 
   AmplifierCalibration calibration_;
   AmplifierPower power_{calibration_};

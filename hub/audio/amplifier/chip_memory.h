@@ -11,7 +11,7 @@ struct MemoryRegion {
 constexpr MemoryRegion kWaveformRegion{kMemory + 0x1000, 6144};
 
 struct SequenceRegion : MemoryRegion {
-  // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kTopBlock is switched on.
+  // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kSharedBlock is switched on.
   u32 trigger = 0;
   u32 options = 0;
   u32 pin = 0;

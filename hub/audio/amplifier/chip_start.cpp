@@ -92,7 +92,7 @@ IoStatus AmplifierChip::bring_up() {
   } kSteps[] = {{"_ping()", &AmplifierChip::identify},
                 {"_configurePowerTop()", &AmplifierChip::configure_power},
                 {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
-                {"_configureAmpTop(false)", &AmplifierChip::release_top_block}};
+                {"_configureAmpTop(false)", &AmplifierChip::release_shared_block}};
   for (const auto& [text, run] : kSteps)
     if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
       return node_failure(FailureKind::call, text, status, "_initHardware");

@@ -13,7 +13,7 @@ using namespace amplifier;
 
 namespace {
 // Bits of kGlobalEnable
-constexpr u32 kTopBlockBits = 0x1D, kTopBlockSequenceBit = 1 << 5, kBoostBit = 1 << 1;
+constexpr u32 kSharedBlockBits = 0x1D, kPowerUpSequenceBit = 1 << 5, kBoostBit = 1 << 1;
 // Bits of kChannels
 constexpr u32 kSerialPortBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
 
@@ -27,10 +27,10 @@ constexpr const char* kPartLogTexts[][2] = {
 }  // namespace
 
 IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBypass     ? enable_boost_bypass(on)
-                          : part == kBoost    ? enable_boost(on)
-                          : part == kTopBlock ? configure_amp_top(on)
-                                              : enable_amp(part - kTopBlock, on);
+  const IoStatus status = part == kBypass        ? enable_boost_bypass(on)
+                          : part == kBoost       ? enable_boost(on)
+                          : part == kSharedBlock ? enable_shared_block(on)
+                                                 : enable_amp(part - kSharedBlock, on);
   return node_failure(FailureKind::call, kPartLogTexts[std::min<u64>(part, std::size(kPartLogTexts) - 1)][on],
                       status);
 }
@@ -77,18 +77,19 @@ IoStatus AmplifierPower::retry_failed_releases() {
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
-    status =
-        write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBlockBits | kTopBlockSequenceBit), false);
+    status = write_global(
+        (boost_ ? 0 : kBoostBit) | (shared_block_ ? 0 : kSharedBlockBits | kPowerUpSequenceBit), false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
-  return status == IoStatus::ok && top_ && !(global_enable_bits & kTopBlockBits) ? set_top_block_power(true)
-                                                                                 : status;
+  return status == IoStatus::ok && shared_block_ && !(global_enable_bits & kSharedBlockBits)
+             ? set_shared_block_power(true)
+             : status;
 }
 
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
-  IoStatus status = write_global(kTopBlockSequenceBit, false);
+  IoStatus status = write_global(kPowerUpSequenceBit, false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
-  if (status == IoStatus::ok && top_) status = calibration_.restore_top_block_settings();
+  if (status == IoStatus::ok && shared_block_) status = calibration_.restore_shared_block_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
@@ -107,7 +108,7 @@ IoStatus AmplifierPower::set_bypass(bool on) {
 
 IoStatus AmplifierPower::enable_shared_parts(bool on) {
   IoStatus status = bypass_ ? set_bypass(on) : IoStatus::ok;
-  if (status == IoStatus::ok && top_) status = set_top_block_power(on);
+  if (status == IoStatus::ok && shared_block_) status = set_shared_block_power(on);
   if (status != IoStatus::ok) schedule_release_retry();
   return status;
 }
@@ -127,27 +128,28 @@ IoStatus AmplifierPower::enable_boost(bool on) {
   });
 }
 
-// Acquires or releases the chip's top-level block, which both channels share. If the block's last restart has failed,
+// Acquires or releases the chip's shared block, which both channels use. If the block's last restart has failed,
 // it can be off although it has users. It is then switched on first.
-IoStatus AmplifierPower::configure_amp_top(bool on) {
-  if (on && top_ && !(global_enable_bits & kTopBlockBits))
-    if (const IoStatus status = set_top_block_power(true); status != IoStatus::ok) return status;
-  return top_.modifyRefCountAndCb(on, [this](bool on) { return set_top_block_power(on); });
+IoStatus AmplifierPower::enable_shared_block(bool on) {
+  if (on && shared_block_ && !(global_enable_bits & kSharedBlockBits))
+    if (const IoStatus status = set_shared_block_power(true); status != IoStatus::ok) return status;
+  return shared_block_.modifyRefCountAndCb(on, [this](bool on) { return set_shared_block_power(on); });
 }
 
-IoStatus AmplifierPower::set_top_block_power(bool on) {
-  if (!on) return write_global(kTopBlockBits | kTopBlockSequenceBit, false);
-  IoStatus status = write_global(has_sequence ? kTopBlockBits | kTopBlockSequenceBit : kTopBlockBits, true);
+IoStatus AmplifierPower::set_shared_block_power(bool on) {
+  if (!on) return write_global(kSharedBlockBits | kPowerUpSequenceBit, false);
+  IoStatus status =
+      write_global(has_sequence ? kSharedBlockBits | kPowerUpSequenceBit : kSharedBlockBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBlockBits | kTopBlockSequenceBit, false) != IoStatus::ok)
+  if (status != IoStatus::ok && write_global(kSharedBlockBits | kPowerUpSequenceBit, false) != IoStatus::ok)
     schedule_release_retry();
   return status;
 }
 
-IoStatus AmplifierPower::cycle_top_power() {
-  if (!top_ || port_) return IoStatus::ok;
-  const IoStatus status = set_top_block_power(false);
-  return status == IoStatus::ok ? set_top_block_power(true) : status;
+IoStatus AmplifierPower::restart_shared_block() {
+  if (!shared_block_ || port_) return IoStatus::ok;
+  const IoStatus status = set_shared_block_power(false);
+  return status == IoStatus::ok ? set_shared_block_power(true) : status;
 }
 
 // Waits for the end of the chip's stored sequence. The sequence changes calibration registers, so these are written
@@ -157,8 +159,8 @@ IoStatus AmplifierPower::run_sequence() {
   constexpr int kMaxReads = 10;
   for (int reads = 0; reads < kMaxReads; ++reads) {
     u32 word = 0;
-    if (read(kSequenceStatus, word) == IoStatus::ok && word & kDone) {
-      const IoStatus status = calibration_.restore_top_block_settings();
+    if (read(kPowerUpSequenceStatus, word) == IoStatus::ok && word & kDone) {
+      const IoStatus status = calibration_.restore_shared_block_settings();
       if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, __func__);
       return status;
     }
@@ -201,13 +203,13 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
 }
 
 IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
-  const u32 parts[] = {kBypass, kBoost, kTopBlock, kTopBlock + channels};
+  const u32 parts[] = {kBypass, kBoost, kSharedBlock, kSharedBlock + channels};
   return on ? enable(parts) : release(parts);
 }
 
 IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
   constexpr u64 kBoostTime = 2800, kMin = 500;  // in microseconds
-  const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
+  const bool is_on = channels && channels <= kAmp12En && boost_ && shared_block_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
   if (!is_on) return node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
@@ -219,10 +221,10 @@ IoStatus AmplifierPower::turn_off_all() {
   const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
   if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
   boost_ = port_ = channels_[0] = channels_[1] = UserCount(is_on);
-  bypass_ = top_ = UserCount(1);
+  bypass_ = shared_block_ = UserCount(1);
   unreleased_ = {};
   has_failed_releases_ = false;
-  constexpr u32 kOrder[] = {u32{kTopBlock} + kAmp12En, kBoost, kBypass, kTopBlock};
+  constexpr u32 kOrder[] = {u32{kSharedBlock} + kAmp12En, kBoost, kBypass, kSharedBlock};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   return IoStatus::ok;

@@ -12,7 +12,7 @@ using namespace amplifier;
 
 namespace {
 // Parts that must be on while the chip's memory is written.
-constexpr u32 kPartsForProgramming[] = {AmplifierPower::kTopBlock};
+constexpr u32 kPartsNeededForProgramming[] = {AmplifierPower::kSharedBlock};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -75,7 +75,7 @@ void AmplifierProgrammer::step() {
   if (status == IoStatus::ok && state != kDone) return step_.signal_after(pause_);
   if (status != IoStatus::ok)
     HMX_log(kLogError, "%s::%s Asset Programming failed(State=%d Index:%#x) ret:%#x", kName,
-            "_handleAssetProgrammingTimeout", state, index, static_cast<u32>(status));
+            "_handleAssetProgrammingTimeout", state, asset_index, static_cast<u32>(status));
   finish(status != IoStatus::ok);
 }
 
@@ -88,7 +88,7 @@ IoStatus AmplifierProgrammer::unlock() {
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_top_, false)) ignore(power_.release(kPartsForProgramming));
+  if (std::exchange(holds_shared_block_, false)) ignore(power_.release(kPartsNeededForProgramming));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -97,10 +97,11 @@ void AmplifierProgrammer::finish(bool has_failed) {
 // request.
 IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
-  index = u32{current_.is_sequence} << 16 | current_.number;
-  if (!holds_top_)
-    if (const IoStatus status = power_.enable(kPartsForProgramming); status != IoStatus::ok) return status;
-  holds_top_ = true;
+  asset_index = u32{current_.is_sequence} << 16 | current_.number;
+  if (!holds_shared_block_)
+    if (const IoStatus status = power_.enable(kPartsNeededForProgramming); status != IoStatus::ok)
+      return status;
+  holds_shared_block_ = true;
   const AudioResource& resource = *asset_store().resourceForId(current_.number);
   IoStatus status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
   if (status == IoStatus::ok) status = asset_store().lockWriteAccess(current_.number, true);
@@ -182,9 +183,9 @@ IoStatus AmplifierProgrammer::configure_trigger() {
       status = change(sequence.trigger, kOptions | kPlace, word_index | sequence.options);
     if (status == IoStatus::ok) status = change(sequence.trigger, kEnable, kEnable);
   } else {
-    status = change(kStartSequence, kPlace, word_index);
+    status = change(kPowerUpSequence, kPlace, word_index);
     power_.has_sequence |= status == IoStatus::ok;
-    if (status == IoStatus::ok) status = power_.cycle_top_power();
+    if (status == IoStatus::ok) status = power_.restart_shared_block();
   }
   if (status == IoStatus::ok) finish_asset();
   return status;

@@ -20,7 +20,7 @@ class AmplifierProgrammer {
   // The current step of the programming. After a failure, this is the step that has failed.
   enum State : u32 { kIdle, kPreparing, kWriting, kConfiguringTrigger, kDone };
   State state = kIdle;
-  u32 index = 0;  // number of the asset; bit 16 is set for a sequence
+  u32 asset_index = 0;  // number of the asset; bit 16 is set for a sequence
 
  private:
   struct Request {
@@ -43,7 +43,7 @@ class AmplifierProgrammer {
   AmplifierPower& power_;
   ValueRing<Request, 10> requests_;
   Request current_{};
-  bool is_ready_ = false, is_running_ = false, holds_top_ = false, holds_asset_ = false;
+  bool is_ready_ = false, is_running_ = false, holds_shared_block_ = false, holds_asset_ = false;
 
   Bytes data_{};
   u32 address_ = 0, written_ = 0, failures_ = 0;  // `address_` and `written_` in words

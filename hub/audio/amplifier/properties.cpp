@@ -6,9 +6,9 @@
 u32 AmplifierChip::bus_ready_flag() const { return amplifier::bus().isReady(true); }
 
 // Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
-// (AmplifierPower::kTopBlock), and are lost when this part is switched off.
+// (AmplifierPower::kSharedBlock), and are lost when this part is switched off.
 void AmplifierChip::apply_protection() {
-  if (isDeviceReady() && power_.is_top_block_on()) ignore(calibration_.configureAmpBPEOverRide());
+  if (isDeviceReady() && power_.is_shared_block_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
 void AmplifierChip::apply_boost() {
   if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
@@ -17,22 +17,22 @@ void AmplifierChip::apply_boost() {
 static IoStatus check_max_size(Bytes data, u64 size) {
   return node_failure(FailureKind::call,
                       "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
-                      data.size() > size ? node_property::error_wrong_size(data.size(), size) : IoStatus::ok,
+                      data.size() > size ? node_property::refuse_wrong_size(data.size(), size) : IoStatus::ok,
                       "check_longest");
 }
 
-IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
+IoStatus AmplifierChip::set_hall_sensor_calibration(AmplifierChip& self, Bytes data) {
   IoStatus status = check_max_size(data, kHallSensorRecordSize);
-  if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor(data);
-  return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_block_on()
-             ? self.calibration_.configure_hall_sensor_ctrl()
+  if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor_calibration(data);
+  return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_shared_block_on()
+             ? self.calibration_.configure_hall_sensor()
              : status;
 }
-IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
-  const IoStatus status = self.calibration_.store_variant(data);
+IoStatus AmplifierChip::set_variant_record(AmplifierChip& self, Bytes data) {
+  const IoStatus status = self.calibration_.store_variant_record(data);
   if (status != IoStatus::ok) return status;
   self.apply_boost();
-  if (self.calibration_.has_protection || self.calibration_.is_variant()) self.apply_protection();
+  if (self.calibration_.has_protection || self.calibration_.uses_variant_settings()) self.apply_protection();
   return status;
 }
 
@@ -100,8 +100,8 @@ constinit const NodeProperties AmplifierChip::kProperties{
             readable<&AmplifierChip::bus_ready_flag>(201),
             writable<&AmplifierChip::low_power_, &AmplifierChip::set_low_power>(kLowPowerProperty),
             readable<&AmplifierChip::programming_state>(203),
-            readable<&AmplifierChip::programming_index>(204),
-            calibrated<&Calibration::hall_sensor, set_hall_sensor>(300),
+            readable<&AmplifierChip::programmed_asset_index>(204),
+            calibrated<&Calibration::hall_sensor, set_hall_sensor_calibration>(300),
             writable<&AmplifierChip::trigger_pin_, &AmplifierChip::set_trigger_pin>(kTriggerPinProperty),
             readable<&AmplifierChip::channel_enable_bits>(302),
             readable<&AmplifierChip::global_enable_bits>(303),
@@ -111,7 +111,7 @@ constinit const NodeProperties AmplifierChip::kProperties{
                        keep<&Calibration::variant_boost, &Calibration::has_variant_boost>>(306),
             calibrated<&Calibration::variant_protection,
                        keep<&Calibration::variant_protection, &Calibration::has_variant_protection>>(307),
-            calibrated<&Calibration::variant, set_variant>(308),
+            calibrated<&Calibration::variant, set_variant_record>(308),
         },
 };
 

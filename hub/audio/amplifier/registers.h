@@ -11,7 +11,7 @@ enum Register : u32 {
   kRevision = 0x0004,
   kGlobalEnable = 0x0400,
   kPowerSupply = 0x0428,
-  kSequenceStatus = 0x0430,
+  kPowerUpSequenceStatus = 0x0430,
   kClockDetection = 0x0804,
   kInterrupts = 0x1014,
   kInterruptMask = 0x1094,
@@ -23,8 +23,8 @@ enum Register : u32 {
   kBoostContinuous = 0x2408,
   kBoostDiscontinuous = 0x240C,
   kBoostIdle = 0x2410,
-  kBoostIntegral = 0x2418,
-  kBoostProportional = 0x241C,
+  kBoostIntegralGain = 0x2418,
+  kBoostProportionalGain = 0x241C,
   kBoostErrorFilter = 0x2440,
   kBrownOut = 0x2800,  // first of nine registers
   kBrownOutSoftStart = 0x2808,
@@ -33,7 +33,7 @@ enum Register : u32 {
   kProtectionThreshold = 0x8464,  // brown-out protection of the first channel
   kProtectionAttenuation = 0x8468,
   kProtectionOptions = 0x8480,
-  kStartSequence = 0xC004,
+  kPowerUpSequence = 0xC004,
   kMemory = 0x1000'0000,
 };
 

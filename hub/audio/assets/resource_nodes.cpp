@@ -26,7 +26,7 @@ constinit const NodeProperties ResourceNode::kProperties{
 
 namespace {
 // Only two of the ten sequences have storage, because the host uses no others.
-constexpr u32 kWaveformCount = 1, kSequenceCount = 10, kStoredSequenceCount = 2;
+constexpr u32 kWaveformCount = 1, kRegisterSequenceCount = 10, kStoredSequenceCount = 2;
 constinit std::array<std::byte, 6144> waveform_memory{};
 constinit std::array<std::byte, 1536> sequence_memory{};
 constinit std::array<AssetStore::Slot, kWaveformCount> waveform_slots{};
@@ -35,7 +35,7 @@ constinit std::array<AssetStore::Slot, kStoredSequenceCount> sequence_slots{};
 
 constinit ResourceNode amplifier_waveforms(read_waveform, kWaveformCount, waveform_slots,
                                            AssetMemory(waveform_memory, 512));
-constinit ResourceNode amplifier_sequences(read_firmware_data, kSequenceCount, sequence_slots,
+constinit ResourceNode amplifier_sequences(read_firmware_data, kRegisterSequenceCount, sequence_slots,
                                            AssetMemory(sequence_memory, 128));
 
 AUDIO_NODE(lpem, amplifier_waveforms);

@@ -18,12 +18,12 @@ constexpr ClockBlockKind kDivider{.type = 'cdiv', .on = 1 << 19, .pending = 1 <<
 constexpr ClockBlockKind kOutput{.type = 'cfin', .on = 1u << 31, .pending = 1 << 30, .selector = 3 << 24};
 constexpr ClockBlockKind kGate{.type = 'pclk', .on = 1 << 0, .pending = 1 << 1};
 
-constexpr ClockInput kKrovInputs[] = {{plla}, {plla, 2}, {pllf}, {pllf, 2}, {pllf, 3}, {pllf, 4}};
+constexpr ClockInput kKrovClockInputs[] = {{plla}, {plla, 2}, {pllf}, {pllf, 2}, {pllf, 3}, {pllf, 4}};
 constexpr ClockInput kMasterClockInputs[] = {{plla, 2},  {pllf, 7}, {xi0},    {plla, 4},
                                              {pllf, 14}, {xi0, 2},  {plla, 8}};
-constexpr ClockInput kShimInputs[] = {{plla, 2}, {plla, 3}, {plla, 4}, {plla, 6}, {plla, 8}, {plla, 16}};
-constexpr ClockInput kSenseInputs[] = {{plla}, {pllf, 4}, {pllf, 14}, {plla, 6}, {plla, 10}};
-constexpr ClockInput kReferenceInputs[] = {{plla}, {pllf}, {pllf, 2}, {plla, 2}};
+constexpr ClockInput kShimClockInputs[] = {{plla, 2}, {plla, 3}, {plla, 4}, {plla, 6}, {plla, 8}, {plla, 16}};
+constexpr ClockInput kSensingClockInputs[] = {{plla}, {pllf, 4}, {pllf, 14}, {plla, 6}, {plla, 10}};
+constexpr ClockInput kReferenceClockInputs[] = {{plla}, {pllf}, {pllf, 2}, {plla, 2}};
 constexpr ClockInput kPre0Inputs[] = {{xi0}, {ref0}}, kPre1Inputs[] = {{xi0}, {ref1}};
 constexpr ClockInput kDvn0Inputs[] = {{pre0, 1, 2}}, kDvm0Inputs[] = {{dvn0, 1, 2}};
 constexpr ClockInput kDvn1Inputs[] = {{pre1, 1, 2}}, kDvm1Inputs[] = {{dvn1, 1, 2}};
@@ -40,9 +40,9 @@ constexpr ClockBlockDescriptor kClockBlockDescriptors[kClockBlockCount] = {
     {.id = 'krov',
      .kind = kSelectableClock,
      .offset = 0x35004,
-     .inputs = kKrovInputs,
+     .inputs = kKrovClockInputs,
      .setting = {.source = pllf, .frequency = 168'000'000}},
-    {'ashm', kSelectableClock, 0x3505C, kShimInputs},
+    {'ashm', kSelectableClock, 0x3505C, kShimClockInputs},
 
     {'afab', kPowerDomain, 0x88010},
     {'adma', kPowerDomain, 0x88098, {}, afab},
@@ -51,9 +51,9 @@ constexpr ClockBlockDescriptor kClockBlockDescriptors[kClockBlockCount] = {
     {'mca0', kPowerDomain, 0x880A8, {}, ashm},
     {'mca1', kPowerDomain, 0x880B0, {}, ashm},
 
-    {'sns2', kSelectableClock, 0x3502C, kSenseInputs},
-    {'ref0', kSelectableClock, 0x35020, kReferenceInputs},
-    {'ref1', kSelectableClock, 0x35024, kReferenceInputs},
+    {'sns2', kSelectableClock, 0x3502C, kSensingClockInputs},
+    {'ref0', kSelectableClock, 0x35020, kReferenceClockInputs},
+    {'ref1', kSelectableClock, 0x35024, kReferenceClockInputs},
 
     {'pre0', kSelector, 0x39810, kPre0Inputs},
     {'pre1', kSelector, 0x3981C, kPre1Inputs},
@@ -71,7 +71,7 @@ constexpr ClockBlockDescriptor kClockBlockDescriptors[kClockBlockCount] = {
     {'ref0', kPowerDomain, 0x88040},
     {'ref1', kPowerDomain, 0x88048},
     {'lpd\0', kPowerDomain, 0x88088},
-    {'pclk', kGate, 0x500, {}, none, AudioWindow::control},
+    {'pclk', kGate, 0x500, {}, none, AudioRegisterWindow::control},
 };
 
 template <u32... index>

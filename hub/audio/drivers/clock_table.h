@@ -79,7 +79,7 @@ struct ClockBlockDescriptor {
   std::span<const ClockInput> inputs{};  // in the order of the selector values (ClockBlockKind::selector)
   ClockBlockId parent =
       ClockBlockId::none;  // parent of a power domain, which must be powered before the domain
-  AudioWindow window = AudioWindow::power_manager;
+  AudioRegisterWindow window = AudioRegisterWindow::power_manager;
   ClockBlockSetting setting{};  // default setting
 };
 

@@ -9,7 +9,7 @@ using enum ClockBlockId;
 constexpr u32 kPowered = 15, kClocked = 4;
 
 u32 level(ClockBlockId domain) {
-  return registers[{AudioWindow::power_manager, clock_block_descriptor(domain).offset}] & 0xF;
+  return registers[{AudioRegisterWindow::power_manager, clock_block_descriptor(domain).offset}] & 0xF;
 }
 
 TEST(Clocks, EnablingADomainsClockDoesNotPowerTheDomain) {
@@ -36,7 +36,8 @@ TEST(Clocks, PowerDomainIsOnDuringItsReset) {
   for (const ClockBlockId domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
   ASSERT_EQ(enable(mca1, true), IoStatus::ok);
   ASSERT_EQ(clock_block(mca1).reset(), IoStatus::ok);
-  EXPECT_EQ(registers[std::pair(AudioWindow::power_manager, clock_block_descriptor(mca1).offset)], 0xFFu);
+  EXPECT_EQ(registers[std::pair(AudioRegisterWindow::power_manager, clock_block_descriptor(mca1).offset)],
+            0xFFu);
   ASSERT_EQ(enable(mca1, false), IoStatus::ok);
   stuck = clock_block_descriptor(mca1).offset;
   EXPECT_EQ(clock_block(mca1).reset(), IoStatus::timed_out);

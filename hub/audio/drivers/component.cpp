@@ -105,7 +105,7 @@ IoStatus Component::powerEnable(bool on) {
   return power_users_.modifyRefCountAndCb(on, [this](bool on) { return perform_power_change(on); });
 }
 
-IoStatus Component::hold_configuration(bool on, Bytes configuration) {
+IoStatus Component::apply_or_clear_configuration(bool on, Bytes configuration) {
   const LockGuard guard(audio_drivers_lock);
   if (!on) return isEnabled() || !isConfigSet() ? IoStatus::ok : clearConfig();
   const bool is_first = !isConfigSet();
@@ -116,8 +116,9 @@ IoStatus Component::hold_configuration(bool on, Bytes configuration) {
 }
 
 IoStatus Component::configure_and_enable(bool on, Bytes configuration) {
-  return enable_in_order(
-      2, on, [&](u64 step, bool on) { return step ? enable(on) : hold_configuration(on, configuration); });
+  return enable_in_order(2, on, [&](u64 step, bool on) {
+    return step ? enable(on) : apply_or_clear_configuration(on, configuration);
+  });
 }
 
 IoStatus Component::combinedEnable(bool on, Bytes configuration) {

@@ -39,9 +39,9 @@ class Component {
   IoStatus powerEnable(bool on);
 
   // Sets and applies the configuration for a user, or releases it. The configuration is cleared when it has no users.
-  IoStatus hold_configuration(bool on, Bytes configuration);
+  IoStatus apply_or_clear_configuration(bool on, Bytes configuration);
   IoStatus configure_and_enable(
-      bool on, Bytes configuration);  // like hold_configuration(), but also enables the component
+      bool on, Bytes configuration);  // like apply_or_clear_configuration(), but also enables the component
   // Like configure_and_enable(), but also switches the component's power.
   IoStatus combinedEnable(bool on, Bytes configuration);
 

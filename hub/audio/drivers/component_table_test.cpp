@@ -44,7 +44,7 @@ TEST_F(AudioComponents, ControlPortRequiresARunningAudioProcessor) {
   EXPECT_EQ(krov::core.loadFirmware(std::array<std::byte, 4>{}), IoStatus::not_ready) << "no room for it";
   ASSERT_EQ(krov::core.setMaxHeapSize(100), IoStatus::ok);
   ASSERT_EQ(krov::core.loadFirmware(std::array<std::byte, 4>{}), IoStatus::ok);
-  u32& word = registers[{AudioWindow::krov_memory, kPort}];
+  u32& word = registers[{AudioRegisterWindow::krov_memory, kPort}];
   word = 6;
   ASSERT_EQ(port.enable(true), IoStatus::ok);
   EXPECT_EQ(word, 7u);
@@ -72,7 +72,7 @@ TEST_F(AudioComponents, ClockKeepsRunningForOtherUsers) {
   using enum ClockBlockId;
   Component& clock = find('mck0', 'clk ');
   const auto runs = [] {
-    return registers[{AudioWindow::power_manager, clock_block_descriptor(mck0).offset}] >> 31;
+    return registers[{AudioRegisterWindow::power_manager, clock_block_descriptor(mck0).offset}] >> 31;
   };
   ASSERT_EQ(clock.configure_and_enable(true, bytes_of(ClockBlockSetting{xi0, 24'000'000})), IoStatus::ok);
   EXPECT_EQ(clock.configure_and_enable(true, bytes_of(ClockBlockSetting{plla, 24'000'000})),
@@ -85,11 +85,13 @@ TEST_F(AudioComponents, ClockKeepsRunningForOtherUsers) {
 }
 
 TEST_F(AudioComponents, FifoWritesItsConfigurationToTheHardware) {
-  ASSERT_EQ(find('ltf3', 'letf').hold_configuration(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
+  ASSERT_EQ(find('ltf3', 'letf')
+                .apply_or_clear_configuration(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
             IoStatus::ok);
-  ASSERT_EQ(find('lrf3', 'lerf').hold_configuration(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})),
+  ASSERT_EQ(find('lrf3', 'lerf')
+                .apply_or_clear_configuration(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})),
             IoStatus::ok);
-  EXPECT_EQ(registers[std::pair(AudioWindow::krov_fifos, 0xC000u)], 1u << 31 | 2 << 13 | 1 << 5 | 16);
+  EXPECT_EQ(registers[std::pair(AudioRegisterWindow::krov_fifos, 0xC000u)], 1u << 31 | 2 << 13 | 1 << 5 | 16);
   EXPECT_EQ(find('ltf3', 'letf').reset(), IoStatus::ok);
   EXPECT_EQ(find('ltf3', 'letf').setConfig(bytes_of(u32{3})), IoStatus::bad_argument);
 }

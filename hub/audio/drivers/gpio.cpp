@@ -17,7 +17,7 @@ union Mode {
   Field32<19, 20> bit14;
 };
 
-u32 to_kernel_function(u32 function) {
+u32 to_kernel_pin_function(u32 function) {
   if (function >= 2 && function <= 10) return function - 1;
   return function == KSQ_PIN_OFF || function == KSQ_PIN_OUTPUT ? function : u32{KSQ_PIN_INPUT};
 }
@@ -27,7 +27,7 @@ u32 get_ksq_gpio_cfg_mask(u32 word) {
   constexpr u8 kPulls[8] = {0, 1, 3, 2}, kBits13[4] = {0, 2, 1, 3}, kBits14[4] = {0, 1, 2};
   const Mode mode{word};
   KSQ_pin_configuration pin;
-  pin.mode = to_kernel_function(mode.function);
+  pin.mode = to_kernel_pin_function(mode.function);
   pin.level = mode.level == 2;
   pin.pull = kPulls[mode.pull];
   pin.bit13 = kBits13[mode.bit13];

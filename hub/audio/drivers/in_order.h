@@ -3,7 +3,7 @@
 #include "common/io_status.h"
 
 template <typename Switch>
-IoStatus enable_each(u64 count, bool on, Switch enable) {
+IoStatus enable_all_or_none(u64 count, bool on, Switch enable) {
   for (u64 i = 0; i < count; ++i) {
     const IoStatus status = enable(i, on);
     if (status == IoStatus::ok) continue;
@@ -16,5 +16,5 @@ IoStatus enable_each(u64 count, bool on, Switch enable) {
 // Switches parts on in the order of their numbers, and off in reverse order.
 template <typename Switch>
 IoStatus enable_in_order(u64 count, bool on, Switch enable) {
-  return enable_each(count, on, [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });
+  return enable_all_or_none(count, on, [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });
 }

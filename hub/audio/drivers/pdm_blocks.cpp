@@ -7,7 +7,8 @@
 #include "hub/audio/failure.h"
 
 namespace {
-constexpr SoCBusHandler kInterface(AudioWindow::microphone), kDecimator(AudioWindow::decimator);
+constexpr SoCBusHandler kInterface(AudioRegisterWindow::microphone),
+    kDecimator(AudioRegisterWindow::decimator);
 }
 
 constinit PdmInterface pdm_interface;

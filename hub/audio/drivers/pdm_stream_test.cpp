@@ -14,7 +14,7 @@ IoStatus Gpio::setMode(u32 pin, u32 mode) const {
 }
 
 namespace {
-using enum AudioWindow;
+using enum AudioRegisterWindow;
 constexpr u32 kClock[] = {960'000}, kReferenceAndClock[] = {24'000'000, 960'000};
 constexpr DecimatorFilter kFilter{.ratios = {4, 4, 4}, .sample_bits = 24, .burst = 4};
 

@@ -6,27 +6,30 @@
 
 // Returns whether accesses to the window are written to the register log. Only the windows that all sounds depend on
 // are logged, because the audio processor's many accesses would fill the log.
-static bool is_access_logged(AudioWindow window) {
-  using enum AudioWindow;
+static bool is_access_logged(AudioRegisterWindow window) {
+  using enum AudioRegisterWindow;
   return window == power_manager || window == serial_audio || window == serial_fifos;
 }
 
-IoStatus map_audio_windows() {
+IoStatus map_audio_register_windows() {
   start_register_log();
-  for (RegisterWindow& window : audio_windows)
+  for (RegisterWindow& window : audio_register_windows)
     if (KSQ_dev_map_registers(&window) != KSQ_ST_OK) return IoStatus::device_error;
   return IoStatus::ok;
 }
 
-u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of(window).base + offset); }
+u32 read_word(AudioRegisterWindow window, u32 offset) {
+  return read_register32(window_of(window).base + offset);
+}
 
-void write_word(AudioWindow window, u32 offset, u32 word) {
+void write_word(AudioRegisterWindow window, u32 offset, u32 word) {
   const u64 address = window_of(window).base + offset;
   write_register32(address, word);
   if (is_access_logged(window)) logDataTranfer(address, word);
 }
 
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {
+IoStatus wait_for_bits(AudioRegisterWindow window, u32 offset, u32 mask, u32 bits, const char* function,
+                       int line) {
   constexpr int kMaxReads = 100;
   const u64 address = window_of(window).base + offset;
   bool holds = false;

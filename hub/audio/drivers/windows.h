@@ -6,7 +6,7 @@
 #include "common/io_status.h"
 #include "kernel/devices/window.h"
 
-enum class AudioWindow : u8 {
+enum class AudioRegisterWindow : u8 {
   power_manager,
   control,
   microphone,
@@ -18,20 +18,24 @@ enum class AudioWindow : u8 {
   krov_fifos,
   krov_serial,
 };
-extern RegisterWindow audio_windows[10];
+extern RegisterWindow audio_register_windows[10];
 extern const u32 krov_line;  // interrupt line of the audio processor's DMA
-inline const RegisterWindow& window_of(AudioWindow window) { return audio_windows[static_cast<u8>(window)]; }
+inline const RegisterWindow& window_of(AudioRegisterWindow window) {
+  return audio_register_windows[static_cast<u8>(window)];
+}
 
-IoStatus map_audio_windows();
+IoStatus map_audio_register_windows();
 
-u32 read_word(AudioWindow window, u32 offset);
-void write_word(AudioWindow window, u32 offset, u32 word);
+u32 read_word(AudioRegisterWindow window, u32 offset);
+void write_word(AudioRegisterWindow window, u32 offset, u32 word);
 // Waits only for a short time, because the hardware is fast. A time-out is logged.
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line);
+IoStatus wait_for_bits(AudioRegisterWindow window, u32 offset, u32 mask, u32 bits, const char* function,
+                       int line);
 
 class SoCBusHandler {
  public:
-  constexpr explicit SoCBusHandler(AudioWindow window, u32 start = 0) : window_(window), start_(start) {}
+  constexpr explicit SoCBusHandler(AudioRegisterWindow window, u32 start = 0)
+      : window_(window), start_(start) {}
 
   u32 readReg(u32 offset) const { return read_word(window_, start_ + offset); }
   void writeReg(u32 offset, u32 word) const { write_word(window_, start_ + offset, word); }
@@ -76,6 +80,6 @@ class SoCBusHandler {
   }
 
  private:
-  AudioWindow window_;
+  AudioRegisterWindow window_;
   u32 start_;
 };

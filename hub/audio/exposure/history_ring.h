@@ -1,7 +1,7 @@
 // A ring buffer that keeps the bytes that were written last. Each reader has its own position; a reader that is too
 // slow continues with the oldest bytes that are left.
 #pragma once
-#include "hub/framework/logging/cyclic_bytes.h"
+#include "hub/framework/logging/byte_ring.h"
 
 class HistoryRing {
  public:
@@ -33,7 +33,7 @@ class HistoryRing {
   u32 GetStored() const { return static_cast<u32>(std::min<u64>(written_, bytes_.capacity)); }
 
  private:
-  const CyclicBytes bytes_;
+  const ByteRing bytes_;
   u64 written_ = 0;
   u32 generation_ = 1;
 };

@@ -7,7 +7,7 @@
 #include "common/bytes.h"
 #include "hub/audio/failure.h"
 
-static std::optional<AWeighting::Rate> find_rate(u32 rate) {
+static std::optional<AWeighting::Rate> find_weighting_rate(u32 rate) {
   if (rate == 16'000) return AWeighting::k16kHz;
   if (rate == 48'000) return AWeighting::k48kHz;
   return std::nullopt;
@@ -27,7 +27,7 @@ IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
   const bool is_continuous = wanted.duration == wanted.period || microphone_on_time == wanted.period;
   if (!is_continuous && microphone_on_time > wanted.period)
     return refuse("!(totalInputDelayMS + inConfig.measurementDurationms > inConfig.measurementPeriodms)");
-  const auto rate = find_rate(microphone.rate);
+  const auto rate = find_weighting_rate(microphone.rate);
   if (!rate) return refuse("!(VelkoBEVAWeighting::eNumSupportedRates == rateSelector)");
 
   meter_.set_rate(*rate);

@@ -15,17 +15,17 @@ IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_i
       {kStreamFormatProperty, writable_bytes_of(format),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "LPAudioInputManagerProperties::kDownstreamFormatProperty, &outIOCfg.strmDescription, &propSize)"},
-      {kFirstTurnOnTime, writable_bytes_of(facts.turn_on_time),
+      {kFirstMicrophoneTurnOnTime, writable_bytes_of(facts.turn_on_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicTurnOnTimeMs, "
        "&outIOCfg.tuningParams.micTurnOnTimeMs, &propSize)"},
-      {kFirstSettleTime, writable_bytes_of(facts.settle_time),
+      {kFirstMicrophoneSettleTime, writable_bytes_of(facts.settle_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicSettleTimeMs, "
        "&outIOCfg.tuningParams.micSettleTimeMs, &propSize)"},
-      {kFirstSensitivity, writable_bytes_of(facts.sensitivity),
+      {kFirstMicrophoneSensitivity, writable_bytes_of(facts.sensitivity),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicSensitivitydB, &outIOCfg.tuningParams.micSensitivitydB, "
        "&propSize)"},
-      {kFirstCalibration, writable_bytes_of(facts.calibration),
+      {kFirstMicrophoneCalibration, writable_bytes_of(facts.calibration),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicCalibrationdB, &outIOCfg.tuningParams.micCaldB, &propSize)"},
   };

@@ -8,33 +8,33 @@ enum ExposureProperty : u32 {
   kBytesPerFrame,
   kChannelCount,
   kSamplesPerSecond,
-  kProcessedPackets,
+  kProcessedPacketCount,
   kProcessedBytes,
   kThreadPriority,
   kThreadStackSize,
-  kPendingPackets,
+  kPendingPacketCount,
   kPendingBytes,
   kNewLevelCount,  // number of reports of new levels to the host
   kTooLoudCount,
   kLevelBatchCount,
-  kUnreadLevels,  // number of levels that the host has not read yet
-  kLevelSize,
+  kUnreadLevelCount,  // number of levels that the host has not read yet
+  kLevelRecordSize,
   kExposureConfiguration,
   kLevels,  // number of levels, a zero, then the levels; reading removes them
   kLastLevel,
-  kLostLevels,
+  kLostLevelCount,
   kLevelsPerRead,
-  kMeasuredSamples,
+  kMeasuredSampleCount,
   kMicrophoneStartTime,  // start-up time of the microphone in ms
   kCalibration,          // in dB, as a float
-  kMissedPeriods,
-  kDisturbedPeriods,
+  kMissedPeriodCount,
+  kDisturbedPeriodCount,
   kSimulatedLevel,  // in dB; replaces the measured level; 0: the measured level is used
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {
   kExposureEcho = 32,
-  kGetBanner = 33,
+  kGetVersionText = 33,
   kStartMeasuring = 35,
   kStopMeasuring = 36,
   kNoExposureCommand = 37,

@@ -18,10 +18,10 @@ constinit ListenerNode samples;
 
 constexpr char kName[] = "EnvSenseController";
 
-constexpr char kWordSizeCondition[] = "!(*propertySize < sizeof(uint32_t))",
-               kFloatSizeCondition[] = "!(*propertySize < sizeof(float))";
+constexpr char kWordSizeConditionText[] = "!(*propertySize < sizeof(uint32_t))",
+               kFloatSizeConditionText[] = "!(*propertySize < sizeof(float))";
 template <typename Value>
-IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordSizeCondition,
+IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordSizeConditionText,
                      const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
   return driver_failure(FailureKind::condition, condition,
                         out.write(value) ? IoStatus::ok : IoStatus::bad_argument, function, line);
@@ -51,30 +51,30 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kBytesPerFrame: return reply_value(out, format_.frame_size());
       case kChannelCount: return reply_value(out, format_.channels);
       case kSamplesPerSecond: return reply_value(out, format_.rate);
-      case kProcessedPackets: return reply_value(out, processed_packets_);
+      case kProcessedPacketCount: return reply_value(out, processed_packets_);
       case kProcessedBytes: return reply_value(out, processed_bytes_);
       case kThreadPriority: return reply_value(out, SampleQueue::getPriority());
       case kThreadStackSize: return reply_value(out, SampleQueue::getStackSize());
-      case kPendingPackets: return reply_value(out, queue_.getPendingCount());
+      case kPendingPacketCount: return reply_value(out, queue_.getPendingCount());
       case kPendingBytes: return reply_value(out, queue_.pending_bytes());
       case kNewLevelCount:
       case kTooLoudCount:
       case kLevelBatchCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
-      case kUnreadLevels: return reply_value(out, measurement.unread_level_count());
-      case kLevelSize: return reply_value(out, u32{sizeof(SoundLevel)});
+      case kUnreadLevelCount: return reply_value(out, measurement.unread_level_count());
+      case kLevelRecordSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:
         return reply_value(out, measurement.configuration(),
                            "*propertySize >= sizeof(EnvSenseMeasurementConfig)");
       case kLevels: return read_levels(out);
-      case kLastLevel: return reply_value(out, measurement.last_level, kFloatSizeCondition);
-      case kLostLevels: return reply_value(out, measurement.lost);
+      case kLastLevel: return reply_value(out, measurement.last_level, kFloatSizeConditionText);
+      case kLostLevelCount: return reply_value(out, measurement.lost);
       case kLevelsPerRead: return reply_value(out, measurement.levels_per_read);
-      case kMeasuredSamples: return reply_value(out, measurement.last_count);
+      case kMeasuredSampleCount: return reply_value(out, measurement.last_count);
       case kMicrophoneStartTime:
         return reply_value(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
-      case kCalibration: return reply_value(out, correction_, kFloatSizeCondition);
-      case kMissedPeriods: return reply_value(out, measurement.missed);
-      case kDisturbedPeriods: return reply_value(out, measurement.disturbed);
+      case kCalibration: return reply_value(out, correction_, kFloatSizeConditionText);
+      case kMissedPeriodCount: return reply_value(out, measurement.missed);
+      case kDisturbedPeriodCount: return reply_value(out, measurement.disturbed);
       case kSimulatedLevel: return reply_value(out, u32{0});
     }
     ignore(driver_failure(FailureKind::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
@@ -94,16 +94,16 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
                               configure(wanted));
       }
       case kLevelsPerRead:
-      case kMissedPeriods:
-      case kDisturbedPeriods:
+      case kMissedPeriodCount:
+      case kDisturbedPeriodCount:
       case kSimulatedLevel: break;
       default: return driver_failure(IoStatus::not_writable);
     }
     const u32 value = reader.read<u32>();
     if (reader.failed()) return refuse_size("!(inPropertyDataSize < sizeof(uint32_t))");
     if (key == kLevelsPerRead) measurement.levels_per_read = value;
-    if (key == kMissedPeriods) measurement.missed = 0;
-    if (key == kDisturbedPeriods) measurement.disturbed = 0;
+    if (key == kMissedPeriodCount) measurement.missed = 0;
+    if (key == kDisturbedPeriodCount) measurement.disturbed = 0;
     if (key == kSimulatedLevel) measurement.OverrideSPL(value, static_cast<float>(value));
     return IoStatus::ok;
   }
@@ -113,7 +113,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kExposureEcho:
         return data.empty() ? IoStatus::ok
                             : reply(out, data, "_ping(inBuffer, inBufferSize, outBuffer, outBufferSize)");
-      case kGetBanner:
+      case kGetVersionText:
         return reply(out, std::as_bytes(std::span(exposure_banner.data(), exposure_banner.size() + 1)),
                      "_hello(inBuffer, inBufferSize, outBuffer, outBufferSize)");
       case kStartMeasuring:

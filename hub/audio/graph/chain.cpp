@@ -61,7 +61,7 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
             FourCharacterText(state_code(before)).text, FourCharacterText(request.state).text,
             static_cast<u32>(status), FourCharacterText(state_code(requested_)).text);
   if (!request.chain) return status;  // requests without a chain do not come from a client
-  trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
+  trace(AudioEvent::power_request_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
   return status;
 }
@@ -88,7 +88,7 @@ bool AudioChain::is_complete() const {
 AudioState AudioChain::lowest_requested_state() const {
   AudioState lowest = AudioState::running;
   for (const AudioNodeId node_id : order_.up)
-    lowest = std::min(lowest, audio_node(node_id)->stored_requested_state(client_));
+    lowest = std::min(lowest, audio_node(node_id)->requested_state_without_override(client_));
   return lowest;
 }
 
@@ -156,7 +156,7 @@ IoStatus AudioChain::lower_state(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
   for (const AudioNodeId node_id : order_.down)
-    if (audio_node(node_id)->stored_requested_state(client_) > next)
+    if (audio_node(node_id)->requested_state_without_override(client_) > next)
       status = first_failure(status, request_node_state(node_id, next));
   state_ = next;
   return status;

@@ -7,7 +7,7 @@
 // These functions are not defined: calling one makes an invalid table fail to compile.
 void error_chain_within_chain();
 void error_duplicate_node();
-void error_orders_differ();
+void error_node_orders_differ();
 
 // Some nodes of the graph in a certain order.
 class AudioNodeSequence {
@@ -38,7 +38,7 @@ class AudioChain : public AudioNodeBase {
  public:
   constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
     for (const AudioNodeSequence& other : {order.down, order.listed})
-      if (!checkIfInNodeSet(other) || other.size() != order.up.size()) error_orders_differ();
+      if (!checkIfInNodeSet(other) || other.size() != order.up.size()) error_node_orders_differ();
   }
 
   IoStatus init(RunLoop&) override;

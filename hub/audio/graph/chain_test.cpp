@@ -105,7 +105,8 @@ TEST_F(AudioChains, SharedNodesTakeTheHighestRequestedState) {
 }
 
 TEST_F(AudioChains, ChangeTheirNodesByOneStepAtATime) {
-  constexpr u32 kHost = client_number(AudioNodeId::lpai), kStranger = client_number(AudioNodeId::aph);
+  constexpr u32 kHost = client_number_of_chain(AudioNodeId::lpai),
+                kStranger = client_number_of_chain(AudioNodeId::aph);
   const struct {
     u32 client;
     AudioState requested;

@@ -26,10 +26,10 @@ constinit const NodeProperties AudioNode::kProperties{
             writable<&AudioNode::written_>(110),
             writable<&AudioNode::is_powered_manually_, &AudioNode::set_powered>(kPreWarmed),
             writable<&AudioNode::runs_manually_, &AudioNode::setRunning>(kIORunning),
-            readable<&AudioNode::is_enabled_>(kEnable, set_enable),
+            readable<&AudioNode::is_enabled_>(kEnable, set_enabled),
             {114, list_client_states, nullptr},
             writable<&AudioNode::dropped_>(115),
-            readable<&AudioNode::state_overridden_flag>(116, set_override),
+            readable<&AudioNode::state_overridden_flag>(116, set_state_override),
         },
 };
 
@@ -46,7 +46,7 @@ IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
   self.for_each_neighbour(direction, [&](const AudioNode& other) { out.write(other.record->identifier); });
   return out.fits()
              ? IoStatus::ok
-             : node_property::error_output_too_small(room, sizeof(u32) * self.neighbour_count<direction>());
+             : node_property::refuse_small_output(room, sizeof(u32) * self.neighbour_count<direction>());
 }
 
 IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
@@ -129,7 +129,7 @@ IoStatus AudioNode::reach_requested_state() {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
               FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,
               FourCharacterText(state_code(state_)).text, static_cast<u32>(status));
-      trace(AudioEvent::step_failed, record->identifier, state_code(state_), state_code(next));
+      trace(AudioEvent::state_change_failed, record->identifier, state_code(state_), state_code(next));
       return status;
     }
     state_ = next;
@@ -161,7 +161,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
 }
 
 // Holds the node in the state given by its four-character code, or releases it if the value is 0.
-IoStatus AudioNode::set_override(AudioNodeBase& node, Bytes data) {
+IoStatus AudioNode::set_state_override(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u32 code = Reader(data).read<u32>();
   if (!code) return self.releaseStateOverride(self.client());

@@ -49,7 +49,7 @@ class AudioNode : public AudioNodeBase {
   // Resets the node to idle regardless of its clients' requests. Fails during a state change.
   IoStatus forceReset();
   AudioState state() const { return state_; }
-  AudioState stored_requested_state(u32 client) const { return requested_states_[client]; }
+  AudioState requested_state_without_override(u32 client) const { return requested_states_[client]; }
   // Returns the state that a client requests. While the node's state is overridden, kManualClientNumber counts as
   // requesting the overriding state, and all other clients count as requesting idle.
   AudioState state_requested_by(u32 client) const {
@@ -157,9 +157,9 @@ class AudioNode : public AudioNodeBase {
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
   IoStatus set_manual_switch(u32 property, u32& flag, bool on);
-  static IoStatus set_enable(AudioNodeBase& node, Bytes data);
+  static IoStatus set_enabled(AudioNodeBase& node, Bytes data);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
-  static IoStatus set_override(AudioNodeBase& node, Bytes data);
+  static IoStatus set_state_override(AudioNodeBase& node, Bytes data);
 
   u32 state_overridden_flag() const { return override_ != AudioState::error; }
   AudioState requested_state() const {

@@ -6,7 +6,7 @@
 #include "hub/framework/log.h"
 
 namespace node_property {
-IoStatus error_output_too_small(u64 offered, u64 needed) {
+IoStatus refuse_small_output(u64 offered, u64 needed) {
   HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
   return node_failure(
       FailureKind::condition,
@@ -14,22 +14,22 @@ IoStatus error_output_too_small(u64 offered, u64 needed) {
       IoStatus::bad_argument, "getProperty");
 }
 
-static IoStatus error_invalid_data() {
+static IoStatus refuse_invalid_data() {
   return node_failure(
       FailureKind::condition,
       "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "_setProperty");
 }
-IoStatus error_wrong_size(u64 size, u64 expected_size) {
+IoStatus refuse_wrong_size(u64 size, u64 expected_size) {
   if (expected_size == sizeof(u32))
     HMX_log(kLogError, "kDataType with valuePtr == nullptr");
   else
     HMX_log(kLogError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(expected_size));
-  return error_invalid_data();
+  return refuse_invalid_data();
 }
-static IoStatus error_read_only() {
+static IoStatus refuse_write() {
   HMX_log(kLogError, "this->access != kReadWrite");
-  return error_invalid_data();
+  return refuse_invalid_data();
 }
 }  // namespace node_property
 
@@ -74,7 +74,7 @@ const NodeProperty* AudioNodeBase::find(u32 id) const {
 }
 
 u32* AudioNodeBase::find_value(u32 id) const {
-  for (ValueBlock* block = values_; block; block = block->next)
+  for (CustomPropertyBlock* block = values_; block; block = block->next)
     for (auto& entry : std::span(block->values).first(block->used))
       if (entry.id == id) return &entry.value;
   return nullptr;
@@ -84,7 +84,7 @@ u32 AudioNodeBase::property_count() const {
   u32 count = 0;
   for (const NodeProperties* table = &properties(); table; table = table->inherited)
     for (const NodeProperty& property : table->own) count += find(property.id) == &property;
-  for (const ValueBlock* block = values_; block; block = block->next) count += block->used;
+  for (const CustomPropertyBlock* block = values_; block; block = block->next) count += block->used;
   return count;
 }
 
@@ -113,7 +113,7 @@ IoStatus AudioNodeBase::handle_set_property(u32 id, Bytes data) {
                         IoStatus::bad_argument, "_setProperty");
   const NodeProperty* const property = find(id);
   if (!property) return store_value(id, data);
-  return property->set ? property->set(*this, data) : node_property::error_read_only();
+  return property->set ? property->set(*this, data) : node_property::refuse_write();
 }
 
 IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
@@ -129,13 +129,13 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
 
 IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
   constexpr u32 kMax = 64;
-  if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
+  if (data.size() != sizeof(u32)) return node_property::refuse_wrong_size(data.size(), sizeof(u32));
   u32* value = find_value(id);
   if (!value) {
     if (property_count() >= kMax) return IoStatus::no_resources;
     if (!free_value_count()) {
-      HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", ValueBlock::kCount);
-      values_ = new ValueBlock{.values = {}, .used = 0, .next = values_};
+      HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", CustomPropertyBlock::kCount);
+      values_ = new CustomPropertyBlock{.values = {}, .used = 0, .next = values_};
     }
     auto& entry = values_->values[values_->used++];
     entry.id = id;

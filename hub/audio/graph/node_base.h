@@ -69,13 +69,13 @@ class AudioNodeBase {
 
  private:
   // Custom properties that the host stores in the node.
-  struct ValueBlock {
+  struct CustomPropertyBlock {
     static constexpr u32 kCount = 10;
     struct {
       u32 id, value;
     } values[kCount];
     u32 used;
-    ValueBlock* next;
+    CustomPropertyBlock* next;
   };
 
   const NodeProperty* find(u32 id) const;
@@ -87,9 +87,9 @@ class AudioNodeBase {
   u32 identifier() const { return record->identifier; }
   u32 kind() const { return record->kind; }
   u32 property_count() const;
-  u32 free_value_count() const { return values_ ? ValueBlock::kCount - values_->used : 0; }
+  u32 free_value_count() const { return values_ ? CustomPropertyBlock::kCount - values_->used : 0; }
 
   static constexpr u32 kNoClient = ~0u;
   u32 is_attachable_ = 0, client_ = kNoClient;
-  ValueBlock* values_ = nullptr;  // list of blocks with custom properties, the newest block first
+  CustomPropertyBlock* values_ = nullptr;  // list of blocks with custom properties, the newest block first
 };

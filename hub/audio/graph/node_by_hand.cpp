@@ -33,7 +33,7 @@ IoStatus AudioNode::setRunning(const u32& on) {
   return set_manual_switch(kIORunning, runs_manually_, on != 0);
 }
 
-IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
+IoStatus AudioNode::set_enabled(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u8 value = Reader(data).read<u8>();
   const IoStatus status = data.empty() ? IoStatus::bad_argument : self.perform_enable(value);

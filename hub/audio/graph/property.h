@@ -37,8 +37,8 @@ struct VariableSizeRecord {
 
 namespace node_property {
 // These functions log a size mismatch.
-IoStatus error_output_too_small(u64 offered, u64 needed);
-IoStatus error_wrong_size(u64 size, u64 expected_size);
+IoStatus refuse_small_output(u64 offered, u64 needed);
+IoStatus refuse_wrong_size(u64 size, u64 expected_size);
 
 template <typename Value, typename Class>
 std::type_identity<Class> class_of(Value Class::*);
@@ -54,7 +54,7 @@ inline bool write(Writer& out, AudioState state) { return out.write(state_code(s
 template <auto member>  // `member` is a data member or a member function
 IoStatus get(const AudioNodeBase& node, Writer& out) {
   const auto& value = std::invoke(member, static_cast<const ClassOf<member>&>(node));
-  return write(out, value) ? IoStatus::ok : error_output_too_small(out.remaining(), sizeof value);
+  return write(out, value) ? IoStatus::ok : refuse_small_output(out.remaining(), sizeof value);
 }
 
 // Sets a property. The setter gets a packed record as a reference to the received data, because some of these records
@@ -63,7 +63,7 @@ template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   using Value = std::remove_cvref_t<decltype(object.*member)>;
-  if (data.size() != sizeof(Value)) return error_wrong_size(data.size(), sizeof(Value));
+  if (data.size() != sizeof(Value)) return refuse_wrong_size(data.size(), sizeof(Value));
   if constexpr (std::is_null_pointer_v<decltype(setter)>) {
     std::memcpy(&(object.*member), data.data(), sizeof(Value));
     return IoStatus::ok;
@@ -74,10 +74,10 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
 }
 
 template <auto member, auto setter>
-IoStatus set_member_prefix(AudioNodeBase& node, Bytes data) {
+IoStatus set_first_bytes(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   auto& value = object.*member;
-  if (data.size() > sizeof value) return error_wrong_size(data.size(), sizeof value);
+  if (data.size() > sizeof value) return refuse_wrong_size(data.size(), sizeof value);
   std::memcpy(&value, data.data(), data.size());
   if constexpr (std::is_null_pointer_v<decltype(setter)>)
     return IoStatus::ok;
@@ -89,12 +89,12 @@ template <auto member>
 IoStatus get_member(const AudioNodeBase& node, Writer& out) {
   const auto& record = static_cast<const ClassOf<member>&>(node).*member;
   return out.write(&record.value, record.size) ? IoStatus::ok
-                                               : error_output_too_small(out.remaining(), record.size);
+                                               : refuse_small_output(out.remaining(), record.size);
 }
 template <auto member>
 IoStatus set_member(AudioNodeBase& node, Bytes data) {
   auto& record = static_cast<ClassOf<member>&>(node).*member;
-  if (data.size() > record.size) return error_wrong_size(data.size(), record.size);
+  if (data.size() > record.size) return refuse_wrong_size(data.size(), record.size);
   record.size = data.size();
   std::memcpy(&record.value, data.data(), data.size());
   return IoStatus::ok;
@@ -113,8 +113,8 @@ constexpr NodeProperty writable(u32 id) {
 }
 // A property of which the host may write only the first bytes; the remaining bytes do not change.
 template <auto member, auto setter = nullptr>
-constexpr NodeProperty writable_prefix(u32 id) {
-  return {id, node_property::get<member>, node_property::set_member_prefix<member, setter>};
+constexpr NodeProperty partially_writable(u32 id) {
+  return {id, node_property::get<member>, node_property::set_first_bytes<member, setter>};
 }
 template <auto member>
 constexpr NodeProperty variable_size_record(u32 id) {

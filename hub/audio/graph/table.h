@@ -109,7 +109,7 @@ constexpr AudioNodeId kAudioChains[] = {
     AudioNodeId::dos0, AudioNodeId::lai,  AudioNodeId::lgai, AudioNodeId::aprv, AudioNodeId::hpai,
 };
 constexpr NodeSet kClientManagers(kAudioChains);
-constexpr u32 client_number(AudioNodeId chain) {
+constexpr u32 client_number_of_chain(AudioNodeId chain) {
   return static_cast<u32>(std::ranges::find(kAudioChains, chain) - std::begin(kAudioChains));
 }
 

@@ -18,21 +18,21 @@ class ExposureChain final : public InputChain {
 
   // Returns the value of `property` for the first microphone, or 0 if the property contains no values.
   template <u32 property>
-  static IoStatus get_first_value(const AudioNodeBase&, Writer& out) {
-    MicrophoneValues values_{};
+  static IoStatus get_value_of_first_microphone(const AudioNodeBase&, Writer& out) {
+    PerMicrophoneValues values_{};
     Writer all({reinterpret_cast<u8*>(&values_), sizeof values_});
     const AudioNode* const microphone = audio_node(pdm0);
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
     if (status != IoStatus::ok) return node_failure(status, "get_figure");
     const u32 first = values_.count ? values_.values[0] : 0;
     return out.write(first) ? IoStatus::ok
-                            : node_property::error_output_too_small(out.remaining(), sizeof first);
+                            : node_property::refuse_small_output(out.remaining(), sizeof first);
   }
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
 
   static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
-    if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
-    const MicrophoneValues times{1, {Reader(data).read<u32>()}};
+    if (data.size() != sizeof(u32)) return node_property::refuse_wrong_size(data.size(), sizeof(u32));
+    const PerMicrophoneValues times{1, {Reader(data).read<u32>()}};
     AudioNode* const microphone = audio_node(pdm0);
     return node_failure(
         FailureKind::call,
@@ -62,11 +62,12 @@ constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
     .own =
         {
-            {kFirstTurnOnTime, get_first_value<kTurnOnTimes>, refuse},
-            {kFirstSettleTime, get_first_value<kSettleTimes>, set_settle_time},
-            {kFirstSensitivity, get_first_value<kSensitivities>, refuse},
-            {kFirstCalibration, get_first_value<kCalibrations>, refuse},
-            writable<&ExposureChain::message_, &ExposureChain::forward_control_message>(kListenerControl),
+            {kFirstMicrophoneTurnOnTime, get_value_of_first_microphone<kTurnOnTimes>, refuse},
+            {kFirstMicrophoneSettleTime, get_value_of_first_microphone<kSettleTimes>, set_settle_time},
+            {kFirstMicrophoneSensitivity, get_value_of_first_microphone<kSensitivities>, refuse},
+            {kFirstMicrophoneCalibration, get_value_of_first_microphone<kCalibrations>, refuse},
+            writable<&ExposureChain::message_, &ExposureChain::forward_control_message>(
+                kListenerControlMessage),
         },
 };
 

@@ -8,12 +8,12 @@
 namespace {
 using enum AudioNodeId;
 
-class GestureChain final : public InputChain {
+class WristRaiseChain final : public InputChain {
  public:
   using InputChain::InputChain;
 
   IoStatus init(RunLoop& run_loop) override {
-    off_.init<&GestureChain::stop>(this);
+    off_.init<&WristRaiseChain::stop>(this);
     run_loop.addEventSource(off_);
     return InputChain::init(run_loop);
   }
@@ -66,12 +66,12 @@ class GestureChain final : public InputChain {
   u32 is_on_ = 0, sequence_ = 0;
   TimerRunLoopEventSource off_{};
 };
-constinit const NodeProperties GestureChain::kProperties{
+constinit const NodeProperties WristRaiseChain::kProperties{
     .inherited = &InputChain::kProperties,
-    .own = {writable<&GestureChain::is_on_, &GestureChain::set_on>(400)},
+    .own = {writable<&WristRaiseChain::is_on_, &WristRaiseChain::set_on>(400)},
 };
 
-constinit GestureChain gesture({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}});
+constinit WristRaiseChain gesture({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}});
 }  // namespace
 
 AUDIO_NODE(lgai, gesture);

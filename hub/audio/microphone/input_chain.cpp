@@ -21,7 +21,7 @@ IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
     return node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
                         IoStatus::bad_argument);
   const auto control = Reader(data).read<ChannelControl>();
-  if ((control.channels & control.of_these) != kMicrophones) return node_failure(IoStatus::bad_argument);
+  if ((control.channels & control.channel_mask) != kMicrophones) return node_failure(IoStatus::bad_argument);
   static_cast<InputChain&>(node).channels_ = control;
   return IoStatus::ok;
 }

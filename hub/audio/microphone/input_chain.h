@@ -17,8 +17,8 @@ class InputChain : public AudioChain {
 
  private:
   struct ChannelControl {
-    // Bit masks; the channels that are in both `channels` and `of_these` are used.
-    u32 channels, of_these, unused, kept;
+    // Bit masks; the channels that are in both `channels` and `channel_mask` are used.
+    u32 channels, channel_mask, unused, unused2;
   };
   const ChannelControl& getChannelControl() const { return channels_; }
   static IoStatus setChannelControl(AudioNodeBase& node, Bytes data);

@@ -12,7 +12,7 @@ IoStatus ListenerNode::perform_state_change(AudioState, AudioState to) {
 IoStatus ListenerNode::write_samples(const AudioFrames& frames) {
   if (!listener) return IoStatus::ok;
   AudioFrames frames_read = frames;
-  frames_read.samples = frames.samples.first(std::min<u64>(frames.samples.size(), kMaxBytes));
+  frames_read.samples = frames.samples.first(std::min<u64>(frames.samples.size(), kMaxWriteSize));
   const bool sounds = AudioChain::is_any_output_powered();
   listener->on_samples(frames_read, std::exchange(sounded_, sounds) || sounds);
   written_ += static_cast<u32>(frames_read.samples.size());

@@ -18,8 +18,8 @@ class ListenerNode final : public AudioNode {
  public:
   constexpr explicit ListenerNode(u32 slots = 4) : slots_(slots) {}
 
-  static constexpr u32 kMaxBytes = 1152;
-  u32 outputFramesAvailable() override { return kMaxBytes / input_format().frame_size(); }
+  static constexpr u32 kMaxWriteSize = 1152;
+  u32 outputFramesAvailable() override { return kMaxWriteSize / input_format().frame_size(); }
 
   AudioListener* listener = nullptr;
 
@@ -29,7 +29,7 @@ class ListenerNode final : public AudioNode {
 
   IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus write_samples(const AudioFrames& frames) override;
-  u32 slot_memory_size() const { return slots_ * (kMaxBytes + sizeof(AudioPacket)); }
+  u32 slot_memory_size() const { return slots_ * (kMaxWriteSize + sizeof(AudioPacket)); }
 
   const u32 slots_;       // number of slots in which a listener can keep samples
   bool sounded_ = false;  // the watch was playing during the previous samples

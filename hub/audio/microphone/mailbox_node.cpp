@@ -7,14 +7,14 @@
 #include "hub/audio/host_reports.h"
 #include "hub/audio/protocol.h"
 #include "hub/framework/log.h"
-#include "hub/framework/logging/cyclic_bytes.h"
+#include "hub/framework/logging/byte_ring.h"
 
 namespace {
 std::byte history_storage[32'000];
 
 class MailboxNode final : public AudioNode {
  public:
-  u32 outputFramesAvailable() override { return max_bytes_ / input_format().frame_size(); }
+  u32 outputFramesAvailable() override { return max_write_size_ / input_format().frame_size(); }
 
   // A host that has just woken gets all samples that it has missed.
   void host_power_changed(bool is_awake) override {
@@ -39,7 +39,7 @@ class MailboxNode final : public AudioNode {
     return IoStatus::ok;
   }
   IoStatus reach_requested_state() override {
-    const bool listens = state_requested_by(gate_client_) == AudioState::running;
+    const bool listens = state_requested_by(host_client_) == AudioState::running;
     if (std::exchange(host_listens_, listens) != listens) must_send_history_ = listens;
     return AudioNode::reach_requested_state();
   }
@@ -47,7 +47,7 @@ class MailboxNode final : public AudioNode {
   IoStatus write_samples(const AudioFrames& frames) override {
     const u32 size = static_cast<u32>(frames.samples.size());
     ++sequence_;
-    if (size > max_bytes_) return report_failure(frames, IoStatus::no_memory);
+    if (size > max_write_size_) return report_failure(frames, IoStatus::no_memory);
     written_ += size;
     const u64 position = frames.position * input_format().frame_size();
     if (host_listens_) {
@@ -99,26 +99,26 @@ class MailboxNode final : public AudioNode {
     send(last_, {history_.data + start, first}, {history_.data, stored_ - first});
   }
 
-  IoStatus set_max_bytes(const u32& size) {
+  IoStatus set_max_write_size(const u32& size) {
     if (size > kMaxSampleBytes) return IoStatus::bad_argument;
-    max_bytes_ = size;
+    max_write_size_ = size;
     return IoStatus::ok;
   }
-  IoStatus set_gate_chain(const u32& chain) {
-    const IoStatus status = kClientManagers.findOrdByIdentifier(chain, gate_client_);
+  IoStatus set_host_chain(const u32& chain) {
+    const IoStatus status = kClientManagers.findOrdByIdentifier(chain, host_client_);
     if (status != IoStatus::ok) return status;
-    gate_ = chain;
+    host_chain_ = chain;
     return reach_requested_state();
   }
 
-  u32 max_bytes_ = kMaxSampleBytes, source_ = 'in0 ';
+  u32 max_write_size_ = kMaxSampleBytes, source_ = 'in0 ';
   // Identifier of an audio chain (chain.h), and the chain's client number at this node. The host starts this chain to
   // receive samples: they are only sent while the chain requests that this node runs.
-  u32 gate_ = 'lpai', gate_client_ = client_number(AudioNodeId::lpai);
+  u32 host_chain_ = 'lpai', host_client_ = client_number_of_chain(AudioNodeId::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure
   bool host_listens_ = false, must_send_history_ = false;
-  CyclicBytes history_{history_storage, sizeof history_storage};
+  ByteRing history_{history_storage, sizeof history_storage};
   u32 next_ = 0, stored_ = 0;   // position of the next byte; number of stored bytes
   AudioStreamPosition last_{};  // position of the latest samples
   Report report_{};
@@ -128,9 +128,9 @@ constinit const NodeProperties MailboxNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MailboxNode::max_bytes_, &MailboxNode::set_max_bytes>(200),
+            writable<&MailboxNode::max_write_size_, &MailboxNode::set_max_write_size>(200),
             writable<&MailboxNode::source_>(201),
-            writable<&MailboxNode::gate_, &MailboxNode::set_gate_chain>(300),
+            writable<&MailboxNode::host_chain_, &MailboxNode::set_host_chain>(300),
         },
 };
 

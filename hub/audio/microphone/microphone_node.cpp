@@ -14,7 +14,7 @@ class MicrophoneNode final : public AudioNode {
  public:
   IoStatus init(RunLoop&) override {
     const IoStatus status = first_failure(audio_gpio.init(), microphone_shim_channel.init());
-    return first_failure(status, map_audio_windows());
+    return first_failure(status, map_audio_register_windows());
   }
 
   // While the host is awake, the microphone's clock comes from a crystal. When the host falls asleep, this crystal
@@ -41,7 +41,7 @@ class MicrophoneNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kClockClientNumber = client_number(AudioNodeId::hpai);
+  static constexpr u32 kClockClientNumber = client_number_of_chain(AudioNodeId::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
     if (const IoStatus status = node_failure(FailureKind::call, "mRxShim.readData(inBuf, &inBytes)",
@@ -108,7 +108,7 @@ class MicrophoneNode final : public AudioNode {
 
   u32 bytes_until_settled() const {
     u64 longest = 0;
-    const MicrophoneValues& times = settings_.turn_on_times;
+    const PerMicrophoneValues& times = settings_.turn_on_times;
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
       longest = std::max(longest, times.values[i] * kMillisecond);
     const u64 elapsed = HMX_get_time() - hardware_.clock_start_time();
@@ -146,24 +146,24 @@ class MicrophoneNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  template <MicrophoneValues MicrophoneSettings::*values_>
-  static constexpr NodeProperty microphone_values_property(u32 id) {
+  template <PerMicrophoneValues MicrophoneSettings::*values_>
+  static constexpr NodeProperty per_microphone_property(u32 id) {
     return {id,
             [](const AudioNodeBase& node, Writer& out) {
               const auto& settings = static_cast<const MicrophoneNode&>(node).settings_;
               return out.write(settings.*values_)
                          ? IoStatus::ok
-                         : node_property::error_output_too_small(out.remaining(), sizeof(MicrophoneValues));
+                         : node_property::refuse_small_output(out.remaining(), sizeof(PerMicrophoneValues));
             },
             [](AudioNodeBase& node, Bytes data) {
               auto& own = static_cast<MicrophoneNode&>(node).settings_.*values_;
-              if (data.size() > sizeof own) return node_property::error_wrong_size(data.size(), sizeof own);
+              if (data.size() > sizeof own) return node_property::refuse_wrong_size(data.size(), sizeof own);
               std::memcpy(&own, data.data(), data.size());
               return IoStatus::ok;
             }};
   }
   u32 interface() const { return 'I2Sm'; }
-  u32 unused_value() const { return 1; }
+  u32 unused_property_value() const { return 1; }
 
   MicrophoneHardware hardware_;
   MicrophoneSettings settings_ = default_microphone_settings();
@@ -177,15 +177,16 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable_prefix<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(kMicrophoneSettings),
-            writable_prefix<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(kFastClock),
+            partially_writable<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(
+                kMicrophoneSettings),
+            partially_writable<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(kFastClock),
             readable<&MicrophoneNode::interface>(203),
-            readable<&MicrophoneNode::unused_value>(205),
-            microphone_values_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
-            microphone_values_property<&MicrophoneSettings::settle_times>(kSettleTimes),
-            microphone_values_property<&MicrophoneSettings::sensitivities>(kSensitivities),
-            microphone_values_property<&MicrophoneSettings::calibrations>(kCalibrations),
-            writable_prefix<&MicrophoneNode::fast_clock_filter_>(kFastClockFilter),
+            readable<&MicrophoneNode::unused_property_value>(205),
+            per_microphone_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
+            per_microphone_property<&MicrophoneSettings::settle_times>(kSettleTimes),
+            per_microphone_property<&MicrophoneSettings::sensitivities>(kSensitivities),
+            per_microphone_property<&MicrophoneSettings::calibrations>(kCalibrations),
+            partially_writable<&MicrophoneNode::fast_clock_filter_>(kFastClockFilter),
         },
 };
 

@@ -15,16 +15,16 @@ enum MicrophoneProperty : u32 {
   kFastClockFilter,
 };
 
-struct [[gnu::packed]] MicrophoneValues {  // one value for each microphone
+struct [[gnu::packed]] PerMicrophoneValues {  // one value for each microphone
   u32 count;
   std::array<u32, 5> values;
 };
 
 // Properties of chain 'dos0', which uses the first microphone.
 enum ExposureChainProperty : u32 {
-  kFirstTurnOnTime = 400,
-  kFirstSettleTime,
-  kFirstSensitivity,
-  kFirstCalibration,
-  kListenerControl,
+  kFirstMicrophoneTurnOnTime = 400,
+  kFirstMicrophoneSettleTime,
+  kFirstMicrophoneSensitivity,
+  kFirstMicrophoneCalibration,
+  kListenerControlMessage,
 };

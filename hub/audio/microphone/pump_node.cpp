@@ -80,13 +80,13 @@ class PumpNode final : public IoHandlerNode {
   }
 
   // The host records with the chain 'lpai', so the selected microphone channels are a property of that chain.
-  static AudioNodeBase& chain() { return *audio_node_record(AudioNodeId::lpai).node(); }
+  static AudioNodeBase& recording_chain() { return *audio_node_record(AudioNodeId::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
     return out.remaining() < kMasks
                ? node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
                               IoStatus::bad_argument)
-               : chain().getProperty(kChannelControlProperty, out);
+               : recording_chain().getProperty(kChannelControlProperty, out);
   }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
@@ -100,7 +100,9 @@ constinit const NodeProperties PumpNode::kProperties{
         {
             writable<&PumpNode::unused_>(200),
             {201, get_channel_control,
-             [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControlProperty, data); }},
+             [](AudioNodeBase&, Bytes data) {
+               return recording_chain().setProperty(kChannelControlProperty, data);
+             }},
             writable<&PumpNode::may_listen_on_gesture_>(202),
             readable<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
         },

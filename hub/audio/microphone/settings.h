@@ -18,8 +18,8 @@ struct [[gnu::packed]] MicrophoneSettings {
   DecimatorFilter filter;
   PDMStream::Channels channels;
   u8 reserved2[12];
-  MicrophoneValues turn_on_times, settle_times;  // in ms
-  MicrophoneValues sensitivities, calibrations;  // in dB, as floats
+  PerMicrophoneValues turn_on_times, settle_times;  // in ms
+  PerMicrophoneValues sensitivities, calibrations;  // in dB, as floats
   u8 reserved3[5];
 };
 static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);

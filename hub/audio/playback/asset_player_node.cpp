@@ -70,7 +70,7 @@ class AssetPlayerNode final : public AudioNode {
     if (self.state() == AudioState::running) return IoStatus::busy;
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
-    const ChannelEntries entries = entries_by_channel(request);
+    const PlayEntryPerChannel entries = entries_by_channel(request);
     trace(AudioEvent::waveforms_selected, self.record->identifier,
           (entries[0].asset & 0xFF) << 8 | (entries[1].asset & 0xFF));
     const IoStatus status = self.mixer_.prepare(request, self.assets_);

@@ -40,7 +40,7 @@ class DetentChain final : public AudioChain {
     const auto wanted = find_audio_state(request.state);
     if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
     AudioState& requested =
-        requested_states_[std::min(channelIndexForKey(request.amplifier), kOtherAmplifierIndex)];
+        requested_states_[std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex)];
     const AudioState before = std::exchange(requested, *wanted);
     const IoStatus status = apply_requested_states();
     if (status != IoStatus::ok && *wanted > before) {
@@ -105,13 +105,13 @@ class DetentChain final : public AudioChain {
     complete_request(request_, status);
   }
   static void complete_request(const ClientPlayHapticRequest& request, IoStatus status) {
-    trace(AudioEvent::play_answered, request.chain, request.request, 0, static_cast<u32>(status));
+    trace(AudioEvent::play_request_answered, request.chain, request.request, 0, static_cast<u32>(status));
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  static constexpr u32 kOtherAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
-  std::array<AudioState, kOtherAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
-                                                                     AudioState::idle};
+  static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
+  std::array<AudioState, kUnknownAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
+                                                                       AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };

@@ -31,7 +31,7 @@ class GreedyNode final : public IoHandlerNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u64 kRefillDelay = 5000, kRoundDelay = 125;  // in microseconds
+  static constexpr u64 kRefillDelay = 5000, kRetryDelay = 125;  // in microseconds
   static constexpr u32 kMaxIdleRounds = 5;
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
@@ -70,7 +70,7 @@ class GreedyNode final : public IoHandlerNode {
       return finish();
     }
     pause(true);
-    next_round_.signal_after(kRoundDelay);
+    next_round_.signal_after(kRetryDelay);
   }
 
   void finish() {

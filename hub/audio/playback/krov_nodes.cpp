@@ -85,19 +85,19 @@ class ProcessorNode final : public SwitchedNode {
   }
 
   u32 max_record_bytes() const { return krov::kMaxRecordBytes; }
-  u32 unused_value() const { return 0; }
+  u32 unused_property_value() const { return 0; }
 
   u32 steps_ = 0, failures_ = 0;  // `failures_`: failed starts and stops of the processor
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own = {readable<&ProcessorNode::max_record_bytes>(kMaxRecordBytes),
-            readable<&ProcessorNode::unused_value>(kUnused)},
+            readable<&ProcessorNode::unused_property_value>(kUnused)},
 };
 
-class FunctionNode final : public SwitchedNode {
+class EnableFunctionNode final : public SwitchedNode {
  public:
-  constexpr FunctionNode(AudioState state, IoStatus (&enable)(bool on))
+  constexpr EnableFunctionNode(AudioState state, IoStatus (&enable)(bool on))
       : SwitchedNode(state), enable_(enable) {}
 
  private:
@@ -134,12 +134,12 @@ IoStatus enable_dma(bool on) {
 
 using enum AudioState;
 constinit ProcessorNode processor;
-constinit FunctionNode haptic(powered, enable_path<KrovPath::haptic>);
-constinit FunctionNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
-constinit FunctionNode detent(running, enable_path<KrovPath::detent>);
-constinit FunctionNode audio(powered, enable_path<KrovPath::audio>);
-constinit FunctionNode haptic_control(powered, enable_control);
-constinit FunctionNode dma(pre_warm1, enable_dma);
+constinit EnableFunctionNode haptic(powered, enable_path<KrovPath::haptic>);
+constinit EnableFunctionNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
+constinit EnableFunctionNode detent(running, enable_path<KrovPath::detent>);
+constinit EnableFunctionNode audio(powered, enable_path<KrovPath::audio>);
+constinit EnableFunctionNode haptic_control(powered, enable_control);
+constinit EnableFunctionNode dma(pre_warm1, enable_dma);
 }  // namespace
 
 AUDIO_NODE(krov, processor);

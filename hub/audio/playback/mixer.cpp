@@ -13,9 +13,9 @@ bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   return out.count <= out.kMaxEntries && out.size(out.count) <= data.size();
 }
 
-ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request) {
+PlayEntryPerChannel entries_by_channel(const ClientPlayHapticRequest& request) {
   constexpr ClientPlayHapticRequest::Entry kSilence{.amplifier = 0, .asset = 0xFFFF, .start = 0, .gain = 0};
-  ChannelEntries entries{kSilence, kSilence};
+  PlayEntryPerChannel entries{kSilence, kSilence};
   for (const auto& entry : std::span(request.entries).first(request.count))
     if (const u32 channel = channelIndexForKey(entry.amplifier); channel < entries.size())
       entries[channel] = entry;
@@ -25,7 +25,7 @@ ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request) {
 IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const AssetStore& assets) {
   std::array<Channel, kChannelCount> channels{};
   u32 first = safety_offset, end = 0;
-  const ChannelEntries entries = entries_by_channel(request);
+  const PlayEntryPerChannel entries = entries_by_channel(request);
   for (u32 i = 0; i < kChannelCount; ++i) {
     const auto& entry = entries[i];
     if (!entry.amplifier) continue;

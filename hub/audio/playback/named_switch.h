@@ -23,7 +23,7 @@ inline IoStatus enable_all(std::span<const NamedEnableFunction> switches, bool o
 // Switches all parts on or off. Switching off continues after a failure, and the next call repeats the operations that
 // have failed.
 template <u64 count>
-IoStatus enable_all_uses(std::array<UseFlag, count>& uses, const NamedEnableFunction (&switches)[count],
-                         bool on) {
-  return enable_uses_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
+IoStatus enable_all_switches(std::array<UseFlag, count>& uses, const NamedEnableFunction (&switches)[count],
+                             bool on) {
+  return enable_use_flags_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }

@@ -25,7 +25,7 @@ IoStatus enable_shim(bool on) {
        [](bool on) { return enable(ClockBlockId::ashm_clock, on); }},
       {"mShim.enable(true)", "mShim.enable(false)", [](bool on) { return audio_shim.enable(on); }}};
   static constinit std::array<UseFlag, std::size(kSwitches)> uses{};
-  return enable_all_uses(uses, kSwitches, on);
+  return enable_all_switches(uses, kSwitches, on);
 }
 
 class OutputNode final : public SwitchedNode {
@@ -44,7 +44,7 @@ class OutputNode final : public SwitchedNode {
  private:
   static constexpr u32 kSampleRate = 48'000, kChannelCount = 2, kFrameSize = 4;
   static constexpr u64 kEndCheckDelay = 200;  // in microseconds
-  static constexpr u32 kMaxEndChecks = 30;
+  static constexpr u32 kMaxPlaybackEndChecks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
 
@@ -98,7 +98,7 @@ class OutputNode final : public SwitchedNode {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();
     const bool is_over = had_underflow(KrovPath::detent) && is_empty;
-    const bool waits = !is_over && ++end_checks_ < kMaxEndChecks;
+    const bool waits = !is_over && ++end_checks_ < kMaxPlaybackEndChecks;
     pause(waits);
     if (waits) return end_check_.signal_after(kEndCheckDelay);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);

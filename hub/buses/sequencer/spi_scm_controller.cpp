@@ -12,8 +12,8 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
     case HMXSequenceItem::kWrite: return (item.length + unit - 1) / unit;
     case HMXSequenceItem::kSetReadAddress:
     case HMXSequenceItem::kSetWriteAddress: return 1;
-    case HMXSequenceItem::kSkipped:
-    case HMXSequenceItem::kSkipped2: return 0;
+    case HMXSequenceItem::kNoOperation:
+    case HMXSequenceItem::kNoOperation2: return 0;
     default: HMX_assert_fail(item.opcode);
   }
 }

@@ -64,13 +64,13 @@ void I2CController::report_counters() {
   ignore(_ksq_ioreport_add_array(&channel, read, this));
 }
 
-// Reserves a slot. kAnySlot reserves the last free slot.
+// Reserves a slot. kAnyFreeSlot reserves the last free slot.
 I2CController::Slot* I2CController::reserve_slot(u32 number) {
   const LockGuard guard(lock_);
-  if (number != kAnySlot && number >= kSlotCount) HMX_assert_fail(number);
+  if (number != kAnyFreeSlot && number >= kSlotCount) HMX_assert_fail(number);
   const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &Slot::is_taken);
-  if (number == kAnySlot && last_free == slots_.rend()) HMX_assert_fail_str("no free slot");
-  Slot& slot = number == kAnySlot ? *last_free : slots_[number];
+  if (number == kAnyFreeSlot && last_free == slots_.rend()) HMX_assert_fail_str("no free slot");
+  Slot& slot = number == kAnyFreeSlot ? *last_free : slots_[number];
   return std::exchange(slot.is_taken, true) ? nullptr : &slot;
 }
 

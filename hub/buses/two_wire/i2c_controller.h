@@ -8,7 +8,7 @@
 
 class I2CController {
  public:
-  static constexpr u32 kSlotCount = 16, kAnySlot = 0xFF;
+  static constexpr u32 kSlotCount = 16, kAnyFreeSlot = 0xFF;
   static constexpr u32 kMaxBytes = 64;  // maximum number of bytes in a read
 
   constexpr I2CController(CommandBus& bus, const char* name) : bus_(bus), name_(name) {}
@@ -17,7 +17,7 @@ class I2CController {
 
   // Executes transfers and returns when they have ended. `commands` are words as in common/two_wire_word.h: complete
   // transfers, which together read as many bytes as `result` has. Waiting transfers in lower slots are executed first.
-  IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnySlot);
+  IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnyFreeSlot);
 
  private:
   struct Slot {

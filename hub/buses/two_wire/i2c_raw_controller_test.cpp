@@ -58,7 +58,7 @@ struct Board {
   Memory chip;
   I2CController master{bus, "test"};
   I2CRawController controller{master};
-  HMXBusChannel channels[1] = {{.channel = I2CController::kAnySlot, .bus_address = kAddress}};
+  HMXBusChannel channels[1] = {{.channel = I2CController::kAnyFreeSlot, .bus_address = kAddress}};
   HMXRegisterPort port{controller, channels, {.address_bytes = 4}};
 };
 

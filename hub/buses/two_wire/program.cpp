@@ -31,8 +31,8 @@ class TwoWireEncoder {
       case HMXSequenceItem::kWrite: return write(item.bytes());
       case HMXSequenceItem::kSetReadAddress:
       case HMXSequenceItem::kSetWriteAddress: return address(port_.address(item));
-      case HMXSequenceItem::kSkipped:
-      case HMXSequenceItem::kSkipped2: return;
+      case HMXSequenceItem::kNoOperation:
+      case HMXSequenceItem::kNoOperation2: return;
       default: HMX_assert_fail(item.opcode);
     }
   }

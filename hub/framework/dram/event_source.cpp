@@ -24,7 +24,7 @@ bool DRAMRunLoopEventSource::request() {
   if (!__atomic_compare_exchange_n(&state_, &expected, requested, false, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED))
     return false;
   _ksq_power_hold_update(true);
-  KSQ_timer_call_after(&limit_, kDramTimeLimit);
+  KSQ_timer_call_after(&limit_, kDramPowerUpTimeout);
   dram_power_domain.enable_and_call(&completion_);
   return true;
 }

@@ -5,7 +5,7 @@
 #include "hub/framework/dram/access.h"
 #include "hub/framework/run_loops/wakeup_source.h"
 
-constexpr u32 kDramTimeLimit = 500'000;  // in microseconds
+constexpr u32 kDramPowerUpTimeout = 500'000;  // in microseconds
 
 // Runs its action once for all requests since the action's last run.
 class DRAMRunLoopEventSource2 {
@@ -23,7 +23,7 @@ class DRAMRunLoopEventSource2 {
   void request() { wake_.request(); }
 
  private:
-  IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramTimeLimit};
+  IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramPowerUpTimeout};
 };
 
 // Runs its action once for each request. The DRAM stays powered and the image awake until finish(), and no other

@@ -18,7 +18,7 @@ void HMXEndpoint::enable_reports() {
   adapter.ready();
 }
 
-void HMXEndpoint::begin_generation() {
+void HMXEndpoint::handle_peer_restart() {
   const LockGuard guard(lock);
   ++generation_;
   report_store.remove_reports_of(*this, true);
@@ -36,7 +36,7 @@ void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report) {
   switch (report.header.type) {
     case kInternalAccelerationSample:
     case kInternalPressureSample:
-    case kSideband: return;
+    case kInternalBasebandMessage: return;
   }
   const PayloadPart parts[] = {bytes_of(report.header), report.payload};
   (void)static_cast<HMXEndpoint*>(endpoint)->adapter.sendReport(report.from, report.flags >> 16, report.flags,

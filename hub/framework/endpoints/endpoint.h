@@ -16,7 +16,7 @@ enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quies
 enum EndpointOption : u32 {
   kStoresUrgentReports = 1 << 0,  // while the other side does not read, stores urgent reports and wakes it
   kHasHistory = 1 << 1,           // has a third ring, for reports written while the other side does not read
-  kAlwaysWrites = 1 << 2,         // writes reports immediately, even if the other side does not read
+  kWritesWithoutReader = 1 << 2,  // writes reports immediately, even if the other side does not read
   kTreatsAllAsUrgent = 1 << 8,    // treats all reports as urgent
   kStartedByOwner = 1 << 9,       // is started by its owner instead of with the image
   kStartsInBackground = 1 << 10,  // the start of the image does not wait for it
@@ -103,7 +103,7 @@ class HMXEndpoint {
     set_state(state, [] {});
   }
   void enable_reports();  // from now on, reports of the services are sent
-  void begin_generation();
+  void handle_peer_restart();
   _ksq_endpoint_handle find_handle() const;
 
  private:

@@ -13,7 +13,7 @@
 #include "kernel/memory/malloc.h"
 
 namespace {
-constexpr u64 kUnusedWordSize = sizeof(u32);  // size of an unused word before a command's data
+constexpr u64 kUnusedCommandWordSize = sizeof(u32);  // size of an unused word before a command's data
 // Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
 constexpr u32 kMaxCommands = 16;
 constexpr u64 kMaxParts = 8;
@@ -77,7 +77,8 @@ PacketAdapter::DeliveredPacket::DeliveredPacket(PacketAdapter& adapter, Connecti
 bool PacketAdapter::DeliveredPacket::copy_data() {
   if (packet.category == PacketCategory::command_with_buffers) return map_buffers();
   if (!is_command()) return copy_data(packet.payload);
-  return packet.payload.size() >= kUnusedWordSize && copy_data(packet.payload.subspan(kUnusedWordSize));
+  return packet.payload.size() >= kUnusedCommandWordSize &&
+         copy_data(packet.payload.subspan(kUnusedCommandWordSize));
 }
 
 bool PacketAdapter::DeliveredPacket::copy_data(Bytes from) {

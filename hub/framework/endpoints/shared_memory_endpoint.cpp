@@ -40,7 +40,8 @@ SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags
                          HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_stored_reports_)
     return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
-  if (is_running() || has_option(kAlwaysWrites) || flags & kAnswerReportFlag) return DeliveryRoute::into_ring;
+  if (is_running() || has_option(kWritesWithoutReader) || flags & kAnswerReportFlag)
+    return DeliveryRoute::into_ring;
   const bool is_for_history = keeps && config.rings.history;
   if (is_now) return is_for_history ? DeliveryRoute::into_history : DeliveryRoute::into_ring;
   if (has_option(kStoresUrgentReports) && is_urgent) return DeliveryRoute::stored_for_reader;

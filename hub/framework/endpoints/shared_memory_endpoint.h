@@ -41,7 +41,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool has_stored_reports() const { return has_stored_reports_; }
   void replay();  // sends stored reports after the other side has started to read
   void release_ring_memory() override {
-    begin_generation();
+    handle_peer_restart();
     LinkEndpoint::release_ring_memory();
   }
 

@@ -12,59 +12,60 @@ extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
-constexpr u32 kDefaultOptions = kTransientBuffer, kStoringOptions = kStoresUrgentReports | kTransientBuffer,
-              kHistoryOptions = kStoresUrgentReports | kHasHistory | kTransientBuffer,
+constexpr u32 kDefaultOptions = kTransientBuffer,
+              kReportStoringOptions = kStoresUrgentReports | kTransientBuffer,
+              kReportHistoryOptions = kStoresUrgentReports | kHasHistory | kTransientBuffer,
               kSensingOptions = kStartsInBackground | kPeerSendsFirst | kSkipsStartMessage,
               kDisplayOptions = kStoresUrgentReports | kTreatsAllAsUrgent | kStartedByOwner | kNeedsSession;
 
-using Host = MailboxSharedMemoryEndpoint;
-constinit Host host_endpoints[] = {
-    Host({.name = "batt-adc", .options = kStoringOptions}),
-    Host({.name = "bev-vadde", .options = kStoringOptions}),
-    Host({.name = "disp-adc", .options = kStoringOptions}),
-    Host({.name = "rhune-supervisor", .options = kStoringOptions}),
-    Host({.name = "rhune", .options = kStoringOptions}),
-    Host({.name = "smc-control", .options = kDefaultOptions}),
-    Host({.name = "bev-envsense", .options = kStoringOptions}),
-    Host({.name = "log", .options = kStoringOptions}),
-    Host({.name = "als", .options = kStoringOptions}),
-    Host({.name = "temp-service",
-          .options = kHistoryOptions,
-          .sizes = {.transmit = 8192, .history = 98304, .percent = 100}}),
-    Host({.name = "bcm-temp",
-          .options = kHistoryOptions,
-          .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
-    Host({.name = "sip-temp",
-          .options = kHistoryOptions,
-          .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
-    Host({.name = "bev-audio",
-          .options = kHistoryOptions,
-          .sizes = {.transmit = 131072, .history = 327680, .percent = 100}}),
-    Host({.name = "qvra",
-          .options = kHistoryOptions,
-          .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
-    Host({.name = "accel", .options = kHistoryOptions}),
-    Host({.name = "compass", .options = kDefaultOptions}),
-    Host({.name = "bev-haptics-manager", .options = kDefaultOptions}),
-    Host({.name = "profile", .options = kDefaultOptions}),
-    Host({.name = "i2c", .options = kDefaultOptions}),
-    Host({.name = "baseband", .options = kDefaultOptions}),
-    Host({.name = "devmotion", .options = kDefaultOptions}),
-    Host({.name = "devmotion6", .options = kDefaultOptions}),
-    Host({.name = "pressure", .options = kDefaultOptions}),
-    Host({.name = "gyro", .options = kDefaultOptions}),
-    Host({.name = "aggregate1", .options = kStoresUrgentReports}),
-    Host({.name = "misc", .options = kStoresUrgentReports}),
+using HostEndpoint = MailboxSharedMemoryEndpoint;
+constinit HostEndpoint host_endpoints[] = {
+    HostEndpoint({.name = "batt-adc", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "bev-vadde", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "disp-adc", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "rhune-supervisor", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "rhune", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "smc-control", .options = kDefaultOptions}),
+    HostEndpoint({.name = "bev-envsense", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "log", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "als", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "temp-service",
+                  .options = kReportHistoryOptions,
+                  .sizes = {.transmit = 8192, .history = 98304, .percent = 100}}),
+    HostEndpoint({.name = "bcm-temp",
+                  .options = kReportHistoryOptions,
+                  .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
+    HostEndpoint({.name = "sip-temp",
+                  .options = kReportHistoryOptions,
+                  .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
+    HostEndpoint({.name = "bev-audio",
+                  .options = kReportHistoryOptions,
+                  .sizes = {.transmit = 131072, .history = 327680, .percent = 100}}),
+    HostEndpoint({.name = "qvra",
+                  .options = kReportHistoryOptions,
+                  .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
+    HostEndpoint({.name = "accel", .options = kReportHistoryOptions}),
+    HostEndpoint({.name = "compass", .options = kDefaultOptions}),
+    HostEndpoint({.name = "bev-haptics-manager", .options = kDefaultOptions}),
+    HostEndpoint({.name = "profile", .options = kDefaultOptions}),
+    HostEndpoint({.name = "i2c", .options = kDefaultOptions}),
+    HostEndpoint({.name = "baseband", .options = kDefaultOptions}),
+    HostEndpoint({.name = "devmotion", .options = kDefaultOptions}),
+    HostEndpoint({.name = "devmotion6", .options = kDefaultOptions}),
+    HostEndpoint({.name = "pressure", .options = kDefaultOptions}),
+    HostEndpoint({.name = "gyro", .options = kDefaultOptions}),
+    HostEndpoint({.name = "aggregate1", .options = kStoresUrgentReports}),
+    HostEndpoint({.name = "misc", .options = kStoresUrgentReports}),
 };
 
 constinit EndpointSharedMemoryAllocator sensing_memory(HMX_sensing_region);
-constinit Host sensing_comm(
+constinit HostEndpoint sensing_comm(
     {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 2048}},
     &sensing_memory);
-constinit Host sensing_detent(
+constinit HostEndpoint sensing_detent(
     {.name = "cvl_detent", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {512, 2048}},
     &sensing_memory);
-constinit Host sensing_motion(
+constinit HostEndpoint sensing_motion(
     {.name = "cvl_motion", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 512}},
     &sensing_memory);
 
@@ -83,8 +84,8 @@ constinit InterruptSharedMemoryEndpoint controller_endpoint({.name = "smc",
                                                              .options = kStartedByOwner});
 
 namespace {
-constexpr u64 kOtherEndpointCount = 6;
-TABLE_RECORD(_hmx_endpoint) HMXEndpoint* endpoints[kOtherEndpointCount + std::size(host_endpoints)] = {};
+constexpr u64 kNonHostEndpointCount = 6;
+TABLE_RECORD(_hmx_endpoint) HMXEndpoint* endpoints[kNonHostEndpointCount + std::size(host_endpoints)] = {};
 constinit u64 endpoint_count = 0;
 
 void add(HMXEndpoint& endpoint) {
@@ -92,10 +93,10 @@ void add(HMXEndpoint& endpoint) {
   endpoint.init(HMX_main_runloop);
 }
 
-constinit TimerRunLoopEventSource room_may_have_come{};
-constinit bool will_serve_readers = false;
-u32 send_to_readers(void*) {
-  __atomic_store_n(&will_serve_readers, false, __ATOMIC_RELEASE);
+constinit TimerRunLoopEventSource report_retry_timer{};
+constinit bool is_report_retry_scheduled = false;
+u32 send_stored_reports_to_readers(void*) {
+  __atomic_store_n(&is_report_retry_scheduled, false, __ATOMIC_RELEASE);
   for (HMXEndpoint* const endpoint : all_endpoints()) {
     endpoint->send_reports_to_reader();
     endpoint->adapter.send_answers();
@@ -150,8 +151,8 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
 
 void HMX_schedule_report_retry() {
   constexpr u64 kPause = 10'000;  // in microseconds
-  if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL))
-    room_may_have_come.signal_after(kPause);
+  if (!__atomic_exchange_n(&is_report_retry_scheduled, true, __ATOMIC_ACQ_REL))
+    report_retry_timer.signal_after(kPause);
 }
 
 void _hmx_endpoints_init() {
@@ -160,8 +161,8 @@ void _hmx_endpoints_init() {
   // Writes the empty rings to memory. The sensing coprocessor detects from them that this processor has restarted.
   KSQ_cache_clean(HMX_sensing_region, sizeof HMX_sensing_region);
   HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
-  room_may_have_come.init(send_to_readers, nullptr);
-  HMX_main_runloop.addEventSource(room_may_have_come);
+  report_retry_timer.init(send_stored_reports_to_readers, nullptr);
+  HMX_main_runloop.addEventSource(report_retry_timer);
   if (&bluetooth_endpoint) add(*bluetooth_endpoint);
   for (HMXEndpoint* const endpoint : std::initializer_list<HMXEndpoint*>{
            &sensing_comm, &sensing_detent, &sensing_motion, &display_endpoint, &controller_endpoint})

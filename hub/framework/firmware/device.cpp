@@ -121,16 +121,16 @@ KSQ_status KSQFirmwareDevice::read_identity(std::span<const KSQFirmwareSegment> 
   if (!found) return KSQ_ST_OK;
   const FirmwareIdentity identity = *found;
   store_name(name_, segments[0].address, identity.name);
-  store_name(second_name_, segments[0].address, identity.second_name);
+  store_name(second_name_, segments[0].address, identity.second_firmware_name);
   u64 identifier = 0;
   if (const KSQ_status status = identify(identifier)) return status;
   if (identifier) const_cast<FirmwareIdentity*>(found)->identifier = identifier;
   std::ranges::copy(identity.uuid, uuid_.begin());
-  return adjust_firmware_records(first, identity, segments.size() > 1);
+  return process_firmware_records(first, identity, segments.size() > 1);
 }
 
-KSQ_status KSQFirmwareDevice::adjust_firmware_records(std::span<std::byte> first,
-                                                      const FirmwareIdentity& identity, bool is_segmented) {
+KSQ_status KSQFirmwareDevice::process_firmware_records(std::span<std::byte> first,
+                                                       const FirmwareIdentity& identity, bool is_segmented) {
   if (identity.records > first.size() || identity.records_size > first.size() - identity.records)
     return KSQ_ST_OK;
   const auto area = first.subspan(identity.records, identity.records_size);

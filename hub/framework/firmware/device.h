@@ -28,7 +28,7 @@ class KSQFirmwareDevice {
 
   // These functions return the identification of the last loaded image.
   const char* name() const { return name_; }
-  const char* second_name() const { return second_name_; }
+  const char* second_firmware_name() const { return second_name_; }
   const std::array<u8, 16>& uuid() const { return uuid_; }
 
  protected:
@@ -51,8 +51,8 @@ class KSQFirmwareDevice {
   class SegmentLoader;
 
   KSQ_status read_identity(std::span<const KSQFirmwareSegment> segments);
-  KSQ_status adjust_firmware_records(std::span<std::byte> first, const FirmwareIdentity& identity,
-                                     bool is_segmented);
+  KSQ_status process_firmware_records(std::span<std::byte> first, const FirmwareIdentity& identity,
+                                      bool is_segmented);
   static void free_name(const char* name);
   void store_name(const char*& name, u64 start, u32 offset);
 

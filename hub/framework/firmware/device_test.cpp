@@ -76,7 +76,7 @@ struct CoprocessorFirmware : testing::Test {
         FirmwareIdentity{.tag = FirmwareIdentity::kTag,
                          .version = FirmwareIdentity::kVersion,
                          .name = kName,
-                         .second_name = 0,
+                         .second_firmware_name = 0,
                          .uuid = {7},
                          .records = kRecords,
                          .records_size = 24,
@@ -110,7 +110,7 @@ struct CoprocessorFirmware : testing::Test {
 TEST_F(CoprocessorFirmware, SegmentsAreCopiedToTheCoprocessorsMemory) {
   ASSERT_EQ(load(make({segment(kFirst, 0, 0x200), segment(kSecond + 8, 0x200, 7, 0x100)})), KSQ_ST_OK);
   EXPECT_STREQ(device.name(), "dsp");
-  EXPECT_STREQ(device.second_name(), "?");
+  EXPECT_STREQ(device.second_firmware_name(), "?");
   EXPECT_EQ(device.uuid()[0], 7);
   EXPECT_EQ(device.records, 24u);
   FirmwareIdentity identity;

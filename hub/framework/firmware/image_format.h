@@ -33,7 +33,7 @@ struct FirmwareIdentity {
   static constexpr u32 kPossibleOffsets[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
 
   u32 tag, version;
-  u32 name, second_name;  // offsets of the names; 0: no name
+  u32 name, second_firmware_name;  // offsets of the names; 0: no name
   u8 uuid[16];
   u32 records, records_size;
   u8 unused[16];

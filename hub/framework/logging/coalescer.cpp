@@ -18,7 +18,7 @@ T load(const T& value) {
 
 KSQ_status write_entry(LogCoalescer& coalescer, const PackedLogEntry& entry,
                        std::span<const std::byte> record) {
-  const CyclicBytes& bytes = coalescer.bytes;
+  const ByteRing& bytes = coalescer.bytes;
   const u32 size = PackedLogEntry::kSize + static_cast<u32>(record.size());
   u32 at = load(coalescer.write_index);
   do {

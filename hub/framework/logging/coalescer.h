@@ -1,7 +1,7 @@
 // Collects short records from all contexts, including interrupt handlers, until a consumer reads them together. Writers
 // need no lock: each reserves its space, and its entry becomes valid when its first byte is written.
 #pragma once
-#include "hub/framework/logging/cyclic_bytes.h"
+#include "hub/framework/logging/byte_ring.h"
 #include "hub/framework/logging/log_format.h"
 #include "kernel/status.h"
 
@@ -40,7 +40,7 @@ struct LogCoalescer {
   void release(const EntryRange& entries);  // frees entries that the consumer has read
   u32 used_bytes() const;
 
-  CyclicBytes bytes;
+  ByteRing bytes;
   u32 read_index = 0, write_index = 0;
   u8 type = 0, subtype = 1, minimum_level = kLowestLevel;
   u32 threshold = 0;  // fill level at which the consumer is notified

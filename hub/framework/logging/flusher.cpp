@@ -42,7 +42,7 @@ KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
 bool LogFlusher::on_word(void* context, u64 message) {
   LogFlusher& flusher = *static_cast<LogFlusher*>(context);
   const PackedLogWord word{message};
-  if (word.request == kLogIsRead)
+  if (word.request == kLogRead)
     __atomic_store_n(&flusher.host_has_read_, static_cast<u32>(word.index), __ATOMIC_RELAXED);
   flusher.notify();
   return true;
@@ -57,7 +57,7 @@ void LogFlusher::flush() {
   log_.confirm_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
   move_records_to_host();
   if (is_paused_ || log_.is_being_read() || !log_.has_unannounced_entries()) return;
-  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.announce_entries().word, KSQ_WAIT_FOREVER));
+  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.mark_entries_announced().word, KSQ_WAIT_FOREVER));
 }
 
 // Moves complete records to the host's memory. Records that do not fit stay in their coalescer until the host has read.

@@ -44,13 +44,13 @@ constexpr u32 kMaxLogItemSize = 255;
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with
 // another BufferWord.
 enum PackedLogRequest : u32 {
-  kLogIsWritten = 1,  // sent by the image: PackedLogWord::index is the end of the written entries
-  kLogIsRead = 2,     // sent by the host: PackedLogWord::index is the end of the read entries
-  kLogFetch = 3,      // sent by the host: requests all records
+  kLogWritten = 1,     // sent by the image: PackedLogWord::index is the end of the written entries
+  kLogRead = 2,        // sent by the host: PackedLogWord::index is the end of the read entries
+  kLogRequestAll = 3,  // sent by the host: requests all records
 };
 union PackedLogWord {
   u64 word = 0;
   Field64<56, 63> request;
   Field64<0, 31> index;
-  Field64<32, 51> read_index;  // index at which the host has to start reading; only used by kLogIsWritten
+  Field64<32, 51> read_index;  // index at which the host has to start reading; only used by kLogWritten
 };

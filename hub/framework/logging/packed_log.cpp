@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kLogEndpointNumber = 8, kLogBufferSize = 8192;
-constexpr u32 kStartPollInterval = 1'000'000;  // in microseconds
+constexpr u32 kEndpointStartPollInterval = 1'000'000;  // in microseconds
 // Delay of the first log output to the host, in microseconds; ends early if the host wakes.
 constexpr u64 kFirstOutputDelay = 30'000'000;
 
@@ -70,7 +70,7 @@ void HMX_set_log_levels(LogLevels wanted) {
 void BEV_oslog_init() {
   static RunLoop run_loop;
   HMX_log(1, "Start BEV OSLog init");
-  for (; !_ksq_mbi_endpoint_is_started(kLogEndpointNumber); KSQ_scheduler_pause(kStartPollInterval))
+  for (; !_ksq_mbi_endpoint_is_started(kLogEndpointNumber); KSQ_scheduler_pause(kEndpointStartPollInterval))
     HMX_log(kLogDebug, "waiting for endpoint enable, routing=%x", kLogEndpointNumber);
   run_loop.init("os_log_wl", nullptr, 2048, 13);
   HMX_log_flusher.setPaused(true);

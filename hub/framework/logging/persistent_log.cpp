@@ -63,10 +63,10 @@ void PersistentLog::discard_batch() {
   read_ = announced_ = at;
 }
 
-PackedLogWord PersistentLog::announce_entries() {
+PackedLogWord PersistentLog::mark_entries_announced() {
   announced_ = write_;
   PackedLogWord word;
-  word.request = kLogIsWritten;
+  word.request = kLogWritten;
   word.index = write_;
   word.read_index = read_;
   return word;

@@ -12,7 +12,7 @@ class PersistentLog {
 
   bool has_unannounced_entries() const { return write_ != announced_; }
   bool is_being_read() const { return read_ != announced_; }
-  PackedLogWord announce_entries();  // returns the message that lets the host read
+  PackedLogWord mark_entries_announced();  // returns the message that lets the host read
   void confirm_read(u32 end);        // `end` comes from the host and is validated
 
   u8 minimum_level = 0;
@@ -24,6 +24,6 @@ class PersistentLog {
                    u32& count) const;
   void clean_cache(u32 start, u32 end) const;
 
-  CyclicBytes bytes_;
+  ByteRing bytes_;
   u32 read_ = 0, announced_ = 0, write_ = 0;
 };

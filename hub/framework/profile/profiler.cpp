@@ -73,7 +73,7 @@ bool Profiler::list(Writer& out) const {
 }
 
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
-  enum Bit : u32 { kCountWakes, kRecordWakes };
+  enum WakeOption : u32 { kCountWakes, kRecordWakes };
   auto& wakes = static_cast<WakeProfiler*>(profiler)->wakes;
   if (profiler->is_event_enabled(0, kCountWakes) && reason < wakes.size())
     __atomic_fetch_add(&wakes[reason], 1, __ATOMIC_RELAXED);

@@ -35,7 +35,7 @@ enum ProfileProperty : u32 {
 };
 
 enum ProfileCommand : u32 {
-  kProfilerCommand = 32,
+  kForwardToProfiler = 32,
   kProfileReset = 33,
   kProfileEnd = 34,
   kProfileFlush = 35,

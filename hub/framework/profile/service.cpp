@@ -84,17 +84,17 @@ class ProfileService final : public HMXService {
       case kProfileConfiguration: return configure(data);
       case kProfileSession: {
         const u32 duration = reader.read<u32>();
-        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
         start_session(duration);
         return IoStatus::ok;
       }
       case kProfileQueue: {
         const auto location = reader.read<ProfileQueueLocation>();
-        return is_complete(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
+        return has_exact_size(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
         const bool is_enabled = reader.read<u32>();
-        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
         is_enabled_ = is_enabled;
         return IoStatus::ok;
       }
@@ -105,7 +105,7 @@ class ProfileService final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     Reader reader(data);
     switch (code) {
-      case kProfilerCommand: {
+      case kForwardToProfiler: {
         const u32 index = reader.read<u32>();
         reader.read<u32>();
         if (reader.failed() || index >= kProfilerCount) return HMX_failure(IoStatus::bad_argument);
@@ -118,7 +118,7 @@ class ProfileService final : public HMXService {
       case kProfileConfigureByText: return configure_by_text(data);
       case kProfileKeepNewest: {
         const u32 count = reader.read<u32>();
-        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
         HMX_profile_records.keep_newest_records(count);
         return IoStatus::ok;
       }
@@ -128,7 +128,7 @@ class ProfileService final : public HMXService {
 
  private:
   static ProfileService& instance();
-  static bool is_complete(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
+  static bool has_exact_size(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
 
   static IoStatus configure(Bytes data) {
     if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);

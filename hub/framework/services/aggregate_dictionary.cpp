@@ -13,14 +13,14 @@ constexpr struct {
   AggregateEntry::Kind kind;  // kind of the entry that the command creates; `free`: none
   bool sends_now;
 } kCommands[] = {
-    {kAggregateCount, AggregateEntry::first_count, true},
-    {kAggregateCountLater, AggregateEntry::first_count, false},
+    {kAggregateCount, AggregateEntry::count_1, true},
+    {kAggregateCountWithoutSending, AggregateEntry::count_1, false},
     {kAggregateSum, AggregateEntry::sum, true},
-    {kAggregateSumLater, AggregateEntry::sum, false},
+    {kAggregateSumWithoutSending, AggregateEntry::sum, false},
     {kAggregateMark, AggregateEntry::mark, true},
-    {kAggregateMarkLater, AggregateEntry::mark, false},
+    {kAggregateMarkWithoutSending, AggregateEntry::mark, false},
     {kAggregateSet, AggregateEntry::value, true},
-    {kAggregateSetLater, AggregateEntry::value, false},
+    {kAggregateSetWithoutSending, AggregateEntry::value, false},
     {kAggregateSend, AggregateEntry::free, true},
     {kAggregateEnable, AggregateEntry::free, true},
 };
@@ -47,12 +47,12 @@ IoStatus AggregateDictionaryExtension::getPropertyByName(std::string_view name, 
 }
 
 void AggregateDictionaryExtension::record(AggregateEntry::Kind kind, u8 key, u32 value) {
-  const bool counts = kind == AggregateEntry::first_count;
+  const bool counts = kind == AggregateEntry::count_1;
   const std::span recorded = std::span(entries_).first(used_);
   const auto found = std::ranges::find_if(recorded, [&](const AggregateEntry& entry) {
     if (entry.key != key) return false;
     return counts
-               ? entry.kind >= kind && entry.kind <= AggregateEntry::last_count && entry.value_or_sum == value
+               ? entry.kind >= kind && entry.kind <= AggregateEntry::count_249 && entry.value_or_sum == value
                : entry.kind == kind;
   });
   if (found == recorded.end()) {

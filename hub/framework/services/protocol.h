@@ -21,8 +21,8 @@
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkNotifyClient notifies the host of the first one;
-// its value is then the argument of wake_host_flags() (reports.h), not a LinkReason. To receive the stored reports, the
-// host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
+// its value is then the argument of flags_to_wake_host() (reports.h), not a LinkReason. To receive the stored reports,
+// the host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
 // (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If
 // it is notified of new records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
 //
@@ -61,7 +61,7 @@ enum ReportType : u16 {
   kScheduledWake = 208,
   kInternalAccelerationSample = 211,  // this and the next type are never sent to the host
   kInternalPressureSample = 213,
-  kSideband = 244,
+  kInternalBasebandMessage = 244,
 };
 
 // Announces a service to the host.

@@ -11,7 +11,7 @@ enum ReportFlag : u32 {
   kWriteNow = 1 << 4,  // write the report to the host's ring immediately, even if the host does not read
   kIsSensorSample = 1 << 7,  // marks sensor samples; added automatically for report types from 192 on
 };
-constexpr u32 wake_host_flags(u16 reason) { return kWakeHost | u32{reason} << 16; }
+constexpr u32 flags_to_wake_host(u16 reason) { return kWakeHost | u32{reason} << 16; }
 
 using HMX_report_header = HubPacketHeader;
 HMX_report_header HMX_report_header_init(u16 type, u64 length,

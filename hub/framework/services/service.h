@@ -29,7 +29,7 @@ struct Notification {
     sample_time = 2,
     motion = 4,
     audio_haptics = 7,
-    register_snapshot = 8,
+    take_register_snapshot = 8,
     controller_link = 10,
     lockup = 11,
   };

@@ -17,14 +17,14 @@ struct [[gnu::packed]] TraceWords {
   u32 words[kMaxWords] = {};
 };
 
-struct [[gnu::packed]] TraceThread {
+struct [[gnu::packed]] TracedThread {
   u64 sequence;
   u32 type = kTraceThread;
   u64 id, waits_for;
   u8 state, base_priority, priority, flags;
   char name[32];
 };
-static_assert(sizeof(TraceThread) == 64);
+static_assert(sizeof(TracedThread) == 64);
 
 struct [[gnu::packed]] TraceHeader {
   u64 sequence;

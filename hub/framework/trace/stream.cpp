@@ -98,13 +98,13 @@ void HMX_trace_snapshot() {
     for (u32 i = 0; i < _ksq_thread_list_size; ++i) {
       const _ksq_thread* const thread = _ksq_thread_list[i];
       if (!thread) continue;
-      TraceThread record{.id = thread->id,
-                         .waits_for = thread->kq_wait_obj,
-                         .state = thread->kq_state,
-                         .base_priority = thread->base_priority,
-                         .priority = thread->priority,
-                         .flags = static_cast<u8>(thread->flags),
-                         .name = {}};
+      TracedThread record{.id = thread->id,
+                          .waits_for = thread->kq_wait_obj,
+                          .state = thread->kq_state,
+                          .base_priority = thread->base_priority,
+                          .priority = thread->priority,
+                          .flags = static_cast<u8>(thread->flags),
+                          .name = {}};
       copy_text(record.name, thread->name);
       send(record);
     }

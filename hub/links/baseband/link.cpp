@@ -35,9 +35,9 @@ UartBasebandPacket* UartBasebandLink::Queue::pop() {
 
 void UartBasebandLink::start(RunLoop& run_loop) {
   stream_.init(run_loop, *this);
-  queued_.init<&UartBasebandLink::raise_event<Event::packet_queued>>(this);
-  peer_wakes_.init<&UartBasebandLink::raise_event<Event::peer_wakes>>(this);
-  state_timer_.init<&UartBasebandLink::raise_event<Event::timed_out>>(this);
+  queued_.init<&UartBasebandLink::handle_event<Event::packet_queued>>(this);
+  peer_wakes_.init<&UartBasebandLink::handle_event<Event::peer_wakes>>(this);
+  state_timer_.init<&UartBasebandLink::handle_event<Event::timed_out>>(this);
   transmit_timer_.init<&UartBasebandLink::continue_transmission>(this);
   for (KSQ_event_source* const source :
        std::initializer_list<KSQ_event_source*>{&queued_, &state_timer_, &transmit_timer_, &peer_wakes_})
@@ -77,15 +77,15 @@ IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {
     if (key == kWakeRetries) retries_left_ = value;
     return IoStatus::ok;
   }
-  if (key - kWakeAttempts >= kCounterCount) return stream_.setProperty(key, value);
-  counters_[key - kWakeAttempts] = value;
+  if (key - kWakeAttemptCount >= kCounterCount) return stream_.setProperty(key, value);
+  counters_[key - kWakeAttemptCount] = value;
   return IoStatus::ok;
 }
 IoStatus UartBasebandLink::getProperty(u32 key, u32* value) const {
   if (key - kWakeTimeout < kSettingCount)
     *value = settings_[key - kWakeTimeout];
-  else if (key - kWakeAttempts < kCounterCount)
-    *value = counters_[key - kWakeAttempts];
+  else if (key - kWakeAttemptCount < kCounterCount)
+    *value = counters_[key - kWakeAttemptCount];
   else
     return stream_.getProperty(key, value);
   return IoStatus::ok;
@@ -111,7 +111,7 @@ void UartBasebandLink::dispatch_event(Event event) {
   switch (state_) {
     case State::asleep: return handle_while_asleep(event);
     case State::waking: return handle_while_waking(event);
-    case State::woken: return handle_while_woken(event);
+    case State::woken_by_peer: return handle_while_woken_by_peer(event);
     case State::awake: return handle_while_awake(event);
     case State::awake_for_peer: return handle_while_awake_for_peer(event);
     case State::going_to_sleep: return handle_while_going_to_sleep(event);
@@ -137,7 +137,7 @@ void UartBasebandLink::handle_while_asleep(Event event) {
       if (command_ && queue_.first()) enter_state(State::waking);
       break;
     case Event::peer_wakes:
-      if (command_) enter_state(State::woken);
+      if (command_) enter_state(State::woken_by_peer);
       break;
     case Event::quiesce: enter_state(State::quiesced); break;
     default: break;
@@ -148,7 +148,7 @@ void UartBasebandLink::handle_while_waking(Event event) {
   switch (event) {
     case Event::state_entered:
       power_on();
-      count(kWakeAttempts);
+      count(kWakeAttemptCount);
       set_awaited_events({Event::peer_wakes, Event::wake_command_sent});
       send_command(BasebandCommand::wake, true, on_packet_sent<Event::wake_command_sent>);
       state_timer_.signal_after(setting(kWakeTimeout));
@@ -156,12 +156,12 @@ void UartBasebandLink::handle_while_waking(Event event) {
     case Event::peer_wakes:
     case Event::wake_command_sent:
       if (!complete_event(event)) break;
-      count(kWakesCompleted);
+      count(kCompletedWakeCount);
       retries_left_ = setting(kWakeRetries);
       change_state(State::awake);
       break;
     case Event::timed_out:
-      count(kWakeTimeouts);
+      count(kWakeTimeoutCount);
       if (retries_left_)
         --retries_left_;
       else
@@ -169,7 +169,7 @@ void UartBasebandLink::handle_while_waking(Event event) {
       change_state(State::asleep);
       break;
     case Event::quiesce:
-      count(kQuiescedWhileWaking);
+      count(kQuiescedWhileWakingCount);
       retries_left_ = setting(kWakeRetries);
       change_state(State::quiesced);
       break;
@@ -177,10 +177,10 @@ void UartBasebandLink::handle_while_waking(Event event) {
   }
 }
 
-void UartBasebandLink::handle_while_woken(Event event) {
+void UartBasebandLink::handle_while_woken_by_peer(Event event) {
   switch (event) {
     case Event::state_entered:
-      count(kPeerWakes);
+      count(kPeerWakeCount);
       state_timer_.signal_after(setting(kPeerWakeDelay));
       break;
     case Event::timed_out:
@@ -343,7 +343,7 @@ void UartBasebandLink::start_next_packet() {
 }
 
 void UartBasebandLink::cancel_first_packet() {
-  count(kWakesAbandoned);
+  count(kAbandonedWakeCount);
   retries_left_ = setting(kWakeRetries);
   UartBasebandPacket* packet;
   {
@@ -354,7 +354,7 @@ void UartBasebandLink::cancel_first_packet() {
 }
 
 // Executes the next step of the current packet: wait for its time, write it, or complete it.
-void UartBasebandLink::transmit(IoStatus status) {
+void UartBasebandLink::continue_packet(IoStatus status) {
   if (!current_) return;
   trace(BasebandLinkEvent::transmission_continued, static_cast<u32>(status));
   if (status != IoStatus::ok) return finish(status);
@@ -388,11 +388,11 @@ void UartBasebandLink::receive(Bytes data) {
 }
 
 void UartBasebandLink::read_frames() {
-  using Parsed = UartBasebandPacket::Parsed;
+  using ParseResult = UartBasebandPacket::ParseResult;
   for (;; received_->consume()) {
-    const Parsed parsed = received_->parse();
-    if (parsed == Parsed::incomplete) return;
-    const bool is_complete = parsed == Parsed::complete;
+    const ParseResult parsed = received_->parse();
+    if (parsed == ParseResult::incomplete) return;
+    const bool is_complete = parsed == ParseResult::complete;
     trace(is_complete ? BasebandLinkEvent::frame_received : BasebandLinkEvent::frame_rejected);
     received_->complete(is_complete ? IoStatus::ok : IoStatus::error);
     if (!is_complete) continue;

@@ -21,12 +21,12 @@ class UartBasebandLink final : UartStreamClient {
     kIdleDelay,       // the same after any other packet
     kWakeRetries,
 
-    kWakeAttempts = 0x102'0100,
-    kWakesCompleted,
-    kWakeTimeouts,
-    kWakesAbandoned,
-    kQuiescedWhileWaking,
-    kPeerWakes,
+    kWakeAttemptCount = 0x102'0100,
+    kCompletedWakeCount,
+    kWakeTimeoutCount,
+    kAbandonedWakeCount,
+    kQuiescedWhileWakingCount,
+    kPeerWakeCount,
   };
   static constexpr u32 kSettingCount = 8, kCounterCount = 6;
 
@@ -62,7 +62,7 @@ class UartBasebandLink final : UartStreamClient {
   enum class State : u32 {
     asleep,
     waking,
-    woken,
+    woken_by_peer,
     awake,
     awake_for_peer,
     going_to_sleep,
@@ -100,7 +100,7 @@ class UartBasebandLink final : UartStreamClient {
   void dispatch_event(Event event);
   void handle_while_asleep(Event event);
   void handle_while_waking(Event event);
-  void handle_while_woken(Event event);
+  void handle_while_woken_by_peer(Event event);
   void handle_while_awake(Event event);
   void handle_while_awake_for_peer(Event event);
   void handle_while_going_to_sleep(Event event);
@@ -109,7 +109,7 @@ class UartBasebandLink final : UartStreamClient {
   void change_state(State state);  // cancels all awaited events
 
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
-  void count(Property key) { ++counters_[key - kWakeAttempts]; }
+  void count(Property key) { ++counters_[key - kWakeAttemptCount]; }
   void set_awaited_events(std::initializer_list<Event> events);
   bool complete_event(Event event);  // returns whether this was the last awaited event
   bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
@@ -129,16 +129,16 @@ class UartBasebandLink final : UartStreamClient {
   void send_or_sleep();
   void start_next_packet();
   void cancel_first_packet();
-  void transmit(IoStatus status);
-  void continue_transmission() { transmit(IoStatus::ok); }
+  void continue_packet(IoStatus status);
+  void continue_transmission() { continue_packet(IoStatus::ok); }
   void finish(IoStatus status);
 
-  void transmitComplete(IoStatus status) override { transmit(status); }
+  void transmitComplete(IoStatus status) override { continue_packet(status); }
   void receive(Bytes data) override;
   void read_frames();
 
   template <Event event>
-  void raise_event() {
+  void handle_event() {
     handle(event);
   }
 

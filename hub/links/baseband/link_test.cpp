@@ -40,7 +40,7 @@ struct PlayedUart final : UartDevice {
     StoredPacket<256> packet;
     std::ranges::copy(data, packet.free_space().begin());
     packet.received(data.size());
-    EXPECT_EQ(packet.parse(), UartBasebandPacket::Parsed::complete);
+    EXPECT_EQ(packet.parse(), UartBasebandPacket::ParseResult::complete);
     sent.push_back({packet.type(), std::to_integer<u8>(packet.payload()[0]), HMX_get_time()});
     if (packet.type() == kBasebandLinkCommand && answers) arrives(data);
     sent_.argument = this;
@@ -142,7 +142,7 @@ TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   native_run_for(5'000);
   EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, 2, kSleep}));
   EXPECT_EQ(completions, (std::vector<IoStatus>{IoStatus::ok, IoStatus::ok}));
-  EXPECT_EQ(count(UartBasebandLink::kWakesCompleted), 1u);
+  EXPECT_EQ(count(UartBasebandLink::kCompletedWakeCount), 1u);
   EXPECT_FALSE(uart.is_powered);
   EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::interrupt_on_rising_edge);
 }
@@ -161,8 +161,8 @@ TEST_F(BasebandLink, GivesUpAfterRetriesIfThePeerIsSilent) {
   EXPECT_TRUE(completions.empty());
   native_run_for(2'000);
   EXPECT_EQ(completions, std::vector{IoStatus::aborted});
-  EXPECT_EQ(count(UartBasebandLink::kWakeTimeouts), 3u);
-  EXPECT_EQ(count(UartBasebandLink::kWakesAbandoned), 1u);
+  EXPECT_EQ(count(UartBasebandLink::kWakeTimeoutCount), 3u);
+  EXPECT_EQ(count(UartBasebandLink::kAbandonedWakeCount), 1u);
   uart.answers = true;
   send(first, 2);
   native_run_for(3'000);
@@ -182,7 +182,7 @@ TEST_F(BasebandLink, ReceivesWhenThePeerWakesIt) {
   native_run_for(1'000);
   EXPECT_EQ(sent(), (std::vector<int>{kWake, kSleep}));
   EXPECT_FALSE(uart.is_powered);
-  EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
+  EXPECT_EQ(count(UartBasebandLink::kPeerWakeCount), 1u);
 }
 
 TEST_F(BasebandLink, WakesAgainToSendPacketsThatAreStillQueued) {
@@ -191,7 +191,7 @@ TEST_F(BasebandLink, WakesAgainToSendPacketsThatAreStillQueued) {
   send(second, 2);
   native_run_for(10'000);
   EXPECT_EQ(completions.size(), 2u);
-  EXPECT_GE(count(UartBasebandLink::kWakeAttempts), 1u);
+  EXPECT_GE(count(UartBasebandLink::kWakeAttemptCount), 1u);
   EXPECT_EQ(uart.sent.back().type, kBasebandLinkCommand);
 }
 

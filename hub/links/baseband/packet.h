@@ -8,7 +8,7 @@
 
 class UartBasebandPacket {
  public:
-  enum class Parsed : u32 { invalid = 0, complete = 1, incomplete = 2 };
+  enum class ParseResult : u32 { invalid = 0, complete = 1, incomplete = 2 };
   struct Completion {
     void (*function)(void* context, IoStatus status, UartBasebandPacket& packet) = nullptr;
     void* context = nullptr;
@@ -36,14 +36,14 @@ class UartBasebandPacket {
     discard_frame();
     size_ = 0;
   }
-  Parsed parse();
+  ParseResult parse();
   void markInvalid() { state_ = State::invalid; }
   void consume();
 
   u8 type() const { return type_; }
   bool allows_early_sleep() const { return is_flagged_; }
   u8 sequence() const { return sequence_; }
-  Bytes payload() const { return buffer_.subspan(sizeof(BasebandFrame), payload_size_); }
+  Bytes payload() const { return buffer_.subspan(sizeof(BasebandFrameHeader), payload_size_); }
   Bytes frame() const { return buffer_.first(size_); }
   BasebandCommand linkCommandResult() const;
 
@@ -51,12 +51,12 @@ class UartBasebandPacket {
   UartBasebandPacket* next = nullptr;  // next packet in the link's queue
 
  private:
-  static constexpr u64 kFrameOverhead = sizeof(BasebandFrame) + BasebandFrame::kCrcSize;
+  static constexpr u64 kFrameOverhead = sizeof(BasebandFrameHeader) + BasebandFrameHeader::kCrcSize;
   enum class State { searching_for_sync, collecting, complete, invalid };
 
-  BasebandFrame header() const;
+  BasebandFrameHeader header() const;
   bool find_sync();
-  void check_frame(const BasebandFrame& header);
+  void check_frame(const BasebandFrameHeader& header);
   u16 compute_crc(u64 frame_size) const;
   void discard_frame();
 

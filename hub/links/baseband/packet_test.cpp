@@ -14,7 +14,7 @@
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
 
 namespace {
-using Parsed = UartBasebandPacket::Parsed;
+using ParseResult = UartBasebandPacket::ParseResult;
 using Text = std::vector<std::byte>;
 
 Text bytes(std::initializer_list<int> values) {
@@ -58,8 +58,8 @@ std::vector<Received> receive(Bytes stream, u64 at_once, int* invalid = nullptr)
     stream = stream.subspan(part.size());
     std::ranges::copy(part, packet.free_space().begin());
     packet.received(part.size());
-    for (Parsed parsed; (parsed = packet.parse()) != Parsed::incomplete; packet.consume()) {
-      if (parsed == Parsed::complete)
+    for (ParseResult parsed; (parsed = packet.parse()) != ParseResult::incomplete; packet.consume()) {
+      if (parsed == ParseResult::complete)
         frames.push_back(
             {packet.type(), packet.sequence(), {packet.payload().begin(), packet.payload().end()}});
       else if (invalid)

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-struct [[gnu::packed]] BasebandFrame {
+struct [[gnu::packed]] BasebandFrameHeader {
   static constexpr char kSync[] = {'O', 'C', 'P'};
   static constexpr u32 kCrcSize = 2;
 
@@ -13,7 +13,7 @@ struct [[gnu::packed]] BasebandFrame {
   u8 flags = 0;    // bit 0: the sender's link may sleep soon after this frame
   u8 sequence = 0;
 };
-static_assert(sizeof(BasebandFrame) == 8);
+static_assert(sizeof(BasebandFrameHeader) == 8);
 
 enum BasebandType : u8 {
   kBasebandProbe = 0,  // the receiver answers with the inverted bytes
@@ -32,9 +32,9 @@ enum class BasebandCommand : u8 { wake = 0, sleep = 1, none = 4 };
 enum BasebandProperty : u32 {
   kBasebandChannelData = 65,
   kBasebandBaudRate = 66,
-  kBasebandStatistics = 208,  // BasebandStatistics (statistics.h); any value clears the counters
-  kBasebandQuiesced = 209,    // ignored if a line shows whether the baseband is on
-  kBasebandPrefix = 210,      // up to 32 bytes that each wake command contains
+  kBasebandStatistics = 208,         // BasebandStatistics (statistics.h); any value clears the counters
+  kBasebandQuiesced = 209,           // ignored if a line shows whether the baseband is on
+  kBasebandWakeCommandPrefix = 210,  // up to 32 bytes that each wake command contains
   kBasebandWakeRetries = 212,
   // Time in microseconds that the baseband has to answer a link command. Later answers wake the link again and again, so
   // the host must choose a longer time for a slower baseband. If the baseband is silent, the UART stays powered and all

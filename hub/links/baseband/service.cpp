@@ -18,7 +18,7 @@
 
 namespace {
 // Marks a packet after which the link may sleep sooner (kShortIdleDelay). Other services set this bit in the `flags` of
-// writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrame::flags.
+// writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrameHeader::flags.
 constexpr u32 kSleepSoonFlag = 4;
 
 class UartBasebandService final : public HMXService {
@@ -78,7 +78,7 @@ class UartBasebandService final : public HMXService {
   void send_answer(u8 type, bool allows_early_sleep, const Parts&... parts);
   IoStatus send_request(ClientService& requester, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus send_for_host(u8 type, Bytes data);
-  IoStatus set_prefix(Bytes data);
+  IoStatus set_wake_command_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
   IoStatus set_coexistence(u32 setting);
 
@@ -89,7 +89,7 @@ class UartBasebandService final : public HMXService {
 
   static void forwardQvraReport(void* service, const HMX_report& report);
   void store_report(const State::Report& report);
-  void send_states();
+  void send_waiting_states();
   static void on_state_sent(void* service, IoStatus status, UartBasebandPacket& packet);
 
   void lineChanged();
@@ -180,7 +180,7 @@ void UartBasebandService::quiesce() {
 }
 void UartBasebandService::resume() {
   link_.setQuiesced(false);
-  send_states();
+  send_waiting_states();
 }
 
 IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
@@ -196,7 +196,7 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
       std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
       return HMX_reply(out, statistics_);
     case kBasebandQuiesced: return HMX_reply_u32(out, link_.isQuiesced());
-    case kBasebandPrefix:
+    case kBasebandWakeCommandPrefix:
       return out.write(prefix_.data(), prefix_.size()) ? IoStatus::ok : IoStatus::bad_argument;
     case kBasebandWakeRetries: return of_link(UartBasebandLink::kWakeRetries);
     case kBasebandWakeTimeout: return of_link(UartBasebandLink::kWakeTimeout);
@@ -211,9 +211,9 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
     case kBasebandStatistics:
       statistics_ = {};
       for (u32 i = 0; i < UartBasebandLink::kCounterCount; ++i)
-        ignore(link_.setProperty(UartBasebandLink::kWakeAttempts + i, 0));
+        ignore(link_.setProperty(UartBasebandLink::kWakeAttemptCount + i, 0));
       return IoStatus::ok;
-    case kBasebandPrefix: return set_prefix(data);
+    case kBasebandWakeCommandPrefix: return set_wake_command_prefix(data);
     case kBasebandBaudRate:
     case kBasebandQuiesced:
     case kBasebandWakeRetries:
@@ -233,7 +233,7 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-IoStatus UartBasebandService::set_prefix(Bytes data) {
+IoStatus UartBasebandService::set_wake_command_prefix(Bytes data) {
   if (data.size() > kMaxPrefixLength) return HMX_failure(IoStatus::bad_argument);
   std::ranges::copy(data, prefix_storage_.begin());
   prefix_ = Bytes(prefix_storage_).first(data.size());
@@ -290,7 +290,7 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
   {
     const InterruptGuard off;
     ++statistics_.sent;
-    ++statistics_.sent_by_type[baseband_type_group(type)];
+    ++statistics_.sent_by_type[baseband_packet_type_group(type)];
     statistics_.last_sent = HMX_get_time();
   }
   trace(BasebandPacketEvent::sent, type);
@@ -355,14 +355,14 @@ void UartBasebandService::on_packet(void* context, IoStatus status, UartBaseband
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.send_states();  // the baseband is awake now, so values that it has missed can be sent
+  service.send_waiting_states();  // the baseband is awake now, so values that it has missed can be sent
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
   const u32 flags = packet.allows_early_sleep() ? kSleepSoonFlag : 0;
   const Bytes payload = packet.payload();
   ++statistics_.received;
-  ++statistics_.received_by_type[baseband_type_group(packet.type())];
+  ++statistics_.received_by_type[baseband_packet_type_group(packet.type())];
   statistics_.last_received = HMX_get_time();
   switch (packet.type()) {
     case kBasebandCoexistence:
@@ -382,7 +382,8 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
       trace(BasebandPacketEvent::diagnostic_packet, std::to_integer<u32>(payload[0]),
             std::to_integer<u32>(payload[1]));
       return trace_bytes(BasebandPacketEvent::diagnostic_frame, packet.frame());
-    case kBasebandReport: return HMX_service_publish(record, kSideband, flags, HMX_get_time(), payload);
+    case kBasebandReport:
+      return HMX_service_publish(record, kInternalBasebandMessage, flags, HMX_get_time(), payload);
     case kBasebandProbe: {
       trace(BasebandPacketEvent::probe, packet.type(), packet.sequence());
       std::array<std::byte, 256> inverted;
@@ -409,7 +410,7 @@ void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags
 
 // Keeps the latest values of the motion service's reports. Called on that service's run loop.
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
-  if (report.header.type != kSideband) return;
+  if (report.header.type != kInternalBasebandMessage) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
   State::Report stored{.size = report.payload.size(),
                        .allows_early_sleep = (report.flags & kSleepSoonFlag) != 0};
@@ -425,12 +426,12 @@ void UartBasebandService::store_report(const State::Report& report) {
   if (place == std::end(states_)) return ignore(HMX_failure(IoStatus::no_resources));
   place->newest = report;
   place->is_waiting = true;
-  send_states();
+  send_waiting_states();
 }
 
 // Sends the states that wait. Also repeats the ranging service's last request if the baseband has not received it,
 // because the baseband would otherwise follow an earlier request.
-void UartBasebandService::send_states() {
+void UartBasebandService::send_waiting_states() {
   if (link_.isQuiesced()) return;
   if (ranging_.has_lost_request)
     ignore(send_request(ranging_, kBasebandCoexistence, 0, bytes_of(ranging_request_), nullptr));
@@ -445,7 +446,7 @@ void UartBasebandService::send_states() {
 // Called when a value has been sent or could not be sent. After a failure, the state's newest value waits to be sent.
 void UartBasebandService::on_state_sent(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
-  if (status == IoStatus::ok) return service.send_states();
+  if (status == IoStatus::ok) return service.send_waiting_states();
   for (State& state : service.states_) state.is_waiting |= &state.packet == &packet;
 }
 

@@ -19,4 +19,4 @@ struct [[gnu::packed]] BasebandStatistics {
 };
 static_assert(sizeof(BasebandStatistics) == 88);
 
-constexpr u32 baseband_type_group(u8 type) { return type < 128 ? 0 : type < 192 ? 1 : 2; }
+constexpr u32 baseband_packet_type_group(u8 type) { return type < 128 ? 0 : type < 192 ? 1 : 2; }

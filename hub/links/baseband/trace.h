@@ -24,8 +24,8 @@ enum class BasebandStreamEvent : u32 {
   statistics = 50,  // 1: transmitter, 2: receiver; then three counters, always 0 for these UARTs
   // The receiver, the transmitter or the UART's power is switched. Values: 1 in a thread or 0 in an interrupt handler,
   // then 1 for on or 0 for off.
-  receiver_switched = 60,
-  transmitter_switched = 61,
+  receiver_switched_on_or_off = 60,
+  transmitter_switched_on_or_off = 61,
   power = 62,
   transmitter_stopped = 63,  // power state of the UART before the stop
 };

@@ -56,14 +56,14 @@ void UartStream::configure(u32 rate, u32 option) {
   if (receives_.users) device.startReceive();
 }
 
-void UartStream::trace_direction(const Direction& direction, bool on) const {
-  trace(&direction == &receives_ ? BasebandStreamEvent::receiver_switched
-                                 : BasebandStreamEvent::transmitter_switched,
+void UartStream::trace_direction_switch(const Direction& direction, bool on) const {
+  trace(&direction == &receives_ ? BasebandStreamEvent::receiver_switched_on_or_off
+                                 : BasebandStreamEvent::transmitter_switched_on_or_off,
         KSQ_arch_in_thread_context(), on);
 }
 
 void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
-  trace_direction(direction, true);
+  trace_direction_switch(direction, true);
   hold_power(true);
   if (direction.users++) return;
   (device.*start)();
@@ -72,7 +72,7 @@ void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
 }
 void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
   if (!direction.users) return;
-  trace_direction(direction, false);
+  trace_direction_switch(direction, false);
   if (--direction.users == 0) {
     (device.*stop)();
     if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);

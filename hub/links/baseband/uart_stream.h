@@ -41,7 +41,7 @@ class UartStream {
     bool holds_power = false;
   };
 
-  void trace_direction(const Direction& direction, bool on) const;
+  void trace_direction_switch(const Direction& direction, bool on) const;
   void open(Direction& direction, void (UartDevice::*start)());
   void close(Direction& direction, void (UartDevice::*stop)());
   void hold_power(bool on);

@@ -9,10 +9,10 @@ namespace {
 class PelmoBTControl final : public HMXService {
  public:
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    if (code != kSwitchBluetoothLinkCommandCode) return HMXService::processCommand(code, data, out);
+    if (code != kEnableBluetoothLinkCommandCode) return HMXService::processCommand(code, data, out);
     if (data.empty()) return HMX_failure(IoStatus::bad_argument);
     const bool on = data[0] != std::byte{};
-    if (HMX_bluetooth_link.is_running() != on) HMX_bluetooth_link.switch_link(on);
+    if (HMX_bluetooth_link.is_running() != on) HMX_bluetooth_link.enable_link(on);
     return IoStatus::ok;
   }
 

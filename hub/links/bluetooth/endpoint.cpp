@@ -42,7 +42,7 @@ void MailboxSharedControlBlockEndpoint::publish_state() {
   }
 }
 
-void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
+void MailboxSharedControlBlockEndpoint::enable_link(bool on) {
   handshake_ = on ? awaiting_start : idle;
   awaits_acknowledgement_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
@@ -52,7 +52,7 @@ void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
   awaits_acknowledgement_ = true;
-  send_word(kBluetoothRecord, sequence);
+  send_word(kBluetoothRecordAvailable, sequence);
 }
 
 void MailboxSharedControlBlockEndpoint::handle_words() {
@@ -67,7 +67,7 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
   switch (word.command) {
     case PELMO_BEV_START:
     case PELMO_BEV_TRANSPORT_READY: return handle_handshake(word);
-    case kBluetoothRecord: return read_record();
+    case kBluetoothRecordAvailable: return read_record();
     case kBluetoothAcknowledge: {
       const LockGuard in_order(lock);
       awaits_acknowledgement_ = false;
@@ -89,8 +89,8 @@ void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
   if (word.command == PELMO_BEV_START) {
     if (word.value != kBluetoothLinkVersion) HMX_assert_fail(word.word);
     if (handshake_ != awaiting_start) {
-      switch_link(false);
-      switch_link(true);
+      enable_link(false);
+      enable_link(true);
     }
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
     handshake_ = awaiting_ready;

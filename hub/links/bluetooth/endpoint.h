@@ -29,7 +29,7 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
 
   void init(RunLoop&) override {}
   void start(RunLoop& run_loop) override;
-  void switch_link(bool on);
+  void enable_link(bool on);
   bool is_in_loopback() const { return is_in_loopback_; }
   u32 max_record_size() const { return capacity_; }
 

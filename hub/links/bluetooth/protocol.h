@@ -1,7 +1,7 @@
 // Communication between the always-on processor and the Bluetooth controller: messages through their mailbox, and
 // records in a few registers, one at a time in each direction.
 //
-// The link is off until the host switches it on (kSwitchBluetoothLinkCommandCode). Then the controller starts it:
+// The link is off until the host switches it on (kEnableBluetoothLinkCommandCode). Then the controller starts it:
 // it sends PELMO_BEV_START, and after the answer PELMO_BEV_TRANSPORT_READY. Each is answered with the same command. The
 // controller may start the link again at any time. While the link is off, messages get no answer.
 #pragma once
@@ -10,9 +10,9 @@
 enum BluetoothCommand : u32 {
   PELMO_BEV_START = 1,  // value: kBluetoothLinkVersion
   PELMO_BEV_TRANSPORT_READY = 2,
-  kBluetoothRecord = 3,       // value: sequence number
-  kBluetoothAcknowledge = 4,  // value: sequence number
-  kBluetoothLoopback = 5,     // value: whether received records are sent back
+  kBluetoothRecordAvailable = 3,  // value: sequence number
+  kBluetoothAcknowledge = 4,      // value: sequence number
+  kBluetoothLoopback = 5,         // value: whether received records are sent back
 };
 constexpr u32 kBluetoothLinkVersion = 2;
 
@@ -37,4 +37,4 @@ struct BluetoothRecordHeader {
 constexpr u8 kLoopbackRecordType = 9;
 
 // Command of "bev-pelmo-bt-control"; payload: u8, whether the link is on.
-constexpr u32 kSwitchBluetoothLinkCommandCode = 32;
+constexpr u32 kEnableBluetoothLinkCommandCode = 32;

@@ -22,16 +22,16 @@ class CVLComm final : public HMXService {
     };
     switch (key) {
       case kMaxLatency: return reply(longest_latency_);
-      case kStatistics: return reply(read_statistics());
-      case kHistory: return reply(history_);
+      case kDmaStatistics: return reply(read_statistics());
+      case kDmaHistory: return reply(history_);
       default: return IoStatus::error;
     }
   }
 
   IoStatus setProperty(u32 key, Bytes data, Client) override {
     if (data.empty()) return HMX_failure(IoStatus::error);
-    if (key != kSwitchOn && key != kSwitchOff) return IoStatus::error;
-    const bool on = key == kSwitchOn;
+    if (key != kDmaPowerOn && key != kDmaPowerOff) return IoStatus::error;
+    const bool on = key == kDmaPowerOn;
     HMX_log(kLogDebug, "TEST COMMAND: Turning %s GP DMA for CVL at time %llu: ", on ? "On" : "Off",
             static_cast<unsigned long long>(HMX_get_time()));
     if (!on && !test_votes_) return HMX_failure(IoStatus::bad_argument);
@@ -44,8 +44,8 @@ class CVLComm final : public HMXService {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     if (code != kSwitchDmaCommandCode) return HMXService::processCommand(code, data, out);
-    if (data.size() != sizeof(DmaSwitchRequest)) return IoStatus::bad_argument;
-    auto request = Reader(data).read<DmaSwitchRequest>();
+    if (data.size() != sizeof(DmaEnableRequest)) return IoStatus::bad_argument;
+    auto request = Reader(data).read<DmaEnableRequest>();
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
     const u64 now = HMX_get_time();
     request.unused = now;
@@ -66,10 +66,10 @@ class CVLComm final : public HMXService {
  private:
   enum Property : u32 {
     kMaxLatency = 214,
-    kStatistics = 215,
-    kHistory = 216,
-    kSwitchOn = 217,  // this property and the next one are for tests
-    kSwitchOff = 219,
+    kDmaStatistics = 215,
+    kDmaHistory = 216,
+    kDmaPowerOn = 217,  // this property and the next one are for tests
+    kDmaPowerOff = 219,
   };
 
   static DmaStatistics read_statistics() {
@@ -90,7 +90,7 @@ class CVLComm final : public HMXService {
     return statistics;
   }
 
-  std::array<DmaSwitch, 8> history_{};
+  std::array<DmaPowerChange, 8> history_{};
   u32 next_ = 0;
   // Number of requests by the host's tests that keep the DMA on; all others are from the sensing coprocessor.
   u32 test_votes_ = 0;

@@ -19,14 +19,14 @@ void CVLDetent::systemReady(RunLoop&) {
 IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
   if (!haptics_) return IoStatus::offline;
   switch (key) {
-    case kSteps: return HMX_reply(out, steps_);
+    case kStepCount: return HMX_reply(out, steps_);
     case kLastStep: return HMX_reply(out, last_step_);
     case kLastClick: return HMX_reply(out, last_click_);
     case kSmoothing:
     case kSmoothingState: return HMX_reply(out, is_smoothing_);
-    case kGetFilter: return get_filter(out);
-    case kSetting216: return HMX_reply(out, setting216_);
-    case kSetting217: return HMX_reply(out, setting217_);
+    case kReadOnlyFilter: return get_filter(out);
+    case kUnusedSetting216: return HMX_reply(out, setting216_);
+    case kUnusedSetting217: return HMX_reply(out, setting217_);
     default: return HMXService::getProperty(key, out, client);
   }
 }
@@ -46,9 +46,9 @@ IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
       if (data.empty()) return IoStatus::bad_argument;
       set_smoothing(reader.read<u8>());
       return IoStatus::ok;
-    case kSetFilter: return set_filter(reader);
-    case kSetting216: return store(setting216_);
-    case kSetting217: return store(setting217_);
+    case kWriteOnlyFilter: return set_filter(reader);
+    case kUnusedSetting216: return store(setting216_);
+    case kUnusedSetting217: return store(setting217_);
     default: return HMXService::setProperty(key, data, client);
   }
 }
@@ -58,7 +58,7 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
   Reader reader(data);
   switch (code) {
     case kDetentStep:
-    case kDetentStep2: {
+    case kDetentStepAlias: {
       const auto step = reader.read<DetentEvent>();
       if (reader.failed()) return IoStatus::bad_argument;
       handle_detent_step(step);

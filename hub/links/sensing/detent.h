@@ -18,15 +18,15 @@ class CVLDetent final : public HMXService {
  private:
   enum Property : u32 {
     kCurve = 208,
-    kSteps = 209,
+    kStepCount = 209,
     kLastStep = 210,
     kLastClick = 211,
     kSmoothing = 212,
     kSmoothingState = 213,
-    kSetFilter = 214,
-    kGetFilter = 215,
-    kSetting216 = 216,  // stored, but has no effect
-    kSetting217 = 217,
+    kWriteOnlyFilter = 214,
+    kReadOnlyFilter = 215,
+    kUnusedSetting216 = 216,  // stored, but has no effect
+    kUnusedSetting217 = 217,
   };
   enum Direction : u32 { forwards, backwards, kDirectionCount };
 
@@ -61,8 +61,8 @@ class CVLDetent final : public HMXService {
   IIRFilter filter_;
 
   using Curves = std::array<DetentCurve, kDirectionCount>;
-  static constexpr DetentCurve kFirstChannelCurve{-5.71e-6f, 0.01f, 300, 1000},
-      kSecondChannelCurve{-1e-4f, 0.32f, 300, 1000};
-  std::array<Curves, kHapticChannelCount> curves_{Curves{kFirstChannelCurve, kFirstChannelCurve},
-                                                  Curves{kSecondChannelCurve, kSecondChannelCurve}};
+  static constexpr DetentCurve kCurveOfFirstChannel{-5.71e-6f, 0.01f, 300, 1000},
+      kCurveOfSecondChannel{-1e-4f, 0.32f, 300, 1000};
+  std::array<Curves, kHapticChannelCount> curves_{Curves{kCurveOfFirstChannel, kCurveOfFirstChannel},
+                                                  Curves{kCurveOfSecondChannel, kCurveOfSecondChannel}};
 };

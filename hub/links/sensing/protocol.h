@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 // Service "cvl_detent": commands for the steps of the rotary input.
-enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStep2 = 246 };
+enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStepAlias = 246 };
 
 struct [[gnu::packed]] DetentEvent {
   u64 time;
@@ -25,12 +25,12 @@ static_assert(sizeof(DetentCurveSetting) == 24);
 
 // Service "cvl_comm": command that switches the DMA on or off.
 constexpr u32 kSwitchDmaCommandCode = 32;
-struct [[gnu::packed]] DmaSwitchRequest {
+struct [[gnu::packed]] DmaEnableRequest {
   u64 time;
   u64 unused;  // unused in a request; in the answer, the time at which the DMA was switched
   u8 on;
 };
-static_assert(sizeof(DmaSwitchRequest) == 17);
+static_assert(sizeof(DmaEnableRequest) == 17);
 
 struct DmaStatistics {
   u64 last_on, last_off;  // durations of the last periods with and without power, in microseconds
@@ -39,7 +39,7 @@ struct DmaStatistics {
 };
 static_assert(sizeof(DmaStatistics) == 24);
 
-struct DmaSwitch {
+struct DmaPowerChange {
   u64 on;
   u64 latency;
   u64 time;

@@ -67,9 +67,9 @@ static_assert(sizeof(ControllerLinkDescriptor) == 72);
 enum SmcControlProperty : u32 {
   kControllerEnable = 208,  // value: u8
   kControllerLink = 209,
-  kControllerOutput = 210,  // value: ControllerOutput
+  kControllerOutputSetting = 210,  // value: ControllerOutputSetting
 };
-struct ControllerOutput {
+struct ControllerOutputSetting {
   u32 value;           // see HMX_board_smc_gpio_write()
   u16 output, unused;  // `output`: number of the output, 0 or 1
 };

@@ -12,7 +12,7 @@ enum ActivityCode : u32 {
   kRunning = 0x40,
   kCycling = 0x80,
   kFastTravel = 0x1000,
-  kGentle = 0x100000,
+  kLightMovement = 0x100000,
   kExercise = 0x200000,
 
   kNotMoving = 0x303,  // mask of all codes without movement

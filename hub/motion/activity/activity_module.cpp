@@ -31,10 +31,10 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
 
   // These functions pass sensor samples to the algorithms.
-  void on_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
-  void on_magnetic_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
-  void on_rotation(const GyroscopeEntry& entry);
-  void on_attitude(const SlowDeviceMotionEntry& entry);
+  void on_acceleration(const AccelerometerSample& entry) { activity_->add(entry.acceleration, entry.time); }
+  void on_magnetic_field(const CompassSample& entry) { activity_->add_magnetometer(entry.field); }
+  void on_rotation(const GyroscopeSample& entry);
+  void on_attitude(const LowRateDeviceMotionSample& entry);
   void on_orientation(const WristOrientation& orientation);
   void on_demand_changed();
   void send_diagnostics();
@@ -46,13 +46,13 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   QVRActivityAggregate* activity_ = nullptr;
   bool is_youth_ = false, sends_diagnostics_ = false;
 
-  ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
-  ChannelReader<SlowDeviceMotionEntry> attitude_{channels::slow_device_motion};
-  ChannelReader<LightEntry> light_{channels::light};
-  ChannelReader<GyroscopeEntry> gyroscope_{channels::gyroscope};
+  ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
+  ChannelReader<LowRateDeviceMotionSample> attitude_{channels::low_rate_device_motion};
+  ChannelReader<LightSample> light_{channels::light};
+  ChannelReader<GyroscopeSample> gyroscope_{channels::gyroscope};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   Subscription<WristOrientation> wrist_{topics::wrist};
-  ChannelReader<CompassEntry> compass_{channels::compass};
+  ChannelReader<CompassSample> compass_{channels::compass};
   QVREventGroupWatcher state_watcher_{topics::stateGroup}, step_watcher_{topics::stepGroup};
 };
 constinit ActivityModule activity;
@@ -87,7 +87,7 @@ void ActivityModule::on_demand_changed() {
 // Handles the end of an epoch. The light that was measured since the last epoch belongs to the epoch that is classified
 // now.
 void ActivityModule::on_epoch(const ActivityResult& result) {
-  for (LightEntry entry; light_.read(entry);) activity_->add_light(entry.lux);
+  for (LightSample entry; light_.read(entry);) activity_->add_light(entry.lux);
   topics::epochGroup.post({result.time, result.state});
 }
 
@@ -104,19 +104,19 @@ void ActivityModule::send_diagnostics() {
                                         .forearm = band[Features::kForearmEnergy],
                                         .vertical90 = band[Features::kVerticalPercentile90],
                                         .cycles_now = cycling.epoch_probability,
-                                        .high_energy = band[Features::kHighEnergy],
+                                        .high_energy = band[Features::kHighBandEnergy],
                                         .cycles = cycling.history_probability,
-                                        .vertical = band[Features::kVertical]});
+                                        .vertical = band[Features::kVerticalMovement]});
 }
 
-void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
+void ActivityModule::on_rotation(const GyroscopeSample& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
     activity_->step_detector.false_step_filter().add_rotation_rate(entry.rate.x - kDegreesPerRadian * bias.bias.x,
                                                              entry.time);
 }
 
-void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
+void ActivityModule::on_attitude(const LowRateDeviceMotionSample& entry) {
   activity_->classifier.turning.add(entry.attitude, entry.rotation_rate,
                                     activity_->front_end().orientation());
 }

@@ -13,7 +13,7 @@ QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumC
 }
 
 void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
-  if (time > last_sample_ + kMaxAbsenceTime) reset_user_state();
+  if (time > last_sample_ + kMaxSampleGapTime) reset_user_state();
   measure_sample_interval(time);
   batch_[batched_++] = acceleration;
   if (batched_ < kBatchSize) return;

@@ -24,7 +24,7 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
 void QVRActivityClassifier::classify_epoch() {
   features_ = extractor_.compute();
   const auto [code, confidence] = evaluate_activity_tree(features_.tree);
-  const auto [likeliest, posterior] = classes_.classify(features_.mixture, classify_time_);
+  const auto [likeliest, posterior] = classes_.classify(features_.gaussian_features, classify_time_);
   cycling_result_ = cycling_.add(features_);
 
   tree_confidence_ = confidence;

@@ -4,17 +4,17 @@
 
 CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
   const auto& band = f.band;
-  const float probability = static_cast<float>(kTrainedActivity.cycling.probability(cycling_inputs(f)));
+  const float probability = static_cast<float>(kTrainedActivityModel.cycling.probability(cycling_inputs(f)));
 
   tilts_.push(f.tilt[0]);
   probabilities_.push(probability);
   energy_.push(band[f.kBandAxisEnergy]);
-  along_to_vertical_.push(band[f.kAlongToVerticalRatio]);
-  along_to_across_.push(band[f.kAlongToAcrossRatio]);
-  across_.push(band[f.kAcrossForearm]);
-  along_.push(band[f.kAlongForearm]);
+  along_to_vertical_.push(band[f.kAlongForearmToVerticalRatio]);
+  along_to_across_.push(band[f.kAlongToAcrossForearmRatio]);
+  across_.push(band[f.kMovementAcrossForearm]);
+  along_.push(band[f.kMovementAlongForearm]);
   return {probability, history_probability(),
-          band[f.kPedallingEnergy] < 76.8 && band[f.kLowEnergy] < 75 && band[f.kHighEnergy] > 0.01};
+          band[f.kPedallingEnergy] < 76.8 && band[f.kLowBandEnergy] < 75 && band[f.kHighBandEnergy] > 0.01};
 }
 
 float CyclingDetector::history_probability() const {

@@ -9,17 +9,17 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
           f.magnetic.peak,
           f.magnetic.energy,
           f.band[f.kPedallingEnergy],
-          f.band[f.kHighEnergy],
+          f.band[f.kHighBandEnergy],
           f.tilt[3],
           f.band[f.kForearmEnergy],
           f.band[f.kBandMedianCrossings],
           f.band[f.kVerticalPercentile90],
           f.band[f.kBandVerticalPeakBin],
-          f.band[f.kAlongToVerticalRatio],
-          f.band[f.kAlongToAcrossRatio],
-          f.band[f.kVertical],
-          f.band[f.kAcrossForearm],
-          f.band[f.kAlongForearm]};
+          f.band[f.kAlongForearmToVerticalRatio],
+          f.band[f.kAlongToAcrossForearmRatio],
+          f.band[f.kVerticalMovement],
+          f.band[f.kMovementAcrossForearm],
+          f.band[f.kMovementAlongForearm]};
 }
 
 class CyclingDetector {

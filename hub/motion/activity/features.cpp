@@ -72,8 +72,8 @@ ActivityFeatures QVRActivityFeatureExtractor::compute() {
   QVR_tilt_features(front_end_, vertical.up, vertical.along, vertical.spectrum, out.tilt);
 
   const auto energy = band_meter_.filteredEnergy();
-  out.band[out.kLowEnergy] = energy.low;
-  out.band[out.kHighEnergy] = energy.high;
+  out.band[out.kLowBandEnergy] = energy.low;
+  out.band[out.kHighBandEnergy] = energy.high;
   out.band[out.kPedallingEnergy] = energy.pedalling;
 
   if (has_new_field_) compute_magnetic_features();
@@ -106,9 +106,9 @@ void QVRActivityFeatureExtractor::compute_axis_features(ActivityFeatures& out) c
   out.tree.peak = find_peak(*spectra[index_of_largest(variances)]).value;
   out.tree.high_band = QVR_band_sum(kNineHz, kLastBinIndex, combined);
   out.tree.deviation = std::sqrt(variances.x + variances.y + variances.z);
-  out.mixture[out.kDominantPeak] = stands_out ? peak.value : 0;
-  out.mixture[out.kAxisEntropy] = QVR_spectral_entropy(*spectra[heaviest]);
-  out.mixture[out.kAxisEnergy] = out.band[out.kBandAxisEnergy] = energy[heaviest];
+  out.gaussian_features[out.kDominantPeak] = stands_out ? peak.value : 0;
+  out.gaussian_features[out.kAxisEntropy] = QVR_spectral_entropy(*spectra[heaviest]);
+  out.gaussian_features[out.kAxisEnergy] = out.band[out.kBandAxisEnergy] = energy[heaviest];
 }
 
 void QVRActivityFeatureExtractor::compute_vertical_features(ActivityFeatures& out) {
@@ -118,12 +118,13 @@ void QVRActivityFeatureExtractor::compute_vertical_features(ActivityFeatures& ou
   const float median = along.percentile(50);
 
   out.tree.entropy = QVR_spectral_entropy(spectrum);
-  out.mixture[out.kVerticalDeviation] = along.meanAbsDeviation(median);
-  out.mixture[out.kMedianCrossings] = out.band[out.kBandMedianCrossings] =
+  out.gaussian_features[out.kVerticalDeviation] = along.meanAbsDeviation(median);
+  out.gaussian_features[out.kMedianCrossings] = out.band[out.kBandMedianCrossings] =
       static_cast<float>(along.count_crossings(median));
-  out.mixture[out.kVerticalPeakBin] = out.band[out.kBandVerticalPeakBin] =
+  out.gaussian_features[out.kVerticalPeakBin] = out.band[out.kBandVerticalPeakBin] =
       static_cast<float>(std::max(find_peak(spectrum).bin, 0));
-  vertical_stats_ = {out.mixture[out.kVerticalDeviation], along.percentile(90), mean_level50_, low_band50_};
+  vertical_stats_ = {out.gaussian_features[out.kVerticalDeviation], along.percentile(90), mean_level50_,
+                     low_band50_};
 }
 
 void QVRActivityFeatureExtractor::compute_band_features(const VerticalMovement& vertical,
@@ -140,11 +141,11 @@ void QVRActivityFeatureExtractor::compute_band_features(const VerticalMovement& 
   const float up = QVR_band_sum(lo, hi, vertical.spectrum);
   const float arm = band_along(along), side = band_along(across);
 
-  out.band[out.kVertical] = up;
-  out.band[out.kAlongForearm] = arm;
-  out.band[out.kAcrossForearm] = side;
-  out.band[out.kAlongToAcrossRatio] = side > 0 ? arm / side : 0;
-  out.band[out.kAlongToVerticalRatio] = up > 0 ? arm / up : 0;
+  out.band[out.kVerticalMovement] = up;
+  out.band[out.kMovementAlongForearm] = arm;
+  out.band[out.kMovementAcrossForearm] = side;
+  out.band[out.kAlongToAcrossForearmRatio] = side > 0 ? arm / side : 0;
+  out.band[out.kAlongForearmToVerticalRatio] = up > 0 ? arm / up : 0;
   out.band[out.kForearmEnergy] = forearm100_;
   out.band[out.kVerticalPercentile90] = vertical.along.percentile(90);
 }

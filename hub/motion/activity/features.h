@@ -13,7 +13,7 @@ struct ActivityFeatures {
   } tree;
 
   // Inputs of the Gaussian model.
-  enum Mixture {
+  enum GaussianFeature {
     kVerticalDeviation,  // mean distance of the acceleration along gravity from its median
     kDominantPeak,
     kAxisEntropy,
@@ -22,18 +22,18 @@ struct ActivityFeatures {
     kVerticalPeakBin,
     kGaussianFeatureCount
   };
-  std::array<float, kGaussianFeatureCount> mixture;
+  std::array<float, kGaussianFeatureCount> gaussian_features;
 
   // Computed from the samples at 100 Hz, in a frame with one vertical axis. Bands are 0.4 to 4.3 Hz unless stated
   // otherwise.
-  enum Band {
-    kVertical,
-    kAlongForearm,   // horizontal, in the direction of the forearm
-    kAcrossForearm,  // horizontal, across the forearm
-    kAlongToAcrossRatio,
-    kAlongToVerticalRatio,
-    kLowEnergy,
-    kHighEnergy,
+  enum BandFeature {
+    kVerticalMovement,
+    kMovementAlongForearm,   // horizontal, in the direction of the forearm
+    kMovementAcrossForearm,  // horizontal, across the forearm
+    kAlongToAcrossForearmRatio,
+    kAlongForearmToVerticalRatio,
+    kLowBandEnergy,
+    kHighBandEnergy,
     kPedallingEnergy,
     kForearmEnergy,  // movement of the x axis, from 0.4 Hz upwards
     kVerticalPercentile90,
@@ -55,7 +55,7 @@ struct ActivityFeatures {
 
 // Movement in an epoch, from the samples at 50 Hz. `vertical_deviation` and `percentile90` describe the movement along
 // gravity; `mean_level` and `low_band` are computed from the spectra of all three axes.
-struct VerticalStats {
+struct VerticalMovementStats {
   float vertical_deviation = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };
 
@@ -74,7 +74,8 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
 
   // Computes the features of an epoch. Must be called after the epoch's spectra were distributed.
   ActivityFeatures compute();
-  const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of the last `compute()`
+  // Returns the statistics of the last compute().
+  const VerticalMovementStats& verticalStats() const { return vertical_stats_; }
 
  private:
   struct VerticalMovement;
@@ -89,7 +90,7 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
   Spectrum x50_{}, y50_{}, z50_{};
   float mean_level50_ = 0, low_band50_ = 0, forearm100_ = 0;
 
-  VerticalStats vertical_stats_;
+  VerticalMovementStats vertical_stats_;
 
   QVRAxisWindows field_{100};
   bool has_new_field_ = false;

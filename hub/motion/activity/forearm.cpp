@@ -22,7 +22,7 @@ void ForearmMotion::fill_result(ActivityResult& result) {
   result.forearm_band = forearm_band_;
   result.fast_forearm_band = fast_forearm_band_;
   result.has_forearm = 1;
-  result.posture = is_standing(result.rhythm);
+  result.posture = is_wearer_standing(result.rhythm);
 }
 
 // Returns the frequency of the steps. An arm that swings once in two steps causes a peak at half the step frequency and
@@ -77,7 +77,7 @@ void ForearmMotion::measure_slow_swings(ActivityResult& result) {
   result.slow_rate = swings ? static_cast<float>(swings) / sum : 0;
 }
 
-bool ForearmMotion::is_standing(float rhythm) const {
+bool ForearmMotion::is_wearer_standing(float rhythm) const {
   constexpr float kRhythmic = 0.2f, kHanging = -0.598817f, kLevel = 0.238883f;
   const QVRAxisWindows& axes = front_end_.axes100();
   const float tilt = front_end_.arm_tilt();

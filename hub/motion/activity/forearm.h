@@ -17,7 +17,7 @@ class ForearmMotion : public QVRSpectrumConsumer {
  private:
   float estimate_step_frequency() const;
   void measure_slow_swings(ActivityResult& result);
-  bool is_standing(float rhythm) const;
+  bool is_wearer_standing(float rhythm) const;
 
   static const QVRIIRCoefficients kSlowSwingFilter;
 

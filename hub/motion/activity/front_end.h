@@ -10,7 +10,7 @@ struct Orientation {
   // Returns 1 if the x axis points to the elbow, or -1 if it points to the hand.
   constexpr float tilt_sign() const { return wrist == crown ? 1 : -1; }
   // Returns 1 if the y axis points away from the thumb, or -1 if it points to the thumb's side.
-  constexpr float thumb_sign() const { return crown ? 1 : -1; }
+  constexpr float sign_away_from_thumb() const { return crown ? 1 : -1; }
 };
 
 class QVRMotionFrontEnd {
@@ -36,7 +36,7 @@ class QVRMotionFrontEnd {
   float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const;
   float arm_tilt() const;  // tilt of the x axis, from all samples at 100 Hz
   // Returns how far the thumb's side of the wrist points up on average: 1 up, 0 horizontally, -1 down.
-  float thumb_tilt() const { return orientation_.thumb_sign() * axes50_.axes[1].mean(); }
+  float thumb_tilt() const { return orientation_.sign_away_from_thumb() * axes50_.axes[1].mean(); }
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
   Orientation orientation() const { return orientation_; }

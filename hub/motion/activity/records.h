@@ -7,7 +7,7 @@
 
 // After a longer gap in the samples, history is discarded: the accelerometer may have been suspended, and the wearer
 // may have changed the activity during that time.
-constexpr u64 kMaxAbsenceTime = 5 * kSecond;
+constexpr u64 kMaxSampleGapTime = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;

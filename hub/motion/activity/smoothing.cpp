@@ -4,7 +4,7 @@ u32 ActivitySmoothing::still_epochs_ = 0;
 
 namespace {
 constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Walking = kWalking,
-                       Running = kRunning, Cycling = kCycling, Gentle = kGentle, Exercise = kExercise,
+                       Running = kRunning, Cycling = kCycling, Light = kLightMovement, Exercise = kExercise,
                        Fast = kFastTravel;
 
 // The next reported activity for each currently reported activity (row) and for the activity that the newest epoch
@@ -15,12 +15,12 @@ constexpr struct {
     // columns: moving, walking, running, still, gentle, cycling, exercise, fast
     {Resting, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
     {Still, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
-    {Moving, {Moving, Walking, Running, Still, Gentle, Cycling, Exercise, Fast}},
+    {Moving, {Moving, Walking, Running, Still, Light, Cycling, Exercise, Fast}},
     {Walking, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
     {Running, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
     {Exercise, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
     {Cycling, {Moving, Moving, Moving, Moving, Moving, Cycling, Moving, Fast}},
-    {Gentle, {Moving, Moving, Moving, Moving, Gentle, Moving, Moving, Fast}},
+    {Light, {Moving, Moving, Moving, Moving, Light, Moving, Moving, Fast}},
     {Fast, {Fast, Moving, Moving, Moving, Fast, Moving, Moving, Fast}},
 };
 
@@ -36,7 +36,7 @@ void ActivitySmoothing::smoothEvent(Event event) {
   const ActivityCode next = next_activity(state_, event);
   if (state_ == kStill && next == kResting && ++still_epochs_ % kRestEvery) return;
   const bool interrupts_walk =
-      event == kStillDetected || event == kMovingDetected || event == kGentleDetected;
+      event == kStillDetected || event == kMovingDetected || event == kLightMovementDetected;
   if (state_ == kWalking && interrupts_walk && interrupted_ < kMaxInterruption) {
     ++interrupted_;
     return;
@@ -51,5 +51,5 @@ ActivitySmoothing::Event ActivitySmoothing::event_for_code(u32 code) {
   if (code & kRunning) return kRunningDetected;
   if (code & kCycling) return kCyclingDetected;
   if (code == kExercise) return kExerciseDetected;
-  return code == kGentle ? kGentleDetected : kMovingDetected;
+  return code == kLightMovement ? kLightMovementDetected : kMovingDetected;
 }

@@ -10,7 +10,7 @@ class ActivitySmoothing {
     kWalkingDetected,
     kRunningDetected,
     kStillDetected,
-    kGentleDetected,
+    kLightMovementDetected,
     kCyclingDetected,
     kExerciseDetected,
     kFastTravelDetected,

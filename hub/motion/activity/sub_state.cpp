@@ -11,7 +11,7 @@ Vector3 horizontal_direction(Vector3 v) {
 float variance(const Welford& seen) { return seen.n < 2 ? 0 : seen.m2 / static_cast<float>(seen.n - 1); }
 
 // Returns the probability that the movement is as strong as an exercise.
-float vigorous_probability(const VerticalStats& v) {
+float vigorous_probability(const VerticalMovementStats& v) {
   constexpr float kBias = 4.393354f, kLimit = 83;
   const struct {
     float weight, value, mean, deviation;
@@ -47,7 +47,8 @@ void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Ori
   last_x_ = x;
 }
 
-MotionSubState classify_sub_state(u32 code, const VerticalStats& v, const TurningStatistics& turning) {
+MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& v,
+                                  const TurningStatistics& turning) {
   if (code == kCycling) return {2, 5};
   if (vigorous_probability(v) <= 0.25f) return {3, 1};
 

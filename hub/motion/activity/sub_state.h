@@ -25,4 +25,5 @@ class TurningStatistics {
   Vector3 last_down_, last_x_;
 };
 
-MotionSubState classify_sub_state(u32 code, const VerticalStats& movement, const TurningStatistics& turning);
+MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& movement,
+                                  const TurningStatistics& turning);

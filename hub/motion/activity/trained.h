@@ -2,10 +2,10 @@
 #pragma once
 #include "hub/motion/activity/boosted_trees.h"
 
-struct TrainedActivity {
-  static constexpr u32 kClasses = 5, kFeatures = 6;
+struct TrainedActivityModel {
+  static constexpr u32 kClassCount = 5, kFeatureCount = 6;
 
-  float inverse_covariances[kClasses][kFeatures][kFeatures];
+  float inverse_covariances[kClassCount][kFeatureCount][kFeatureCount];
   BoostedTrees cycling;
 };
-extern const TrainedActivity kTrainedActivity;
+extern const TrainedActivityModel kTrainedActivityModel;

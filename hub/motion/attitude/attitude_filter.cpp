@@ -155,8 +155,9 @@ bool QVRAttitudeFilter::initializeState(Vector3 north_body, Vector3 north_refere
     return false;
   }
   TwoVectorSolution solution;
-  if (!solve_two_vectors({north_body, north_reference, 1 / std::fmax(north_variance, 0.04f)},
-                         {gravity, kDownAxis, 1 / std::fmax(square(off / norm), 0.0109f)}, solution)) {
+  if (!find_attitude_from_two_vectors({north_body, north_reference, 1 / std::fmax(north_variance, 0.04f)},
+                                      {gravity, kDownAxis, 1 / std::fmax(square(off / norm), 0.0109f)},
+                                      solution)) {
     QVR_LOG("initializeState northAndGravity failed");
     return false;
   }

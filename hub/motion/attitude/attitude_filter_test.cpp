@@ -10,7 +10,7 @@ using soc::Wrist;
 struct Attitude : testing::Test {
   Attitude() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kInterval);
+    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
   }
   void track(double seconds) {
     turned.simulate(seconds, [this](const SimulatedDevice::Sample& sample) {

@@ -12,7 +12,7 @@ void QVRHMXDMContainer::activate() {
   set_flag(kHasGyroBias, inputs_.biasValid);
 }
 
-void QVRHMXDMContainer::onAccel(const AccelerometerEntry& sample, bool is_moving) {
+void QVRHMXDMContainer::onAccel(const AccelerometerSample& sample, bool is_moving) {
   set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kMaxAcceleration);
   set_event_flag(kCorrectedByGravity, filter_.updateGravity());
   if (client->needs_motion && filter_.isReady())
@@ -26,8 +26,8 @@ void QVRHMXDMContainer::onGyro(Vector3 rate, u64 time) {
 }
 
 void QVRHMXDMContainer::report(u64 time) {
-  if (client->needs_fast_motion && filter_.isReady())
-    client->on_fast_motion(
+  if (client->needs_high_rate_motion && filter_.isReady())
+    client->on_high_rate_motion(
         {filter_.attitude(), filter_.rotationRate(), filter_.userAcceleration(), flags_, time});
   if (has_heading && !inputs_.magRing.count()) return;
   set_flag(kAttitudeReady, filter_.isReady());

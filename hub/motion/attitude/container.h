@@ -12,9 +12,9 @@ class DeviceMotionClient {
  public:
   virtual void publishReport(std::span<const std::byte> report, u64 time) = 0;
   // These functions are for clients within this image. A client has to set the flags below to receive the calls.
-  virtual void on_motion(const SlowDeviceMotionEntry&) {}
-  virtual void on_fast_motion(const DeviceMotionEntry&) {}
-  bool needs_motion = false, needs_fast_motion = false;
+  virtual void on_motion(const LowRateDeviceMotionSample&) {}
+  virtual void on_high_rate_motion(const DeviceMotionSample&) {}
+  bool needs_motion = false, needs_high_rate_motion = false;
 
  protected:
   ~DeviceMotionClient() = default;
@@ -26,7 +26,7 @@ class QVRHMXDMContainer {
 
   void activate();  // must be called when a new client has arrived
 
-  void onAccel(const AccelerometerEntry& sample, bool is_moving);
+  void onAccel(const AccelerometerSample& sample, bool is_moving);
   // For each sample of the gyroscope, call onGyro(), HeadingInputs::onGyro() and report() in this order: onGyro() still
   // needs the previous sample from the inputs.
   void onGyro(Vector3 rate, u64 time);

@@ -9,7 +9,7 @@ namespace {
 struct ContainerTest : testing::Test, DeviceMotionClient {
   ContainerTest() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kInterval);
+    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
     container.client = this;
     turned.set_movements({{soc::Wrist::still, 100}});
     container.activate();

@@ -27,7 +27,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    device_motion_provider.set_max_latency(on || needs_fast_motion ? kNoLatency : kDefaultMaxLatency);
+    device_motion_provider.set_max_latency(on || needs_high_rate_motion ? kZeroLatency : kDefaultMaxLatency);
   }
 
   void publishReport(Bytes report, u64 time) override;
@@ -180,12 +180,12 @@ void QVRHMXDMService::recompute(bool restarts) {
   release_.stop();
   if (restarts) release();
 
-  const bool reports = interval_ || process_count_ || needs_fast_motion;
+  const bool reports = interval_ || process_count_ || needs_high_rate_motion;
   const bool is_active = reports || is_always_on_ || needs_motion;
   LOG("reportInterval,%u,fastPath,%u,alwaysOnAP,%d,alwaysOnHMX,%u,HMXClient,%d,enableVisualLocalization,%u,"
       "reset,%u",
-      interval_, process_count_, is_always_on_, needs_motion, needs_fast_motion, uses_visual_localization_,
-      restarts);
+      interval_, process_count_, is_always_on_, needs_motion, needs_high_rate_motion,
+      uses_visual_localization_, restarts);
   decimation_ = std::max(interval_ / kProviderInterval, 1u);
   if (is_active) set_reporting(reports);
   if (is_active == (container_.client != nullptr)) return;

@@ -47,11 +47,11 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
   // need every sample at once.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    motion_.set_max_latency(on ? kNoLatency : kDefaultMaxLatency);
+    motion_.set_max_latency(on ? kZeroLatency : kDefaultMaxLatency);
   }
 
  private:
-  void forward(const DeviceMotionEntry& entry) {
+  void forward(const DeviceMotionSample& entry) {
     if (!is_host_awake_ || passed_++ % decimation_) return;
     const DeviceMotionReport report =
         make_device_motion_report(entry.flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
@@ -60,7 +60,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
 
   bool is_host_awake_ = false;
   u32 decimation_ = 1, passed_ = 0;
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+  ChannelReader<DeviceMotionSample> motion_{channels::device_motion};
 };
 
 constinit QVRHMXDeviceMotion6Service device_motion6;

@@ -32,7 +32,7 @@ Vector3 MagneticFieldMonitor::update(Vector3 raw, u64 time, float limit) {
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);
   const CompassCalibration& calibration = inputs_.magCalibration;
-  const bool is_calibrated = calibration.confidence > 0.6f && calibration.source == kConfirmed;
+  const bool is_calibrated = calibration.confidence > 0.6f && calibration.source == kConfirmedFit;
   inputs_.magnetometerValid = is_valid || !is_calibrated;
   inputs_.magRing.push(field);
   return field;

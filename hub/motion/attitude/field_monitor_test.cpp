@@ -5,9 +5,9 @@
 namespace {
 struct MagneticField : testing::Test {
   MagneticField() {
-    inputs.magCalibration = no_calibration();
+    inputs.magCalibration = identity_calibration();
     for (u32 i = 0; i < 3; ++i) inputs.magCalibration.matrix[i][i] = 1 / 50.0f;
-    inputs.magCalibration.source = kConfirmed;
+    inputs.magCalibration.source = kConfirmedFit;
     inputs.magCalibration.confidence = 0.9f;
     monitor.restart();
   }

@@ -30,7 +30,7 @@ void QVRGyroBiasEstimator::biasFitReset() {
   has_converged_ = false;
 }
 
-void QVRGyroBiasEstimator::set_zero_measured_bias(bool on) {
+void QVRGyroBiasEstimator::fix_measured_bias_at_zero(bool on) {
   is_fixed_ = on;
   if (on) discard_estimate();
 }

@@ -12,7 +12,7 @@ class QVRGyroBiasEstimator {
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void set_zero_measured_bias(bool on);  // while this is on, the measured part of the bias stays 0
+  void fix_measured_bias_at_zero(bool on);  // while this is on, the measured part of the bias stays 0
   void set_relaxed_mean_allowed(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }

@@ -24,8 +24,8 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void set_temperature_fit(const GyroBiasFit& fit);
   void onTemperature(float temperature);
 
-  void on_acceleration(const AccelerometerEntry& sample);
-  void on_rotation(const GyroscopeEntry& sample);
+  void on_acceleration(const AccelerometerSample& sample);
+  void on_rotation(const GyroscopeSample& sample);
   void on_sample_interval(const u32& microseconds);
   void check_readiness(u64 time);
 
@@ -37,7 +37,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
     reset_if_disturbed(disturbances_.set_power_status(status));
   }
   void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_power_status(path)); }
-  void on_baseband_load(const u32& is_loading);
+  void on_baseband_firmware_loading(const u32& is_loading);
   void on_speaker_use(const u32& is_in_use);
   void on_load_timeout();
   void reset_if_disturbed(bool is_disturbed);
@@ -51,7 +51,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   QVRHMXService* service_ = nullptr;
   QVRGyroBiasEstimator estimator_;
   GyroDisturbances disturbances_;
-  ProactiveEstimation proactive_;
+  ProactiveBiasEstimation proactive_;
   GyroBiasRecord fallback_{};  // the last record before the gyroscope was disturbed
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
@@ -72,12 +72,12 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   Vector3 gravity_;
   QVRDecimatedLowPass3 acceleration_filter_;
 
-  ChannelReader<GyroscopeEntry> rotation_{channels::gyroscope};
-  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  ChannelReader<GyroscopeSample> rotation_{channels::gyroscope};
+  ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   Subscription<ActivityResult> activities_{topics::stateGroup};
   Subscription<ChargeStatus> charge_{topics::charge_status};
   Subscription<ChargePath> path_{topics::charge_path};
-  Subscription<u32> baseband_{topics::baseband_loads}, speaker_{topics::speaker_plays};
+  Subscription<u32> baseband_{topics::baseband_loads_firmware}, speaker_{topics::speaker_plays};
   Subscription<u32> interval_{topics::gyroscope_interval};
   QVREventGroupWatcher consumers_{topics::gyro_bias};
   TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, load_limit_{};
@@ -100,7 +100,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   charge_.signal();
   path_.attach<&Self::on_charge_path>(this, motion);
   path_.signal();
-  baseband_.attach<&Self::on_baseband_load>(this, motion);
+  baseband_.attach<&Self::on_baseband_firmware_loading>(this, motion);
   speaker_.attach<&Self::on_speaker_use>(this, motion);
   interval_.attach<&Self::on_sample_interval>(this, motion);
   interval_.signal();
@@ -124,18 +124,19 @@ void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   else if (const auto* battery = command.as<BatteryStatus>())
     reset_if_disturbed(disturbances_.set_power_status(*battery));
   else if (const auto* wanted = command.as<HoldGyroBias>())
-    reset_if_disturbed(disturbances_.set_held_by_host(wanted->is_on));
+    reset_if_disturbed(disturbances_.set_disturbance_reported_by_host(wanted->is_on));
 }
 
 void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   if (wanted.gyro_bias_is_fixed) QVR_LOG("disabling dynamic bias estimation!");
   is_fixed_ = wanted.gyro_bias_is_fixed;
-  estimator_.set_zero_measured_bias(is_fixed_);
+  estimator_.fix_measured_bias_at_zero(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
   proactive_.set_pause_duration(wanted.proactive_estimation_pause);
   if (const bool is_checked = wanted.gyroscope_checks_baseband_loading; is_checked != baseband_.is_active()) {
     baseband_.setEnabled(is_checked);
-    on_baseband_load(is_checked && baseband_.latest());  // the baseband may already be loading its firmware
+    // The baseband may already be loading its firmware.
+    on_baseband_firmware_loading(is_checked && baseband_.latest());
   }
   speaker_.setEnabled(wanted.gyroscope_checks_speaker);
   reset_if_disturbed(disturbances_.enable_charger_check(wanted.gyroscope_checks_charger));
@@ -171,7 +172,7 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
 
 // The following functions process the samples of sensors.
 
-void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerEntry& sample) {
+void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerSample& sample) {
   gravity_filter_.update(sample.acceleration);
   if (gravity_samples_ < kMinGravitySamples) ++gravity_samples_;
   if (gravity_samples_ == kMinGravitySamples) {
@@ -184,7 +185,7 @@ void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerEntry& sample
     estimator_.onAccel(acceleration_filter_.state());
 }
 
-void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeEntry& sample) {
+void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeSample& sample) {
   if (last_time_ && sample.time - last_time_ > kSecond) {
     first_time_ = 0;
     has_logged_delay_ = false;
@@ -235,20 +236,20 @@ void QVREmbeddedBiasEstimation::update_proactive_estimation() {
 
 void QVREmbeddedBiasEstimation::update_gyroscope_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
-  rotation_.set_demand(is_wanted);
-  acceleration_.set_demand(is_wanted);
+  rotation_.request_producer(is_wanted);
+  acceleration_.request_producer(is_wanted);
 }
 
 // The following functions handle hardware that disturbs the gyroscope.
 
-void QVREmbeddedBiasEstimation::on_baseband_load(const u32& is_loading) {
+void QVREmbeddedBiasEstimation::on_baseband_firmware_loading(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
   constexpr u64 kMaxLoadTime = 15 * kSecond;
   if (is_loading)
     load_limit_.signal_after(kMaxLoadTime);
   else
     load_limit_.stop();
-  reset_if_disturbed(disturbances_.set_baseband_loading(is_loading));
+  reset_if_disturbed(disturbances_.set_baseband_firmware_loading(is_loading));
 }
 
 void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
@@ -259,7 +260,7 @@ void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
 // the end of the load may be missing.
 void QVREmbeddedBiasEstimation::on_load_timeout() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
-  reset_if_disturbed(disturbances_.set_baseband_loading(false));
+  reset_if_disturbed(disturbances_.set_baseband_firmware_loading(false));
 }
 
 void QVREmbeddedBiasEstimation::reset_if_disturbed(bool is_disturbed) {
@@ -319,11 +320,11 @@ void QVREmbeddedBiasEstimation::set_reporting_each_second(bool on) {
 
 void QVREmbeddedBiasEstimation::report_estimation() {
   const auto event = proactive_.pop_event();
-  service_->publish(GyroEstimationReport{.has_stopped = event != ProactiveEstimation::kNone,
-                                         .event = event != ProactiveEstimation::kNone ? event
+  service_->publish(GyroEstimationReport{.has_stopped = event != ProactiveBiasEstimation::kNone,
+                                         .event = event != ProactiveBiasEstimation::kNone ? event
                                                   : estimator_.has_converged()
-                                                      ? ProactiveEstimation::kConverged
-                                                      : ProactiveEstimation::kStarted,
+                                                      ? ProactiveBiasEstimation::kConverged
+                                                      : ProactiveBiasEstimation::kStarted,
                                          .interval = static_cast<u16>(gyro_interval_),
                                          .dynamic = to_packed_vector(estimator_.measured_bias()),
                                          .variance = to_packed_vector(estimator_.variance()),

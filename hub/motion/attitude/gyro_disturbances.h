@@ -6,28 +6,32 @@
 
 class GyroDisturbances {
  public:
-  enum DisturbanceFlag : u8 { kCharging = 1, kBasebandLoading = 2, kHeldByHost = 4 };
+  enum DisturbanceFlag : u8 { kCharging = 1, kBasebandFirmwareLoading = 2, kReportedByHost = 4 };
 
   // These functions return whether earlier measurements have become invalid.
   bool enable_charger_check(bool on);
   bool set_power_status(const BatteryStatus& battery);
   bool set_power_status(const ChargeStatus& status);
   bool set_power_status(const ChargePath& path);
-  bool set_baseband_loading(bool on) { return set_disturbance(kBasebandLoading, on); }
-  bool set_held_by_host(bool on) { return set_disturbance(kHeldByHost, on); }
+  bool set_baseband_firmware_loading(bool on) { return set_disturbance(kBasebandFirmwareLoading, on); }
+  bool set_disturbance_reported_by_host(bool on) { return set_disturbance(kReportedByHost, on); }
 
-  u8 word() const { return static_cast<u8>(held_ | (may_charge_ && !is_cloaked_ ? kCharging : 0)); }
-  bool prevents_estimation() const { return held_; }
+  u8 word() const {
+    return static_cast<u8>(active_ | (is_charging_possible_ && !is_charger_inactive_ ? kCharging : 0));
+  }
+  bool prevents_estimation() const { return active_; }
 
  private:
   bool set_disturbance(u8 bit, bool on);
-  bool update_charge_permission();
-  bool update_charging();
+  bool update_possible_charging();
+  bool update_charger_status();
 
-  u8 held_ = 0;
+  u8 active_ = 0;
   bool checks_charger_ = false, battery_may_charge_ = false;
-  bool may_charge_ = false;  // the battery is possibly being charged, and this counts as a disturbance
-  bool is_cloaked_ = true;   // the charger reports that it is not charging; overrides `may_charge_`
+  // Whether the battery is possibly being charged, and this counts as a disturbance.
+  bool is_charging_possible_ = false;
+  // Whether the charger reports that it is not charging; overrides `is_charging_possible_`.
+  bool is_charger_inactive_ = true;
   ChargeStatus status_{};
   s32 level_ = 0;
 };

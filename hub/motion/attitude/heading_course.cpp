@@ -82,7 +82,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
 
   TwoVectorSolution solution;
   if (may_restart_ && angle > kFarOff &&
-      solve_two_vectors({axis, ahead, 1}, {down, {0, 0, -1}, 1}, solution)) {
+      find_attitude_from_two_vectors({axis, ahead, 1}, {down, {0, 0, -1}, 1}, solution)) {
     attitude_ = solution.attitude;
     may_restart_ = false;
     QVR_LOG("CourseCorrection, large correction, deltaH, %.3f", angle * kDegreesPerRadian);
@@ -102,7 +102,7 @@ void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   const bool walks = !is_mounted && vehicle.activityCode & kOnFoot && vehicle.valid > 1;
   const bool has_left = inputs_.lastGyroTime > inputs_.vehicleMountTime + kRideEnded;
   const bool has_compass =
-      calibration_changed_ && compass.source == kConfirmed && compass.confidence >= 0.95f;
+      calibration_changed_ && compass.source == kConfirmedFit && compass.confidence >= 0.95f;
   const bool is_lost = inputs_.lastGyroTime > course_time_ + kCourseLost;
   const bool still_rides = is_mounted || (vehicle.mounted && vehicle.mounted_valid);
   const bool has_ended = !still_rides && (has_left || has_compass);

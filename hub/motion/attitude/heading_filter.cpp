@@ -33,7 +33,7 @@ bool QVRHeadingFilter::is_compass_usable() {
     case kAroundOneAxis:
       return confidence > 0.825f && dot(calibration.gravity, quatDownAxis(attitude_)) > 0.94f;
     case kFirstEstimate: return confidence > 0.2704f;
-    case kConfirmed: return confidence > 0.52f || calibration.agrees_with_history & 1;
+    case kConfirmedFit: return confidence > 0.52f || calibration.agrees_with_history & 1;
     default: return false;
   }
 }
@@ -106,7 +106,7 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
   constexpr float kFarOff = 0.8660254f;  // cosine of 30 degrees
   QVR_LOG("visual localization,measurement,%f,%f,%f,%f", seen.x, seen.y, seen.z, seen.w);
   if (dot(quatFirstAxis(seen), quatFirstAxis(attitude_)) < kFarOff &&
-      inputs_.magCalibration.source == kConfirmed)
+      inputs_.magCalibration.source == kConfirmedFit)
     return true;
   was_localized_ = true;
   localization_time_ = inputs_.lastGyroTime;

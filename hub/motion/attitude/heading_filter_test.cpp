@@ -10,12 +10,12 @@ using soc::Wrist;
 struct HeadingTest : testing::Test {
   HeadingTest() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kInterval);
-    calibrate_compass(kConfirmed, 0.9f);
+    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
+    calibrate_compass(kConfirmedFit, 0.9f);
   }
 
   void calibrate_compass(CalibrationSource source, float confidence) {
-    CompassCalibration next = no_calibration();
+    CompassCalibration next = identity_calibration();
     next.source = source;
     next.confidence = confidence;
     for (u32 i = 0; i < 3; ++i) next.matrix[i][i] = 1 / kField;
@@ -69,7 +69,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
       // A calibration of the source kAroundOneAxis is only valid in the attitude in which the device was calibrated.
       // The calibrations of this test do not contain this attitude.
       {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
-      {kFirstEstimate, 0.3f, true}, {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
+      {kFirstEstimate, 0.3f, true}, {kConfirmedFit, 0.5f, false},  {kConfirmedFit, 0.6f, true},
   };
   turned.set_movements({{Wrist::still, 60}});
   for (const auto& [source, confidence, is_trusted] : cases) {
@@ -87,7 +87,7 @@ TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
   for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;
   track(2);
   EXPECT_GT(std::fabs(error()), 20);
-  calibrate_compass(kConfirmed, 0.9f);
+  calibrate_compass(kConfirmedFit, 0.9f);
   track(0.1);
   EXPECT_NEAR(error(), 0, 1);
 }
@@ -107,7 +107,7 @@ TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
   EXPECT_FALSE(filter.hasRecentVisualLocalization());
   EXPECT_LT(std::fabs(error()), 5);
 
-  calibrate_compass(kConfirmed, 0.9f);  // now the compass overrules a visual localisation that differs
+  calibrate_compass(kConfirmedFit, 0.9f);  // now the compass overrules a visual localisation that differs
   track(0.1);
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_LT(std::fabs(error()), 5);

@@ -21,8 +21,8 @@ void HeadingInputs::applyVehicleState(const MotionStateRecord& state) {
 }
 
 Vector3 HeadingInputs::calibrated(Vector3 field) const {
-  const Vector3 seen = calibrate(magCalibration, field);
+  const Vector3 seen = calibrated_field(magCalibration, field);
   const float radius = earth_field_strength(magCalibration), reference = magCalibration.reference_radius;
-  return magCalibration.source == kConfirmed && reference > 0 && radius > 0 ? radius / reference * seen
-                                                                            : seen;
+  return magCalibration.source == kConfirmedFit && reference > 0 && radius > 0 ? radius / reference * seen
+                                                                               : seen;
 }

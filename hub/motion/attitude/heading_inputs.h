@@ -12,7 +12,7 @@ struct HeadingInputs : QVRHMXDMInputs {
   // Applies the compass's calibration. The result has length 1 if only the earth's field is present.
   Vector3 calibrated(Vector3 field) const;
 
-  CompassCalibration magCalibration = no_calibration();  // the current calibration
+  CompassCalibration magCalibration = identity_calibration();  // the current calibration
   QVRRingBuffer<Vector3, 16> magRing;                    // filtered field in microtesla
   float disturbance = 0;                                 // length of the newest calibrated field, minus 1
   bool magnetometerValid = false;                        // whether the measured field is that of the earth

@@ -5,9 +5,11 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr u32 kDefaultInterval = 5000;
+constexpr u32 kDefaultSampleInterval = 5000;
 
-float seconds_from(u64 start, u64 end) { return static_cast<float>(static_cast<s64>(end - start)) * 1e-6f; }
+float seconds_between(u64 start, u64 end) {
+  return static_cast<float>(static_cast<s64>(end - start)) * 1e-6f;
+}
 }  // namespace
 
 void QVRHMXDMInputs::start() {
@@ -37,9 +39,9 @@ bool QVRHMXDMInputs::onGyroBias(const GyroBiasRecord& record) {
 
 void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
   if (!microseconds) return;
-  const bool is_fast = microseconds <= kDefaultInterval;
-  rotation_decimation_ = rotations_until_window_ = is_fast ? kDefaultInterval / microseconds : 1;
-  numSamplesForPartialGyroStats = is_fast ? 32 : 32 * kDefaultInterval / microseconds;
+  const bool is_fast = microseconds <= kDefaultSampleInterval;
+  rotation_decimation_ = rotations_until_window_ = is_fast ? kDefaultSampleInterval / microseconds : 1;
+  numSamplesForPartialGyroStats = is_fast ? 32 : 32 * kDefaultSampleInterval / microseconds;
   QVR_LOG("GyroInterval, GyroFreq, %.1f, rotationDecimation, %u, numSamplesForPartialGyroStats, %u",
           1e6f / static_cast<float>(microseconds), rotation_decimation_, numSamplesForPartialGyroStats);
 }
@@ -61,7 +63,7 @@ void QVRHMXDMInputs::align_samples() {
   if (!alignedAccelValid) return;
   const auto turn_to = [&](const Rotation& rotation) {
     alignedAccel =
-        rotationMatrixFromVector(-(seconds_from(time, rotation.time) * rotation.rate)) * alignedAccel;
+        rotationMatrixFromVector(-(seconds_between(time, rotation.time) * rotation.rate)) * alignedAccel;
     time = rotation.time;
   };
   if (rotations_.newest().time < time) return turn_to(rotations_.newest());

@@ -5,7 +5,7 @@
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/core/log.h"
 
-void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
+void ProactiveBiasEstimation::update(u32 activity, bool is_used, u64 now) {
   const bool is_resting = activity == kResting;
   update_rest_time(is_resting, now);
   if (is_on_) {
@@ -24,14 +24,14 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
   }
 }
 
-ProactiveEstimation::Event ProactiveEstimation::get_stop_reason(bool is_resting, u64 now) const {
+ProactiveBiasEstimation::Event ProactiveBiasEstimation::get_stop_reason(bool is_resting, u64 now) const {
   constexpr u64 kMaxInterval = 10'000'001;
   if (now - enabled_at_ >= kMaxInterval) return kTimedOut;
   if (!is_resting) return kMoved;
   return is_at_rest_ ? kAtRest : kNone;
 }
 
-void ProactiveEstimation::update_rest_time(bool is_resting, u64 now) {
+void ProactiveBiasEstimation::update_rest_time(bool is_resting, u64 now) {
   constexpr u64 kLong = 900'000'000;
   if (!is_resting) {
     if (std::exchange(is_resting_long_, false))
@@ -45,4 +45,4 @@ void ProactiveEstimation::update_rest_time(bool is_resting, u64 now) {
   }
 }
 
-ProactiveEstimation::Event ProactiveEstimation::pop_event() { return std::exchange(event_, kNone); }
+ProactiveBiasEstimation::Event ProactiveBiasEstimation::pop_event() { return std::exchange(event_, kNone); }

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-class ProactiveEstimation {
+class ProactiveBiasEstimation {
  public:
   enum Event : u8 { kNone = 0, kConverged = 1, kStarted = 2, kAtRest = 3, kMoved = 4, kTimedOut = 5 };
 

@@ -18,21 +18,21 @@ struct GyroscopeBiasEstimation : testing::Test {
     return on;
   }
   u64 now = 3600 * kSecond;
-  ProactiveEstimation estimation;
+  ProactiveBiasEstimation estimation;
 };
 
 TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(simulate(100, kWalking), 0u);
   EXPECT_EQ(simulate(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(simulate(850, kResting), 1u);
-  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kAtRest);
+  EXPECT_EQ(estimation.pop_event(), ProactiveBiasEstimation::kAtRest);
   EXPECT_EQ(simulate(900, kResting), 1u);
   EXPECT_TRUE(estimation.has_rested_long());
 }
 
 TEST_F(GyroscopeBiasEstimation, StopsAfterTenSecondsOrOnMovement) {
   EXPECT_EQ(simulate(100, kResting, false, false), 11u);
-  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kTimedOut);
+  EXPECT_EQ(estimation.pop_event(), ProactiveBiasEstimation::kTimedOut);
   simulate(900, kResting, false, false);
   EXPECT_EQ(simulate(1, kWalking), 0u);
   estimation.set_pause_duration(0xFFFF);

@@ -8,7 +8,7 @@ MOTION_MODULE(device_motion, device_motion_provider);
 void QVRHMXDMProvider::onSystemReady(RunLoop& motion, QVRHMXService&) {
   using Self = QVRHMXDMProvider;
   run_loop_ = &motion;
-  compass_range();
+  compass_measuring_range();
   field_.restart();
   acceleration_.attach<&Self::onAccel>(this, motion);
   rotation_.attach<&Self::onGyro>(this, motion);
@@ -58,7 +58,7 @@ void QVRHMXDMProvider::updateModes() {
   gyro_mode_ = mode;
 }
 
-void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
+void QVRHMXDMProvider::onAccel(const AccelerometerSample& sample) {
   constexpr float kMinJerk = 0.01f;
   constexpr u32 kStaysOn = 100;
   inputs_.onAccel(sample.acceleration, sample.time);
@@ -102,15 +102,15 @@ void QVRHMXDMProvider::stop_gyroscope() {
   inputs_.setGyroInterval(0);
 }
 
-void QVRHMXDMProvider::onGyro(const GyroscopeEntry& sample) {
+void QVRHMXDMProvider::onGyro(const GyroscopeSample& sample) {
   const Vector3 rate = kRadiansPerDegree * sample.rate;
   if (container.client) container.onGyro(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
   if (container.client) container.report(sample.time);
 }
 
-void QVRHMXDMProvider::onCompass(const CompassEntry& sample) {
-  const Vector3 field = field_.update(sample.field, sample.time, compass_range().limit);
+void QVRHMXDMProvider::onCompass(const CompassSample& sample) {
+  const Vector3 field = field_.update(sample.field, sample.time, compass_measuring_range().limit);
   if (container.needs_heading()) container.on_magnetic_field(field, sample.time);
 }
 

@@ -22,9 +22,9 @@ class QVRHMXDMProvider final : public QVRMotionModule {
  private:
   enum class GyroMode : u8 { off, while_moving, always_on };
 
-  void onAccel(const AccelerometerEntry& sample);
-  void onGyro(const GyroscopeEntry& sample);
-  void onCompass(const CompassEntry& sample);
+  void onAccel(const AccelerometerSample& sample);
+  void onGyro(const GyroscopeSample& sample);
+  void onCompass(const CompassSample& sample);
   void onGyroBias(const GyroBiasRecord& record);
   void onCompassCalibration(const CompassCalibration& calibration);
   void onVisualLocalization(const VisualLocalization& seen);
@@ -43,9 +43,9 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   HeadingInputs inputs_;
   MagneticFieldMonitor field_{inputs_};
 
-  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
-  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope};
-  ChannelReader<CompassEntry> compass_{channels::compass};
+  ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
+  ChannelReader<GyroscopeSample> rotation_{channels::raw_gyroscope};
+  ChannelReader<CompassSample> compass_{channels::compass};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};
   Subscription<VisualLocalization> localization_{topics::visual_localization};

@@ -5,7 +5,7 @@
 #include "hub/motion/core/modules.h"
 
 namespace {
-constinit GyroscopeEntry gyroscope_ring[32]{};
+constinit GyroscopeSample gyroscope_ring[32]{};
 
 class QVRHMXDeviceMotion6 final : public QVRMotionModule {
  public:
@@ -21,7 +21,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
     activity_.attach<&Self::on_activity>(this, motion);
     activity_.enable();
     full_watcher_.attachWatcher<&Self::updateMode>(this, motion);
-    slow_watcher_.attachWatcher<&Self::updateMode>(this, motion);
+    low_rate_watcher_.attachWatcher<&Self::updateMode>(this, motion);
   }
 
  private:
@@ -38,10 +38,10 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void updateMode();
   void updateGyroInterval(u32 interval);
   void request_samples(u32 interval);
-  void on_rotation(const GyroscopeEntry& sample);
-  void on_acceleration(const AccelerometerEntry& sample);
+  void on_rotation(const GyroscopeSample& sample);
+  void on_acceleration(const AccelerometerSample& sample);
   bool detect_motion();
-  void switch_gyroscope(bool is_moving, u64 time);
+  void pause_gyroscope_unless_moving(bool is_moving, u64 time);
   void on_gyro_bias(const GyroBiasRecord& record);
   void on_activity(const ActivityResult& activity) { inputs_.applyVehicleState(activity.state); }
 
@@ -54,19 +54,20 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   QVRAttitudeFilter filter_{inputs_};
 
   QVRHMXServiceInterface gyroscope_;
-  QVREventChannel<GyroscopeEntry> samples_{gyroscope_ring};
-  ChannelReader<GyroscopeEntry> rotation_{samples_};
-  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  QVREventChannel<GyroscopeSample> samples_{gyroscope_ring};
+  ChannelReader<GyroscopeSample> rotation_{samples_};
+  ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   Subscription<GyroBiasRecord> bias_{topics::gyro_bias};
   Subscription<ActivityResult> activity_{topics::stateGroup};
-  QVREventGroupWatcher full_watcher_{channels::device_motion}, slow_watcher_{channels::slow_device_motion};
+  QVREventGroupWatcher full_watcher_{channels::device_motion},
+      low_rate_watcher_{channels::low_rate_device_motion};
 };
 
 void QVRHMXDeviceMotion6::updateMode() {
   const Mode before = mode_;
-  mode_ = full_watcher_.pendingCount()   ? Mode::full_rate
-          : slow_watcher_.pendingCount() ? Mode::while_moving
-                                         : Mode::off;
+  mode_ = full_watcher_.pendingCount()       ? Mode::full_rate
+          : low_rate_watcher_.pendingCount() ? Mode::while_moving
+                                             : Mode::off;
   if (mode_ == before) {
     request_samples(interval_);
     return;
@@ -88,7 +89,7 @@ void QVRHMXDeviceMotion6::updateMode() {
 void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   if (interval == interval_) return;
   QVR_LOG("QVRHMXDeviceMotion6::updateGyroInterval,prev,%u,current,%u", interval_, interval);
-  bias_.set_demand(interval);
+  bias_.request_producer(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
   max_latency_ = ~0u;
@@ -96,7 +97,7 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
 }
 
 void QVRHMXDeviceMotion6::request_samples(u32 interval) {
-  const u32 max_latency = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).max_latency();
+  const u32 max_latency = (mode_ == Mode::full_rate ? full_watcher_ : low_rate_watcher_).max_latency();
   if (std::exchange(max_latency_, max_latency) == max_latency) return;
   // The request is sent from the main run loop, because the motion run loop must not wait for the sensor.
   HMX_main_runloop.run([=, this] { ignore(gyroscope_.request_samples(interval, max_latency)); });
@@ -108,7 +109,7 @@ void QVRHMXDeviceMotion6::on_gyro_bias(const GyroBiasRecord& record) {
   set_event_flag(kBiasWasUpdated, record.is_ready && record.is_updated);
 }
 
-void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
+void QVRHMXDeviceMotion6::on_rotation(const GyroscopeSample& sample) {
   if (mode_ == Mode::off) return;
   const Vector3 rate = kRadiansPerDegree * sample.rate;
   set_event_flag(kFastRotation, maxAbsComponent(rate) > kMaxRotationRate);
@@ -123,16 +124,17 @@ void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
 
 // Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the
 // chip delivers several samples of both sensors together.
-void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerEntry& sample) {
-  for (GyroscopeEntry rotation; rotation_.read_until(sample.time, rotation);) on_rotation(rotation);
+void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerSample& sample) {
+  for (GyroscopeSample rotation; rotation_.read_until(sample.time, rotation);) on_rotation(rotation);
   if (mode_ == Mode::off) return;
   inputs_.onAccel(sample.acceleration, sample.time);
   const bool is_moving = detect_motion();
-  if (mode_ == Mode::while_moving) switch_gyroscope(is_moving, sample.time);
+  if (mode_ == Mode::while_moving) pause_gyroscope_unless_moving(is_moving, sample.time);
   set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kMaxAcceleration);
   set_event_flag(kCorrectedByGravity, filter_.updateGravity());
-  channels::slow_device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
-                                     sample.time, inputs_.gyroOffMode != Quiescence::in_motion, is_moving});
+  channels::low_rate_device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
+                                         sample.time, inputs_.gyroOffMode != Quiescence::in_motion,
+                                         is_moving});
 }
 
 bool QVRHMXDeviceMotion6::detect_motion() {
@@ -144,7 +146,7 @@ bool QVRHMXDeviceMotion6::detect_motion() {
   return motion_countdown_ && motion_countdown_--;
 }
 
-void QVRHMXDeviceMotion6::switch_gyroscope(bool is_moving, u64 time) {
+void QVRHMXDeviceMotion6::pause_gyroscope_unless_moving(bool is_moving, u64 time) {
   const bool was_off = inputs_.gyroOffMode != Quiescence::in_motion;
   if (!is_moving && !was_off) inputs_.enterGyroOff(Quiescence::engine);
   updateGyroInterval(is_moving ? kGyroIntervals[static_cast<u8>(Mode::while_moving)] : 0);

@@ -34,8 +34,8 @@ QVRMatrix3 transpose(const QVRMatrix3& m) {
 }
 }  // namespace
 
-bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
-                       TwoVectorSolution& solution) {
+bool find_attitude_from_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
+                                    TwoVectorSolution& solution) {
   constexpr float kMinSine = 0.17364818f;  // sine of 10 degrees
   if (vec3Norm(north.body) == 0 || vec3Norm(gravity.body) == 0) return false;
   const Vector3 g = vec3Normalize(gravity.body), east = vec3Cross(vec3Normalize(north.body), g);

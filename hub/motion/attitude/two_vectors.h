@@ -14,5 +14,5 @@ struct TwoVectorSolution {
 
 // Computes the attitude. `gravity` determines the tilt, and `north` only the heading, so errors in the vertical part of
 // `north` have no effect. Returns false if the two directions are too close to each other.
-bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
-                       TwoVectorSolution& solution);
+bool find_attitude_from_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
+                                    TwoVectorSolution& solution);

@@ -1,6 +1,6 @@
 #include "hub/motion/compass/calibration.h"
 
-Vector3 calibrate(const CompassCalibration& calibration, Vector3 sample) {
+Vector3 calibrated_field(const CompassCalibration& calibration, Vector3 sample) {
   const auto& m = calibration.matrix;
   Vector3 result;
   for (u32 row = 0; row < 3; ++row)

@@ -8,8 +8,8 @@ class CompassCalibrationModule final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = CompassCalibrationModule;
     service_ = &service;
-    if (!compass_range().is_found) return;
-    calibrator_.start(compass_range(), publishCalibration, this);
+    if (!compass_measuring_range().is_found) return;
+    calibrator_.start(compass_measuring_range(), publishCalibration, this);
     compass_.attach<&Self::onCompassSamples>(this, motion);
     compass_.enable();
     acceleration_.attach<&Self::onAccelSamples>(this, motion);
@@ -21,8 +21,8 @@ class CompassCalibrationModule final : public QVRMotionModule {
   }
 
  private:
-  void onCompassSamples(const CompassEntry& sample) { calibrator_.on_compass_sample(sample); }
-  void onAccelSamples(const AccelerometerEntry& sample) { calibrator_.onAccelSample(sample); }
+  void onCompassSamples(const CompassSample& sample) { calibrator_.on_compass_sample(sample); }
+  void onAccelSamples(const AccelerometerSample& sample) { calibrator_.onAccelSample(sample); }
   void onMotionState(const ActivityResult& result) { calibrator_.onMotionState(result.state); }
   void on_disturbance(const u64& time) { calibrator_.on_disturbance(time); }
 
@@ -34,8 +34,8 @@ class CompassCalibrationModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   QVRCompassCalibrator calibrator_;
-  ChannelReader<CompassEntry> compass_{channels::compass};
-  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  ChannelReader<CompassSample> compass_{channels::compass};
+  ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   Subscription<ActivityResult> activity_{topics::stateGroup};
   Subscription<u64> disturbance_{topics::magnetic_disturbance};
 };

@@ -20,6 +20,7 @@ struct CompassCalibration {
   // The following members describe events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
   u64 time;                             // time of the last sample
-  float newest, lowest, highest, mean;  // of CompassEntry::fourth, an additional value that the chip measures
+  // Values of CompassSample::fourth, which the chip measures besides the field.
+  float newest, lowest, highest, mean;
 };
 static_assert(sizeof(CompassCalibration) == 128);

@@ -6,7 +6,7 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/statistics.h"
 
-void QVRCompassCalibrator::start(const CompassRange& range, Publish publish, void* context) {
+void QVRCompassCalibrator::start(const CompassMeasuringRange& range, Publish publish, void* context) {
   range_ = range;
   publish_ = publish;
   context_ = context;
@@ -22,17 +22,17 @@ void QVRCompassCalibrator::onMotionState(const MotionStateRecord& state) {
     machine_.handleEvent(*this, kMotionChanged, {.has_motion_begun = motion_kind_ == 1});
 }
 
-void QVRCompassCalibrator::on_compass_sample(const CompassEntry& sample) {
+void QVRCompassCalibrator::on_compass_sample(const CompassSample& sample) {
   if (motion_kind_) moved_at_ = sample.time;
   const Saturation level = saturation_.update(sample.field, range_);
   if (level != Saturation::none)
     machine_.handleEvent(*this, kReset, {.time = sample.time, .level = level});
   else if (sample.time >= hold_until_)
     collect_point(sample);
-  update_fourth_axis_range(sample);
+  update_fourth_value_range(sample);
 }
 
-void QVRCompassCalibrator::update_fourth_axis_range(const CompassEntry& sample) {
+void QVRCompassCalibrator::update_fourth_value_range(const CompassSample& sample) {
   time_ = sample.time;
   newest_ = sample.fourth;
   mean_ += (newest_ - mean_) / static_cast<float>(++fourth_count_);
@@ -40,7 +40,7 @@ void QVRCompassCalibrator::update_fourth_axis_range(const CompassEntry& sample) 
   highest_ = std::max(highest_, newest_);
 }
 
-void QVRCompassCalibrator::collect_point(const CompassEntry& sample) {
+void QVRCompassCalibrator::collect_point(const CompassSample& sample) {
   const Vector3 field = filter_.update(sample.field);
   if (!is_new_direction(field)) return;
   points_.push(field);

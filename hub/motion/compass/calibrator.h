@@ -16,10 +16,10 @@ class QVRCompassCalibrator {
   using Publish = void (*)(void* context, const CompassCalibration& calibration);
 
   constexpr QVRCompassCalibrator() = default;
-  void start(const CompassRange& range, Publish publish, void* context);
+  void start(const CompassMeasuringRange& range, Publish publish, void* context);
 
-  void on_compass_sample(const CompassEntry& sample);
-  void onAccelSample(const AccelerometerEntry& sample) { gravity_.update(sample.acceleration, sample.time); }
+  void on_compass_sample(const CompassSample& sample);
+  void onAccelSample(const AccelerometerSample& sample) { gravity_.update(sample.acceleration, sample.time); }
   void onMotionState(const MotionStateRecord& state);
   void on_disturbance(u64 time) {
     machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full});
@@ -42,8 +42,8 @@ class QVRCompassCalibrator {
   static const StateMachine::Transition kTransitions[20];
 
   // These functions collect samples. They are defined in calibrator.cpp.
-  void update_fourth_axis_range(const CompassEntry& sample);
-  void collect_point(const CompassEntry& sample);
+  void update_fourth_value_range(const CompassSample& sample);
+  void collect_point(const CompassSample& sample);
   bool is_new_direction(Vector3 field) const;
   bool turns_about_one_axis() const;
   void fit_points(u64 time);
@@ -52,9 +52,9 @@ class QVRCompassCalibrator {
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
   bool fits_recent_points(const EventData&) const;
   bool is_strong_fit(const EventData&) const;
-  bool current_contradicts_one_axis_points(const EventData&) const;
+  bool calibration_contradicts_one_axis_points(const EventData&) const;
   bool is_better_estimate(const EventData&) const;
-  bool current_fits_points(const EventData&) const;
+  bool calibration_fits_points(const EventData&) const;
   bool is_calibration_stale(const EventData&) const;
   bool is_calibration_weak_and_stale(const EventData&) const;
   bool has_rotation_axis_moved(const EventData&) const;
@@ -78,26 +78,26 @@ class QVRCompassCalibrator {
     float residual;  // in microtesla
     u32 points;
   };
-  static constexpr Limits kLooseLimits{4, 16}, kTightLimits{2, 32};
+  static constexpr Limits kLooseFitLimits{4, 16}, kTightFitLimits{2, 32};
   static constexpr float kExpectedField = 48;  // in microtesla
   static constexpr u64 kNever = 0;
 
-  CompassRange range_;
+  CompassMeasuringRange range_;
   Publish publish_ = nullptr;
   void* context_ = nullptr;
 
   SaturationDetector saturation_;
   QVRLowPassFilter3 filter_;
-  RestingGravity gravity_;
+  GravityAtRest gravity_;
   // The samples of the field, and for each sample the direction of gravity at its time.
   CompassPoints points_, gravity_directions_;
   bool is_one_axis_ = false;
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
 
   StateMachine machine_{kTransitions};
-  Limits limits_ = kLooseLimits;
+  Limits limits_ = kLooseFitLimits;
   CalibrationHistory history_;
-  CompassCalibration published_ = no_calibration();
+  CompassCalibration published_ = identity_calibration();
   bool has_agreed_ = false;
 
   u8 motion_kind_ = 0;

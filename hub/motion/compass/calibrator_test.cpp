@@ -48,7 +48,7 @@ TEST_F(CompassCalibratorTest, FindsTheDevicesOwnField) {
   ASSERT_FALSE(published.empty());
   EXPECT_EQ(published.front().source, kFirstEstimate);
   const CompassCalibration& last = published.back();
-  EXPECT_EQ(last.source, kConfirmed);
+  EXPECT_EQ(last.source, kConfirmedFit);
   EXPECT_GT(last.confidence, 0.8f);
   EXPECT_LT(vec3Norm(hard_iron_offset(last) - kDevice), 1);
   EXPECT_NEAR(earth_field_strength(last), kEarth, 1);
@@ -64,7 +64,7 @@ TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   turn(4.8, 1.2f);  // the calibrator pauses after a reset, in case the disturbance is short
   EXPECT_EQ(published.size(), 1u);
   turn(30, 1.2f);
-  EXPECT_EQ(published.back().source, kConfirmed);
+  EXPECT_EQ(published.back().source, kConfirmedFit);
   EXPECT_LT(vec3Norm(hard_iron_offset(published.back()) - 1.2f * kDevice), 1);
 }
 
@@ -75,12 +75,12 @@ TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
 
 TEST(CalibrationHistory, RejectsACalibrationThatContradictsAllEarlierOnes) {
   const auto fit = [](Vector3 offset, float radius, float residual) {
-    CompassCalibration made = no_calibration();
+    CompassCalibration made = identity_calibration();
     for (u32 i = 0; i < 3; ++i) {
       made.matrix[i][i] = 1 / radius;
       made.matrix[3][i] = -offset[i] / radius;
     }
-    made.source = kConfirmed;
+    made.source = kConfirmedFit;
     made.spread = 0.5f;
     made.variance = 0;
     made.residual = residual;

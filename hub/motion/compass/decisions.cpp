@@ -13,7 +13,7 @@ constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::k
      &QVRCompassCalibrator::accept_confirmed_fit},
     {kEstimated, kFit, kRefining, &QVRCompassCalibrator::is_strong_fit,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kEstimated, kFit, kCalibrated, &QVRCompassCalibrator::current_contradicts_one_axis_points,
+    {kEstimated, kFit, kCalibrated, &QVRCompassCalibrator::calibration_contradicts_one_axis_points,
      &QVRCompassCalibrator::accept_one_axis_fit},
     {kEstimated, kFit, kEstimated, &QVRCompassCalibrator::is_better_estimate,
      &QVRCompassCalibrator::accept_first_fit},
@@ -25,7 +25,7 @@ constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::k
      &QVRCompassCalibrator::accept_confirmed_fit},
     {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::current_fits_points,
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::calibration_fits_points,
      &QVRCompassCalibrator::accept_confirmed_fit},
     {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_calibration_stale,
      &QVRCompassCalibrator::accept_confirmed_fit},
@@ -65,7 +65,7 @@ bool QVRCompassCalibrator::is_strong_fit(const EventData& event) const {
                                       fit.radius_error < 0.2f && fit.probability >= 0.52f);
 }
 
-bool QVRCompassCalibrator::current_contradicts_one_axis_points(const EventData& event) const {
+bool QVRCompassCalibrator::calibration_contradicts_one_axis_points(const EventData& event) const {
   return event.is_one_axis && is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, points_.count()) >= kMaxFitDeviation;
 }
@@ -74,7 +74,7 @@ bool QVRCompassCalibrator::is_better_estimate(const EventData& event) const {
   return event.fit.confidence >= std::min(0.95f, published_.confidence);
 }
 
-bool QVRCompassCalibrator::current_fits_points(const EventData& event) const {
+bool QVRCompassCalibrator::calibration_fits_points(const EventData& event) const {
   return !is_moving_on_foot() && !event.is_one_axis &&
          mean_deviation(history_.current(), points_, kRecentPointCount) < kMaxFitDeviation;
 }
@@ -125,7 +125,7 @@ void QVRCompassCalibrator::accept_one_axis_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kAroundOneAxis, kExpectedField));
 }
 void QVRCompassCalibrator::accept_rescored_fit(const EventData& event) {
-  apply_calibration(with_score(event.fit, kConfirmed, kExpectedField));
+  apply_calibration(with_score(event.fit, kConfirmedFit, kExpectedField));
 }
 
 void QVRCompassCalibrator::accept_confirmed_fit(const EventData& event) {
@@ -134,18 +134,18 @@ void QVRCompassCalibrator::accept_confirmed_fit(const EventData& event) {
 }
 
 void QVRCompassCalibrator::start_refining(const EventData& event) {
-  limits_ = kTightLimits;
-  has_agreed_ = history_.add_fit(with_score(event.fit, kConfirmed, kExpectedField), event.time);
+  limits_ = kTightFitLimits;
+  has_agreed_ = history_.add_fit(with_score(event.fit, kConfirmedFit, kExpectedField), event.time);
 }
 
 void QVRCompassCalibrator::restart_collection(const EventData&) {
-  limits_ = kLooseLimits;
+  limits_ = kLooseFitLimits;
   discard_points();
   published_.confidence = 0;
 }
 
 void QVRCompassCalibrator::reset(const EventData& event) {
-  limits_ = kLooseLimits;
+  limits_ = kLooseFitLimits;
   discard_points();
   history_.clear(event.level == Saturation::partial);
   history_.clear_current_calibration();
@@ -155,5 +155,5 @@ void QVRCompassCalibrator::reset(const EventData& event) {
 void QVRCompassCalibrator::reset_and_publish(const EventData& event) {
   reset(event);
   countReset();
-  apply_calibration(no_calibration());
+  apply_calibration(identity_calibration());
 }

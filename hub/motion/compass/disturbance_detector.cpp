@@ -4,7 +4,7 @@
 
 #include "common/durations.h"
 
-bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const CompassRange& range) {
+bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const CompassMeasuringRange& range) {
   constexpr u64 kSettles = 500'000;
   if (!first_time_) first_time_ = time;
   const bool was_saturated = saturation_.is_saturated();

@@ -7,7 +7,7 @@
 class QVRMagneticDisturbanceDetector {
  public:
   // Returns whether the compass should be cleaned now.
-  bool update(Vector3 field, u64 time, const CompassRange& range);
+  bool update(Vector3 field, u64 time, const CompassMeasuringRange& range);
   void set_moving(bool on) { is_moving_ = on; }
   const MagneticDisturbance& report() const { return report_; }
   void record_demagnetization(bool has_succeeded);

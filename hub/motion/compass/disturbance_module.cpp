@@ -9,7 +9,7 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = MagneticDisturbanceModule;
-    if (!compass_range().limits_magnitude) return;
+    if (!compass_measuring_range().limits_magnitude) return;
     motion_ = &motion;
     service_ = &service;
     samples_.attach<&Self::on_magnetic_field>(this, motion);
@@ -19,8 +19,8 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   }
 
  private:
-  void on_magnetic_field(const CompassEntry& sample) {
-    if (detector_.update(sample.field, sample.time, compass_range()))
+  void on_magnetic_field(const CompassSample& sample) {
+    if (detector_.update(sample.field, sample.time, compass_measuring_range()))
       HMX_main_runloop.run([this] { demagnetize(); });
   }
   void on_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
@@ -45,7 +45,7 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   RunLoop* motion_ = nullptr;
   QVRHMXService* service_ = nullptr;
   QVRMagneticDisturbanceDetector detector_;
-  ChannelReader<CompassEntry> samples_{channels::compass};
+  ChannelReader<CompassSample> samples_{channels::compass};
   Subscription<ActivityResult> activity_{topics::stateGroup};
 };
 

@@ -13,7 +13,7 @@ class CalibrationHistory {
   void clear(bool keeps_current);
 
   const CompassCalibration& current() const { return current_; }
-  void clear_current_calibration() { current_ = no_calibration(); }
+  void clear_current_calibration() { current_ = identity_calibration(); }
 
  private:
   static constexpr u32 kMaxFits = 15;
@@ -34,7 +34,7 @@ class CalibrationHistory {
   void activate(const CompassCalibration& fit);
 
   QVRRingBuffer<CompassCalibration, kMaxFits> entries_;
-  CompassCalibration current_ = no_calibration();
+  CompassCalibration current_ = identity_calibration();
   float score_ = 0;
   u64 next_at_ = 0;
 };

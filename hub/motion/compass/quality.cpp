@@ -13,7 +13,7 @@ float measure_coverage(const CompassCalibration& fit, const CompassPoints& point
   Vector3 last;
   float sum = 0;
   for (u32 i = 0; i < points.count(); ++i) {
-    const Vector3 field = calibrate(fit, points.at(i));
+    const Vector3 field = calibrated_field(fit, points.at(i));
     const Vector3 level = field - dot(fit.gravity, field) * fit.gravity;
     const float size = vec3Norm(level);
     if (std::fabs(vec3Norm(field) - 1) > kOff || size <= kMinLevel) continue;
@@ -44,7 +44,7 @@ float measure_spread(const CompassCalibration& fit, const CompassPoints& points)
   ValueRange about, along;
   float last = 0;
   for (u32 i = 0; i < points.count(); ++i) {
-    const Vector3 field = calibrate(fit, points.at(i));
+    const Vector3 field = calibrated_field(fit, points.at(i));
     const float x = dot(field, across), y = dot(field, third), angle = std::atan2(y, x);
     if (i)
       last += std::remainder(angle - last, kFullTurn);
@@ -61,12 +61,12 @@ float mean_deviation(const CompassCalibration& calibration, const CompassPoints&
   const u32 count = std::min(newest, points.count());
   float sum = 0;
   for (u32 i = points.count() - count; i < points.count(); ++i)
-    sum += std::fabs(vec3Norm(calibrate(calibration, points.at(i))) - 1);
+    sum += std::fabs(vec3Norm(calibrated_field(calibration, points.at(i))) - 1);
   return count ? sum / static_cast<float>(count) : 0;
 }
 
 CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& points, Vector3 gravity) {
-  CompassCalibration fit = no_calibration();
+  CompassCalibration fit = identity_calibration();
   const Vector3 shift = -sphere.centre / sphere.radius;
   for (u32 i = 0; i < 3; ++i) {
     fit.matrix[i][i] = 1 / sphere.radius;
@@ -79,7 +79,8 @@ CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& p
   fit.coverage = measure_coverage(fit, points);
   fit.spread = measure_spread(fit, points);
   Welford lengths;
-  for (u32 i = 0; i < points.count(); ++i) welfordUpdate(lengths, vec3Norm(calibrate(fit, points.at(i))));
+  for (u32 i = 0; i < points.count(); ++i)
+    welfordUpdate(lengths, vec3Norm(calibrated_field(fit, points.at(i))));
   fit.variance = lengths.m2 / static_cast<float>(lengths.n);
   return fit;
 }

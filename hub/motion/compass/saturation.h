@@ -7,7 +7,7 @@ enum class Saturation : u8 { none, partial, full };
 
 class SaturationDetector {
  public:
-  Saturation update(Vector3 field, const CompassRange& range) {
+  Saturation update(Vector3 field, const CompassMeasuringRange& range) {
     state_ = range.limits_magnitude ? classify_by_magnitude(vec3Norm(field), range.limit)
                                     : classify_by_axes(field, range.limit);
     return state_;

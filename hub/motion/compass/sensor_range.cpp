@@ -4,10 +4,10 @@
 #include "hub/sensors/compass/magnetometer.h"
 
 namespace {
-CompassRange read_range() {
+CompassMeasuringRange read_range() {
   constexpr float kCoarseLimit = 4800;
   QVRHMXServiceInterface compass;
-  CompassRange range;
+  CompassMeasuringRange range;
   if (compass.find(kSensorUsagePage, kCompassUsage) != IoStatus::ok) return range;
   range.is_found = true;
   range.limits_magnitude = compass.getPropertyU8(kCompassStatus);
@@ -17,7 +17,7 @@ CompassRange read_range() {
 }
 }  // namespace
 
-const CompassRange& compass_range() {
-  static const CompassRange range = read_range();
+const CompassMeasuringRange& compass_measuring_range() {
+  static const CompassMeasuringRange range = read_range();
   return range;
 }

@@ -1,6 +1,6 @@
 #include "hub/motion/compass/still_gravity.h"
 
-void RestingGravity::update(Vector3 acceleration, u64 time) {
+void GravityAtRest::update(Vector3 acceleration, u64 time) {
   constexpr u64 kHolds = 80'000'000;
   constexpr float kOff = 0.06f, kStill = 0.000225f, kPerfectlyStill = 1e-6f;
   if (time - time_ > kHolds) direction_ = {};

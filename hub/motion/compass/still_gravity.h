@@ -3,7 +3,7 @@
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/vector_window.h"
 
-class RestingGravity {
+class GravityAtRest {
  public:
   void start() { filter_.configure(0.2f, 0.01f); }
   void update(Vector3 acceleration, u64 time);

@@ -7,7 +7,7 @@
 #include "hub/motion/core/log.h"
 
 void QVRConditionWindow::update(bool holds, u64 time) {
-  active &= time <= end + kMaxAbsenceTime;
+  active &= time <= end + kMaxSampleGapTime;
   if (holds && !active) start = time;
   if (holds || active) end = time;
   active = holds;
@@ -27,15 +27,15 @@ void QVRMotionAlarms::reset_user_state() {
 }
 
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
-  if (record.time > std::exchange(latest_, record.time) + kMaxAbsenceTime) reset_user_state();
+  if (record.time > std::exchange(latest_, record.time) + kMaxSampleGapTime) reset_user_state();
   const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
   since(SetAlarm::kAlways) = std::min(since(SetAlarm::kAlways), record.time);
   const MotionStateRecord& state = record.state;
   if (!state.valid) return;  // the activity is not known yet
   const u32 activity = state.activityCode;
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };
-  const bool rides = is_any(0x7300);
-  riding_.update(rides, state.classifyTime);
+  const bool is_in_vehicle = is_any(0x7300);
+  in_vehicle_.update(is_in_vehicle, state.classifyTime);
   on_foot_.update(is_any(kWalking | kPacedWalk | kRunning), state.classifyTime);
   resting_.update(activity == kResting || activity == kStill || activity == kMoving || activity == 12,
                   state.classifyTime);
@@ -49,10 +49,10 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
       {SetAlarm::kMoving, state.moving != 0},
       {SetAlarm::kWalking, is_any(kWalking)},
       {SetAlarm::kRunning, is_any(kRunning)},
-      {SetAlarm::kRiding, rides},
-      {SetAlarm::kNotRiding, !rides},
-      {SetAlarm::kOnFootAfterRide, has_ended_ride(on_foot_, 10'000'000)},
-      {SetAlarm::kRestingAfterRide, has_ended_ride(resting_, 15'000'000)},
+      {SetAlarm::kInVehicle, is_in_vehicle},
+      {SetAlarm::kNotInVehicle, !is_in_vehicle},
+      {SetAlarm::kOnFootAfterVehicle, has_left_vehicle(on_foot_, 10'000'000)},
+      {SetAlarm::kRestingAfterVehicle, has_left_vehicle(resting_, 15'000'000)},
       {SetAlarm::kOnFoot, is_any(kWalking | kPacedWalk | kRunning)},
       {SetAlarm::kStanding, state.posture != 0},
       {SetAlarm::kSimulatedPosture, state.simulated_posture >= 2},
@@ -65,10 +65,10 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
     since(SetAlarm::kWalkingAndRunning) = record.time;
 }
 
-// Returns whether the wearer has ended a ride of more than `min_ride` microseconds and has begun the activity of
+// Returns whether the wearer has ended a ride of more than `min_ride_time` microseconds and has begun the activity of
 // `now` less than a minute later.
-bool QVRMotionAlarms::has_ended_ride(const QVRConditionWindow& now, u64 min_ride) const {
-  if (!now.active || riding_.end - riding_.start <= min_ride) return false;
-  if (now.start < riding_.end) return now.end > riding_.end;
-  return now.start - riding_.end < kMinute;
+bool QVRMotionAlarms::has_left_vehicle(const QVRConditionWindow& now, u64 min_ride_time) const {
+  if (!now.active || in_vehicle_.end - in_vehicle_.start <= min_ride_time) return false;
+  if (now.start < in_vehicle_.end) return now.end > in_vehicle_.end;
+  return now.start - in_vehicle_.end < kMinute;
 }

@@ -35,13 +35,13 @@ class QVRMotionAlarms {
 
   void update_conditions(const TimedMotionState& record);
   void reset_user_state();
-  bool has_ended_ride(const QVRConditionWindow& now, u64 min_ride) const;
+  bool has_left_vehicle(const QVRConditionWindow& now, u64 min_ride_time) const;
 
   struct Trigger {
     u64 since = kNever;     // when the condition became true
     u64 duration = kNever;  // how long the condition must be true
   };
   Trigger triggers_[kTriggerCount];
-  QVRConditionWindow riding_, on_foot_, resting_;
+  QVRConditionWindow in_vehicle_, on_foot_, resting_;
   u64 latest_ = 0;  // time of the latest activity record
 };

@@ -42,7 +42,7 @@ TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
 
 // Until the first classification, the records contain an initial activity, whatever the wearer does.
 TEST_F(MotionAlarms, IgnoreTheActivityBeforeItsFirstClassification) {
-  for (const u32 trigger : {SetAlarm::kResting, SetAlarm::kNotRiding, SetAlarm::kAlways})
+  for (const u32 trigger : {SetAlarm::kResting, SetAlarm::kNotInVehicle, SetAlarm::kAlways})
     alarms.arm(trigger, 2 * kSecond);
   valid = 0;
   EXPECT_EQ(live(5, kStill), Fired{SetAlarm::kAlways});

@@ -51,7 +51,7 @@ void QVRSedentaryAlarm::stop() {
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
   count_new_steps(total_steps);
-  if (now > std::exchange(latest_, now) + kMaxAbsenceTime / kSecond) reset_user_state();
+  if (now > std::exchange(latest_, now) + kMaxSampleGapTime / kSecond) reset_user_state();
   if (!is_running()) return {};
   const s64 to_start = period_start_ - static_cast<s64>(now);
   if (clears_window_ && to_start <= 0) {
@@ -76,8 +76,8 @@ std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps
     end_period(now, false);
   } else {
     if (elapsed < reminder_interval_) return {};
-    if (last_alarm_ != Alarm::reminder_idle && last_alarm_ != Alarm::reminder) {
-      alarm.type = (standing && !in_wheelchair) || steps ? Alarm::reminder : Alarm::reminder_idle;
+    if (last_alarm_ != Alarm::reminder_while_idle && last_alarm_ != Alarm::reminder) {
+      alarm.type = (standing && !in_wheelchair) || steps ? Alarm::reminder : Alarm::reminder_while_idle;
       alarm.wakes = true;
     }
     LOG("sedentaryAlarm reminder expired, alarm.type,%d,alarm.didWake,%d.", alarm.type, alarm.wakes);

@@ -18,7 +18,7 @@ struct [[gnu::packed]] SedentaryAlarmParams {
 };
 
 struct QVRSedentaryAlarmRecord {
-  enum Type : u32 { reminder_idle = 0, expired = 1, stand_credit = 2, reminder = 3, none = 6 };
+  enum Type : u32 { reminder_while_idle = 0, expired = 1, stand_credit = 2, reminder = 3, none = 6 };
 
   s64 time_to_period_start;  // in seconds, like all times here
   u64 now;

@@ -46,25 +46,27 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
     Day day;
     Reported reported;
   } cases[] = {
-      {"sits all day", {}, {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
+      {"sits all day",
+       {},
+       {{50, Alarm::reminder_while_idle}, {60, Alarm::expired}, {110, Alarm::reminder_while_idle}}},
       {"stands up",
        {.stands_from = 20, .stands_until = 30},
-       {{20, Alarm::stand_credit}, {110, Alarm::reminder_idle}}},
+       {{20, Alarm::stand_credit}, {110, Alarm::reminder_while_idle}}},
       {"sits down just before the next period",
        {.stands_from = 55, .stands_until = 60},
-       {{50, Alarm::reminder_idle}, {55, Alarm::stand_credit}, {110, Alarm::reminder_idle}}},
+       {{50, Alarm::reminder_while_idle}, {55, Alarm::stand_credit}, {110, Alarm::reminder_while_idle}}},
       {"walks",
        {.walks_from = 20, .walks_until = 21},
-       {{20, Alarm::stand_credit}, {110, Alarm::reminder_idle}}},
+       {{20, Alarm::stand_credit}, {110, Alarm::reminder_while_idle}}},
       {"only pushes count",
        {.stands_from = 20, .stands_until = 30, .in_wheelchair = true},
-       {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
+       {{50, Alarm::reminder_while_idle}, {60, Alarm::expired}, {110, Alarm::reminder_while_idle}}},
   };
   for (const auto& [what, day, reported] : cases) EXPECT_EQ(live(day, 115), reported) << what;
 }
 
 TEST(SedentaryAlarm, CanStartAtTimeZero) {
-  EXPECT_EQ(live({}, 55, 0), (Reported{{50, Alarm::reminder_idle}}));
+  EXPECT_EQ(live({}, 55, 0), (Reported{{50, Alarm::reminder_while_idle}}));
 }
 
 TEST(SedentaryAlarm, IgnoresStepsBeforeItsStart) {

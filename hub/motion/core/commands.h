@@ -18,7 +18,7 @@ struct MotionCommandLength {
   u8 code;
   u16 length;  // includes the code
 };
-constexpr MotionCommandLength kMotionCommands[] = {
+constexpr MotionCommandLength kMotionCommandLengths[] = {
     {1, 5},   {2, 3},    {3, 16},  {4, 4},  {5, 24},  {6, 54}, {9, 3},    {10, 28}, {11, 3},
     {12, 81}, {13, 14},  {14, 16}, {15, 9}, {16, 56}, {17, 8}, {18, 13},  {19, 6},  {20, 1},
     {21, 2},  {22, 282}, {23, 1},  {24, 1}, {25, 2},  {26, 2}, {28, 2},   {30, 13}, {32, 93},
@@ -28,7 +28,7 @@ constexpr MotionCommandLength kMotionCommands[] = {
 constexpr u32 kMaxMotionCommandSize = 282;
 
 constexpr u32 motion_command_length(u8 code) {  // returns 0 for an unknown code
-  for (const auto& command : kMotionCommands)
+  for (const auto& command : kMotionCommandLengths)
     if (command.code == code) return command.length;
   return 0;
 }
@@ -72,12 +72,12 @@ struct [[gnu::packed]] SetAlarm {
     kMoving = 2,
     kWalking = 3,
     kRunning = 4,
-    kRiding = 5,
-    kNotRiding = 6,
+    kInVehicle = 5,
+    kNotInVehicle = 6,
     kMovingAfterRest = 7,  // `duration` is that of the rest
     kAlways = 9,
-    kOnFootAfterRide = 10,
-    kRestingAfterRide = 11,
+    kOnFootAfterVehicle = 10,
+    kRestingAfterVehicle = 11,
     kWalkingAndRunning = 12,  // both at the same time, which only a host can simulate
     kOnFoot = 13,             // walks or runs
     kStanding = 14,

@@ -1,7 +1,7 @@
 // Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop. Used by
 // modules whose data is in the DRAM.
 //
-//   ChannelReader<CompassEntry> fields_{channels::compass};
+//   ChannelReader<CompassSample> fields_{channels::compass};
 //   QVREventDramGroupDispatcher dispatcher_;
 //   ...
 //   fields_.attach<&Collector::on_field>(this);

@@ -21,7 +21,7 @@ class QVREventGroupWatcher;
 
 // The latency that subscribers accept, in microseconds. Most algorithms use kDefaultMaxLatency: this delay does not
 // affect them, because they evaluate several seconds at a time.
-constexpr u32 kNoLatency = 0, kDefaultMaxLatency = 80'000;
+constexpr u32 kZeroLatency = 0, kDefaultMaxLatency = 80'000;
 
 // The common base of topics and channels.
 struct QVREventGroup {
@@ -47,7 +47,7 @@ class QVREvent {
   void enable() { set(false, true); }
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
-  void set_demand(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
+  void request_producer(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
   bool is_active() const { return active_; }
   // Changes the latency that this subscriber accepts, in microseconds.
   void set_max_latency(u32 latency);
@@ -83,9 +83,9 @@ class QVREvent {
 };
 
 // A subscription that keeps the producer running, but receives none of its results.
-class DemandOnlySubscription : public QVREvent {
+class ProducerRequest : public QVREvent {
  public:
-  constexpr explicit DemandOnlySubscription(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
+  constexpr explicit ProducerRequest(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
       : QVREvent(group, nullptr, 0, max_latency) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);

@@ -147,7 +147,7 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
 }
 
 void HostReports::report_user_record() {
-  UserReport report{.first = user_.reserved1};
+  UserRecordReport report{.first = user_.reserved1};
   const auto record = std::as_bytes(std::span(&user_, 1));
   std::memcpy(report.second, record.data() + 2, sizeof report.second);
   std::memcpy(report.body, record.data() + 8, sizeof report.body);

@@ -8,11 +8,11 @@
 
 namespace {
 constexpr u32 kLogBufferWords = 512, kMaxRecordSize = 16;
-constexpr u32 kTextAddressBits = MotionLogChunk::kTextAddressBits;
+constexpr u32 kTextAddressBitCount = MotionLogChunk::kTextAddressBitCount;
 [[gnu::section(".motion_log_strings")]] constexpr char kEmptyText[] = "";
 
 u32 text_address(const char* text) {
-  return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextAddressBits) - 1);
+  return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextAddressBitCount) - 1);
 }
 
 u32 words[kLogBufferWords], refused[kMaxRecordSize];
@@ -41,7 +41,7 @@ struct MotionLog {
       read = (end + 1) % kLogBufferWords;
     }
     write = end;
-    words[end - 1] = count << kTextAddressBits;
+    words[end - 1] = count << kTextAddressBitCount;
     return words + start;
   }
 
@@ -49,7 +49,7 @@ struct MotionLog {
   u32 oldest_complete_record() const {
     u32 first = write;
     for (u32 left = (write + kLogBufferWords - read) % kLogBufferWords; left;) {
-      const u32 end = first ? first : kLogBufferWords, length = 1 + (words[end - 1] >> kTextAddressBits);
+      const u32 end = first ? first : kLogBufferWords, length = 1 + (words[end - 1] >> kTextAddressBitCount);
       if (length > left) break;
       left -= length;
       first = end - length;

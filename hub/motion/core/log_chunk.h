@@ -7,7 +7,7 @@ struct [[gnu::packed]] MotionLogChunk {
   static constexpr u32 kMaxWords = 16;
   // Number of bits in a record's last word that contain the text's address; the bits above contain the number of
   // arguments.
-  static constexpr u32 kTextAddressBits = 24;
+  static constexpr u32 kTextAddressBitCount = 24;
 
   u8 code = 2;
   u8 flags;

@@ -30,7 +30,7 @@ Drained read_records() {
 std::vector<u32> numbers(const Drained& drained) {
   std::vector<u32> numbers;
   for (std::span<const u32> left = drained.words; !left.empty();) {
-    const u32 count = left.back() >> MotionLogChunk::kTextAddressBits;
+    const u32 count = left.back() >> MotionLogChunk::kTextAddressBitCount;
     EXPECT_LT(count, left.size()) << "the first one is not whole";
     if (count >= left.size()) break;
     if (count) numbers.push_back(left[left.size() - 1 - count]);

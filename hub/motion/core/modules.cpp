@@ -3,9 +3,9 @@
 OPTIONAL_SLOTS(motion_modules, ALL_MOTION_MODULES)
 
 namespace {
-#define SLOT(slot) &motion_modules::slot,
-constexpr QVRMotionModule* const* kModuleSlots[] = {ALL_MOTION_MODULES(SLOT)};
-#undef SLOT
+#define MODULE_SLOT(slot) &motion_modules::slot,
+constexpr QVRMotionModule* const* kModuleSlots[] = {ALL_MOTION_MODULES(MODULE_SLOT)};
+#undef MODULE_SLOT
 
 template <typename Action>
 void for_each_module(Action action) {

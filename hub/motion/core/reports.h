@@ -103,7 +103,7 @@ struct [[gnu::packed]] StepReport {
   u32 unused3 = 0;
 };
 
-struct [[gnu::packed]] UserReport {
+struct [[gnu::packed]] UserRecordReport {
   u8 code = 21;
   u8 first;
   u8 second[4];
@@ -134,6 +134,6 @@ struct [[gnu::packed]] BasebandSpeedReport {
 
 static_assert(sizeof(PingReport) == 8 && sizeof(ShortReport) == 8 && sizeof(BasebandSpeedReport) == 8);
 static_assert(sizeof(SedentaryReport) == 8 && sizeof(MotionAlarmReport) == 16 && sizeof(StepReport) == 65 &&
-              sizeof(UserReport) == 48);
+              sizeof(UserRecordReport) == 48);
 static_assert(sizeof(CalibrationReport) == 77 && sizeof(VersionReport) == 128);
 static_assert(sizeof(ActivityReport) == 105);

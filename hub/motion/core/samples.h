@@ -4,41 +4,41 @@
 
 constexpr u64 time_difference(u64 a, u64 b) { return a > b ? a - b : b - a; }
 
-struct AccelerometerEntry {
+struct AccelerometerSample {
   Vector3 acceleration;  // in g; at rest it points down: (0, 0, -1) for a device that lies on its back
   u64 time;
 };
 
-struct GyroscopeEntry {
+struct GyroscopeSample {
   Vector3 rate;       // in degrees a second
   float temperature;  // of the chip, in degrees Celsius
   u64 time;
 };
 
-struct CompassEntry {
+struct CompassSample {
   Vector3 field;  // in microtesla
   float fourth;   // a fourth value that the chip measures besides the field
   u64 time;
 };
 
-struct PressureEntry {
+struct PressureSample {
   float pressure;     // in pascals
   float temperature;  // in degrees Celsius
   u64 time;
 };
 
-struct FilteredPressureEntry {  // from one of the pressure filters
+struct FilteredPressureSample {  // from one of the pressure filters
   u64 time;
   float pressure;
 };
 
-struct LightEntry {
+struct LightSample {
   u64 time;
   u16 lux;
 };
 
 // Device motion at the gyroscope's sample rate.
-struct DeviceMotionEntry {
+struct DeviceMotionSample {
   QVRQuaternion attitude{0, 0, 0, 0};  // rotation from the device's frame to the reference frame
   Vector3 rotation_rate;               // in radians a second
   Vector3 user_acceleration;           // in g, without gravity
@@ -47,14 +47,14 @@ struct DeviceMotionEntry {
 };
 
 // Device motion at the accelerometer's sample rate, even while the gyroscope is off.
-struct SlowDeviceMotionEntry {
+struct LowRateDeviceMotionSample {
   QVRQuaternion attitude{0, 0, 0, 0};
   Vector3 rotation_rate, user_acceleration;
   u64 time;
   u8 gyroscope_is_off, is_moving;
 };
 
-struct VerticalMotionEntry {
+struct VerticalMotionSample {
   float altitude;             // in metres
   float speed, acceleration;  // upwards, in m/s and m/s^2
   float bias;                 // bias of the accelerometer
@@ -62,5 +62,5 @@ struct VerticalMotionEntry {
   float covariance[16];       // covariance matrix of altitude, speed, acceleration and bias
   u64 time;
 };
-static_assert(sizeof(DeviceMotionEntry) == 56 && sizeof(SlowDeviceMotionEntry) == 56);
-static_assert(sizeof(VerticalMotionEntry) == 96);
+static_assert(sizeof(DeviceMotionSample) == 56 && sizeof(LowRateDeviceMotionSample) == 56);
+static_assert(sizeof(VerticalMotionSample) == 96);

@@ -76,8 +76,8 @@ IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
   }
   if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
   const u32 value = Reader(data).read<u32>();
-  if (key == kBasebandLoading) {
-    topics::baseband_loads.post(value != 0);
+  if (key == kBasebandFirmwareLoading) {
+    topics::baseband_loads_firmware.post(value != 0);
     return IoStatus::ok;
   }
   if (key == kSpeakerPlaying) {
@@ -237,7 +237,7 @@ void QVRHMXService::requestWake(const WakeReason& reason) {
   QVR_LOG("Waking AP.  reason=%d", code);
   host_ = HostState::waking;
   publish(ShortReport{ShortReport::kWakeRequest, code},
-          wake_host_flags(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
+          flags_to_wake_host(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
 }
 
 void QVRHMXService::drain_log() {

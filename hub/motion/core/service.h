@@ -24,7 +24,7 @@ enum MotionServiceProperty : u32 {
   kChargerConnected = 212,
   kCharging = 213,
   kChargePath = 214,
-  kBasebandLoading = 215,
+  kBasebandFirmwareLoading = 215,
   kSpeakerPlaying = 216,
 };
 
@@ -51,11 +51,11 @@ class QVRHMXService final : public HMXService {
   void endpointPowerChanged(HMXEndpoint&, bool on) override;
   void handleNotification(const Notification& notification) override;
 
-  bool is_log_enabled() const { return log_level_ != kLogOffLevel; }
+  bool is_log_enabled() const { return log_level_ != kLogLevelOff; }
 
  private:
   enum class HostState : u32 { asleep, waking, awake };
-  static constexpr s8 kLogOffLevel = -1;
+  static constexpr s8 kLogLevelOff = -1;
 
   static void on_acceleration_report(void* self, const HMX_report& report);
   void update_accelerometer_request();
@@ -69,7 +69,7 @@ class QVRHMXService final : public HMXService {
   _ksq_queue commands_{};
   RunLoopEventSource has_commands_{}, has_log_{};
   bool is_ready_ = false;
-  s8 log_level_ = kLogOffLevel;
+  s8 log_level_ = kLogLevelOff;
   HostState host_ = HostState::awake;
   u32 charger_is_connected_ = 0, is_charging_ = 0;
 

@@ -18,15 +18,15 @@ constexpr ActivityMapping kActivityMappings[] = {
     {1, Sideband::still},
     {2, Sideband::still},
     {12, Sideband::light_activity},
-    {0x100, Sideband::riding},
-    {0x200, Sideband::riding},
-    {0x1000, Sideband::riding},
-    {0x2000, Sideband::riding},
-    {0x3000, Sideband::riding},
-    {0x4000, Sideband::riding},
-    {0x61000, Sideband::riding},
-    {0x71000, Sideband::riding},
-    {0x81000, Sideband::riding},
+    {0x100, Sideband::in_vehicle},
+    {0x200, Sideband::in_vehicle},
+    {0x1000, Sideband::in_vehicle},
+    {0x2000, Sideband::in_vehicle},
+    {0x3000, Sideband::in_vehicle},
+    {0x4000, Sideband::in_vehicle},
+    {0x61000, Sideband::in_vehicle},
+    {0x71000, Sideband::in_vehicle},
+    {0x81000, Sideband::in_vehicle},
     {0x90040, Sideband::on_foot},
     {0xA0040, Sideband::on_foot},
     {0xB0010, Sideband::on_foot},
@@ -81,7 +81,7 @@ void Sideband::on_motion_state(const TimedMotionState& record) {
 }
 
 void Sideband::configure(u16 wanted) {
-  wanted_ = wanted;
+  requested_signals_ = wanted;
   setMotionGpio(overridden_ & kMotion ? override_state_ : computed_);
   setSecondSignal(overridden_ & kSecondSignal ? override_signal_ : kNoSignal);
   device_motion_.setEnabled(wanted & kDeviceMotion);
@@ -120,13 +120,13 @@ void Sideband::end_overrides(u8 value) {
 }
 
 void Sideband::setMotionGpio(u8 state) {
-  if (!((wanted_ | overridden_) & kMotion)) return;
+  if (!((requested_signals_ | overridden_) & kMotion)) return;
   sendSideband(SidebandPacket::kMotionState, state);
   state_now_ = state;
 }
 
 void Sideband::setSecondSignal(u8 value) {
-  if (!((wanted_ | overridden_) & kSecondSignal)) return;
+  if (!((requested_signals_ | overridden_) & kSecondSignal)) return;
   constexpr u8 kSignals[] = {129, 1};  // codes that are sent for the values 6 and 7
   sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;
@@ -138,7 +138,8 @@ void Sideband::sendSideband(SidebandPacket::Code code, u8 value) {
   if (is_state) QVR_LOG("[Sideband],sending motion state to bb, %d", value);
   const u8 size = code == SidebandPacket::kHello ? offsetof(SidebandPacket, value) : sizeof(SidebandPacket);
   const SidebandPacket packet{.size = size, .time = HMX_get_time(), .code = code, .value = value};
-  HMX_service_publish(service_.record, kSideband, kForBaseband, packet.time, bytes_of(packet).first(size));
+  HMX_service_publish(service_.record, kInternalBasebandMessage, kForBaseband, packet.time,
+                      bytes_of(packet).first(size));
   if (!is_state) return;
   if (pelmo_) {
     const std::array<u8, 5> state{value};

@@ -10,19 +10,19 @@
   }                                    \
   constinit QVREventChannel<Entry> channels::name(name##_ring)
 
-CHANNEL(accelerometer, AccelerometerEntry, 128);
-CHANNEL(fast_accelerometer, AccelerometerEntry, 864);
-CHANNEL(gyroscope, GyroscopeEntry, 128);
-CHANNEL(raw_gyroscope, GyroscopeEntry, 256);
-CHANNEL(compass, CompassEntry, 128);
-CHANNEL(pressure, PressureEntry, 288);
-CHANNEL(barometer, PressureEntry, 32);
-CHANNEL(filteredPressureChannel, FilteredPressureEntry, 3);
-CHANNEL(smoothedPressureChannel, FilteredPressureEntry, 3);
-CHANNEL(light, LightEntry, 12);
-CHANNEL(device_motion, DeviceMotionEntry, 216);
-CHANNEL(slow_device_motion, SlowDeviceMotionEntry, 64);
-CHANNEL(vertical_motion, VerticalMotionEntry, 32);
+CHANNEL(accelerometer, AccelerometerSample, 128);
+CHANNEL(fast_accelerometer, AccelerometerSample, 864);
+CHANNEL(gyroscope, GyroscopeSample, 128);
+CHANNEL(raw_gyroscope, GyroscopeSample, 256);
+CHANNEL(compass, CompassSample, 128);
+CHANNEL(pressure, PressureSample, 288);
+CHANNEL(barometer, PressureSample, 32);
+CHANNEL(filteredPressureChannel, FilteredPressureSample, 3);
+CHANNEL(smoothedPressureChannel, FilteredPressureSample, 3);
+CHANNEL(light, LightSample, 12);
+CHANNEL(device_motion, DeviceMotionSample, 216);
+CHANNEL(low_rate_device_motion, LowRateDeviceMotionSample, 64);
+CHANNEL(vertical_motion, VerticalMotionSample, 32);
 CHANNEL(impact_axes, TesselAxisRecord, 22);
 
 namespace topics {
@@ -47,5 +47,5 @@ constinit Topic<ChargeStatus> charge_status;
 constinit Topic<ChargePath> charge_path;
 constinit Topic<BasebandSpeed> baseband_speed;
 constinit Topic<WristOrientation> wrist;
-constinit Topic<u32> baseband_loads, speaker_plays, gyroscope_interval;
+constinit Topic<u32> baseband_loads_firmware, speaker_plays, gyroscope_interval;
 }  // namespace topics

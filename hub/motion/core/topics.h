@@ -27,19 +27,19 @@ struct VisualLocalization;
 // Channels of samples. The comments show the number of samples a second, if it is constant, and how many samples the
 // channel stores.
 namespace channels {
-extern QVREventChannel<AccelerometerEntry> accelerometer;       // 100 a second, stores 128
-extern QVREventChannel<AccelerometerEntry> fast_accelerometer;  // 800 a second, stores 864
-extern QVREventChannel<GyroscopeEntry> gyroscope;               // 50 a second (filtered), stores 128
-extern QVREventChannel<GyroscopeEntry> raw_gyroscope;           // 200 a second, stores 256
-extern QVREventChannel<CompassEntry> compass;                   // 100 a second, stores 128
-extern QVREventChannel<PressureEntry> pressure;                 // at most 240 a second, stores 288
-extern QVREventChannel<PressureEntry> barometer;                // 25 or 1 a second, for altitudes; stores 32
-extern QVREventChannel<FilteredPressureEntry> filteredPressureChannel;  // 5 a second, stores 3 samples
-extern QVREventChannel<FilteredPressureEntry> smoothedPressureChannel;  // stores 3 samples
-extern QVREventChannel<LightEntry> light;                               // 5 a second, stores 12
-extern QVREventChannel<DeviceMotionEntry> device_motion;                // 200 a second, stores 216
-extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;       // 100 a second, stores 64
-extern QVREventChannel<VerticalMotionEntry> vertical_motion;            // stores 32 samples
+extern QVREventChannel<AccelerometerSample> accelerometer;       // 100 a second, stores 128
+extern QVREventChannel<AccelerometerSample> fast_accelerometer;  // 800 a second, stores 864
+extern QVREventChannel<GyroscopeSample> gyroscope;               // 50 a second (filtered), stores 128
+extern QVREventChannel<GyroscopeSample> raw_gyroscope;           // 200 a second, stores 256
+extern QVREventChannel<CompassSample> compass;                   // 100 a second, stores 128
+extern QVREventChannel<PressureSample> pressure;                 // at most 240 a second, stores 288
+extern QVREventChannel<PressureSample> barometer;                // 25 or 1 a second, for altitudes; stores 32
+extern QVREventChannel<FilteredPressureSample> filteredPressureChannel;    // 5 a second, stores 3 samples
+extern QVREventChannel<FilteredPressureSample> smoothedPressureChannel;    // stores 3 samples
+extern QVREventChannel<LightSample> light;                                 // 5 a second, stores 12
+extern QVREventChannel<DeviceMotionSample> device_motion;                  // 200 a second, stores 216
+extern QVREventChannel<LowRateDeviceMotionSample> low_rate_device_motion;  // 100 a second, stores 64
+extern QVREventChannel<VerticalMotionSample> vertical_motion;              // stores 32 samples
 extern QVREventChannel<TesselAxisRecord> impact_axes;                   // 20 a second, stores 22
 }  // namespace channels
 
@@ -77,7 +77,7 @@ extern Topic<VisualLocalization> visual_localization;
 extern Topic<ChargeStatus> charge_status;
 extern Topic<ChargePath> charge_path;
 // These topics say whether the baseband loads its firmware, and whether the speaker plays. Both disturb the gyroscope.
-extern Topic<u32> baseband_loads, speaker_plays;
+extern Topic<u32> baseband_loads_firmware, speaker_plays;
 extern Topic<BasebandSpeed> baseband_speed;
 extern Topic<u32> gyroscope_interval;  // in microseconds; 0: the gyroscope is off
 }  // namespace topics

@@ -27,8 +27,8 @@ class ElevationModule final : public QVRMotionModule {
   void configure(const Configuration& wanted);
   void arm(const SetAlarm& wanted);
 
-  void on_pressure(const PressureEntry& sample);
-  void on_vertical_motion(const VerticalMotionEntry& entry) { vertical_motion_ = entry; }
+  void on_pressure(const PressureSample& sample);
+  void on_vertical_motion(const VerticalMotionSample& entry) { vertical_motion_ = entry; }
   void report_height();
   void on_steps(const StepRecord& steps);
   void report_alarms();
@@ -39,12 +39,12 @@ class ElevationModule final : public QVRMotionModule {
   void setOn(bool on);
 
   static constexpr u64 kNever = ~u64{0};
-  static constexpr VerticalMotionEntry kNoVerticalMotion{.altitude = 3.4028235e38f};
+  static constexpr VerticalMotionSample kNoVerticalMotion{.altitude = 3.4028235e38f};
 
   QVRHMXService* service_ = nullptr;
   QVRElevationEstimator estimator_;
   PressureLowPassFilter low_pass_;
-  VerticalMotionEntry vertical_motion_ = kNoVerticalMotion;
+  VerticalMotionSample vertical_motion_ = kNoVerticalMotion;
   bool is_on_ = false, is_always_on_ = false;
   u64 still_since_ = kNever;
 
@@ -53,9 +53,9 @@ class ElevationModule final : public QVRMotionModule {
   u32 reported_climb_ = 0;
   u64 last_wake_ = 0;
 
-  ChannelReader<PressureEntry> pressure_{channels::barometer};
+  ChannelReader<PressureSample> pressure_{channels::barometer};
   Subscription<StepRecord> steps_{topics::stepGroup};
-  ChannelReader<VerticalMotionEntry> vertical_{channels::vertical_motion};
+  ChannelReader<VerticalMotionSample> vertical_{channels::vertical_motion};
   Subscription<TimedMotionState> activity_{topics::recordGroup};
   QVREventGroupWatcher listeners_{topics::elevation};
 };
@@ -71,8 +71,8 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     estimator_.floors.set_steps_unreliable(doubt->level);
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
-  } else if (const auto* filter = command.as<RequestVerticalFilter>()) {
-    vertical_.set_demand(!filter->only_if_others_do);
+  } else if (const auto* filter = command.as<RequestFilteredAltitude>()) {
+    vertical_.request_producer(!filter->only_if_others_do);
   }
 }
 
@@ -87,7 +87,7 @@ void ElevationModule::arm(const SetAlarm& wanted) {
   if (wanted.trigger == SetAlarm::kClimbEnded) reports_climb_ends_ = !wanted.clears;
 }
 
-void ElevationModule::on_pressure(const PressureEntry& sample) {
+void ElevationModule::on_pressure(const PressureSample& sample) {
   const bool is_new = estimator_.add(sample);
   if (const auto filtered = low_pass_.add(sample.pressure, sample.time))
     channels::filteredPressureChannel.push(*filtered);
@@ -115,7 +115,8 @@ void ElevationModule::on_steps(const StepRecord& steps) {
   if (const QVRActivityAggregate* const activity = QVRActivityAggregate::running) {
     const QVRMotionFrontEnd& front_end = activity->front_end();
     const QVRBarometerWetDetector::Movement movement{front_end.axes50(), 2 * activity->meanInterval(),
-                                                     front_end.time(), front_end.orientation().thumb_sign()};
+                                                     front_end.time(),
+                                                     front_end.orientation().sign_away_from_thumb()};
     record = estimator_.update(steps, &movement);
   } else {
     record = estimator_.update(steps, nullptr);
@@ -162,14 +163,14 @@ void ElevationModule::on_activity(const TimedMotionState& record) {
   } else {
     setOn(true);
   }
-  if (!service_->is_host_awake()) vertical_.set_demand(false);
+  if (!service_->is_host_awake()) vertical_.request_producer(false);
 }
 
 void ElevationModule::setOn(bool on) {
   const bool has_listeners = listeners_.pendingCount();
   if (on == is_on_ || (on && !has_listeners)) return;
   is_on_ = on;
-  estimator_.restart(has_listeners ? kRestartedWithListeners : kRestartedWithoutListeners);
+  estimator_.restart(has_listeners ? kRestartedWhileInUse : kRestartedWhileUnused);
   pressure_.setEnabled(on);
   steps_.setEnabled(on);
 }

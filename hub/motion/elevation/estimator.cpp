@@ -4,7 +4,7 @@
 
 #include "hub/motion/maths/altitude.h"
 
-bool QVRElevationEstimator::add(const PressureEntry& sample) {
+bool QVRElevationEstimator::add(const PressureSample& sample) {
   temperature_tenths_ = static_cast<s16>(sample.temperature * 10);
   const bool is_new = pressure_.add(sample.pressure, sample.time) && pressure_.newest().time > last_output_;
   largest_range_ = std::max(largest_range_, pressure_.newest().range);

@@ -11,7 +11,7 @@ class QVRElevationEstimator {
  public:
   constexpr QVRElevationEstimator() = default;
 
-  bool add(const PressureEntry& sample);  // returns whether there is a new smoothed pressure
+  bool add(const PressureSample& sample);  // returns whether there is a new smoothed pressure
   // Returns the new totals. Must be called once for each step record. `movement` is null if the movement of the arm is
   // unknown.
   ElevationRecord update(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);

@@ -43,11 +43,11 @@ bool QVRFloorCounter::process(u64 time) {
   if (direction_)
     update_while_climbing(*now - *before, steps->steps, *before, time);
   else
-    update_while_level(*now - *before, steps->steps, time);
+    update_on_level_ground(*now - *before, steps->steps, time);
   return true;
 }
 
-void QVRFloorCounter::update_while_level(float change, u32 steps, u64 time) {
+void QVRFloorCounter::update_on_level_ground(float change, u32 steps, u64 time) {
   constexpr s32 kLong = 22;
   constexpr float kClimbs = 0.75f;
   if (level_windows_++ >= kLong) clear_partial_floors();
@@ -94,16 +94,17 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 // and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kMinClimb = 2, kMinRate = 0.12f;
-  constexpr u16 kPreventing = kFastStart | kLowClimb | kIsWet | kUnreliableSteps | kOtherActivity;
+  constexpr u16 kPreventing =
+      kClimbStartedTooFast | kClimbTooLow | kIsWet | kUnreliableSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
   const float min_steps = change >= 0 ? 2.73f : 3.3f;
-  if (climb_windows_ <= 4 && was_quick_) flags |= kFastStart;
-  if (climbed < kMinClimb) flags |= kLowClimb;
-  if (steps_per_metre < min_steps) flags |= kFewSteps;
-  if (rate < kMinRate) flags |= kSlowClimb;
+  if (climb_windows_ <= 4 && was_quick_) flags |= kClimbStartedTooFast;
+  if (climbed < kMinClimb) flags |= kClimbTooLow;
+  if (steps_per_metre < min_steps) flags |= kTooFewSteps;
+  if (rate < kMinRate) flags |= kClimbTooSlow;
   const bool counts = steps_per_metre > min_steps && rate > kMinRate && !(flags & kPreventing);
   return counts ? climbed : 0;
 }

@@ -8,12 +8,12 @@
 
 enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncertain
   kTrackRestarted = 0x0002,
-  kRestartedWithListeners = 0x0004,
-  kRestartedWithoutListeners = 0x0008,
-  kFastStart = 0x0100,
-  kLowClimb = 0x0200,
-  kFewSteps = 0x0400,
-  kSlowClimb = 0x0800,
+  kRestartedWhileInUse = 0x0004,
+  kRestartedWhileUnused = 0x0008,
+  kClimbStartedTooFast = 0x0100,
+  kClimbTooLow = 0x0200,
+  kTooFewSteps = 0x0400,
+  kClimbTooSlow = 0x0800,
   kIsWet = 0x1000,
   kUnreliableSteps = 0x2000,
   kOtherActivity = 0x4000,
@@ -54,7 +54,7 @@ class QVRFloorCounter {
   static u32 count_whole_floors(float metres) { return static_cast<u32>(metres / kFloorHeight); }
 
   bool process(u64 time);
-  void update_while_level(float change, u32 steps, u64 time);
+  void update_on_level_ground(float change, u32 steps, u64 time);
   void update_while_climbing(float change, u32 steps, float elevation, u64 time);
   void start(u32 steps, float elevation, s8 direction);
   float evaluate(u32 steps, float elevation);

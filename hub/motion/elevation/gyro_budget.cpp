@@ -6,10 +6,10 @@
 #include "hub/motion/core/log.h"
 
 constexpr GyroBudget::StateMachine::Transition GyroBudget::kTransitions[] = {
-    {kOff, kWalked, kOn, nullptr, &GyroBudget::turn_on},
-    {kOn, kRested, kOff, nullptr, &GyroBudget::turn_off},
+    {kOff, kStartedWalking, kOn, nullptr, &GyroBudget::turn_on},
+    {kOn, kStoppedWalking, kOff, nullptr, &GyroBudget::turn_off},
     {kOn, kContinuedWalking, kPausedWhileWalking, nullptr, &GyroBudget::pause_while_walking},
-    {kPausedWhileWalking, kRested, kOff, nullptr, &GyroBudget::end_pause},
+    {kPausedWhileWalking, kStoppedWalking, kOff, nullptr, &GyroBudget::end_pause},
     {kOn, kLimitReached, kOff, nullptr, &GyroBudget::stop_at_limit},
 };
 
@@ -26,13 +26,13 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
     if (day_seconds_ >= kDaily)
       machine_.handleEvent(*this, kLimitReached);
     else if (!count_walked_epochs(kMany))
-      machine_.handleEvent(*this, kRested);
+      machine_.handleEvent(*this, kStoppedWalking);
     else if (count_walked_epochs(kAll) >= 100)
       machine_.handleEvent(*this, kContinuedWalking);
   } else if (state() == kPausedWhileWalking) {
-    if (!count_walked_epochs(kMany)) machine_.handleEvent(*this, kRested);
+    if (!count_walked_epochs(kMany)) machine_.handleEvent(*this, kStoppedWalking);
   } else if (count_walked_epochs(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
-    machine_.handleEvent(*this, kWalked);
+    machine_.handleEvent(*this, kStartedWalking);
   }
   last_epoch_ = now;
 }
@@ -60,7 +60,7 @@ void GyroBudget::turn_on(const NoArgument&) {
 
 void GyroBudget::turn_off(const NoArgument&) {
   QVR_LOG("PGE, turn gyro off, current session cost seconds, %f, total cost seconds, %f, timestamp, %llu",
-          run_seconds(), day_seconds_, last_epoch_);
+          current_run_seconds(), day_seconds_, last_epoch_);
   end_run(false);
 }
 
@@ -68,7 +68,7 @@ void GyroBudget::pause_while_walking(const NoArgument&) {
   QVR_LOG(
       "PGE, turn gyro off, walking continuously for epochs, %u, current session cost seconds, %f, total cost "
       "seconds, %f, timestamp, %llu",
-      walked_while_on_, run_seconds(), day_seconds_, last_epoch_);
+      walked_while_on_, current_run_seconds(), day_seconds_, last_epoch_);
   end_run(false);
 }
 
@@ -87,7 +87,7 @@ void GyroBudget::stop_at_limit(const NoArgument&) {
 }
 
 void GyroBudget::end_run(bool has_exceeded_limit) {
-  ended_ = {last_epoch_, now_, day_seconds_, run_seconds(), has_exceeded_limit, ++runs_};
+  ended_ = {last_epoch_, now_, day_seconds_, current_run_seconds(), has_exceeded_limit, ++runs_};
   clear_history();
   walked_while_on_ = 0;
 }

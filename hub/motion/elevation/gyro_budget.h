@@ -24,7 +24,7 @@ class GyroBudget {
   std::optional<GyroRun> pop_finished_run() { return std::exchange(ended_, {}); }
 
  private:
-  enum Event : u8 { kWalked, kRested, kContinuedWalking, kLimitReached };
+  enum Event : u8 { kStartedWalking, kStoppedWalking, kContinuedWalking, kLimitReached };
   struct NoArgument {};
   using StateMachine = QVRStateMachine<GyroBudget, NoArgument>;
   static const StateMachine::Transition kTransitions[5];
@@ -35,7 +35,7 @@ class GyroBudget {
   void end_pause(const NoArgument&);
   void stop_at_limit(const NoArgument&);
   void end_run(bool has_exceeded_limit);
-  float run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
+  float current_run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
 
   void start_new_day(u64 now);
   u32 count_walked_epochs(u32 epochs) const;  // returns in how many of the last epochs the wearer walked

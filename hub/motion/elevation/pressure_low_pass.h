@@ -8,8 +8,8 @@
 
 class PressureLowPassFilter {
  public:
-  std::optional<FilteredPressureEntry> add(float pressure, u64 time) {
-    constexpr u64 kMaxInterval = 80'000, kDelay = 300'000, kSampleSpacing = 200'000;
+  std::optional<FilteredPressureSample> add(float pressure, u64 time) {
+    constexpr u64 kMaxInterval = 80'000, kDelay = 300'000, kOutputInterval = 200'000;
     const u64 interval = time - last_input_;
     if (time < last_input_) {
       filter_.reset();
@@ -21,9 +21,9 @@ class PressureLowPassFilter {
       return {};
     }
     const float filtered = filter_.filter(pressure);
-    if (time - kDelay <= last_output_ + kSampleSpacing) return {};
+    if (time - kDelay <= last_output_ + kOutputInterval) return {};
     last_output_ = time - kDelay;
-    return FilteredPressureEntry{last_output_, filtered};
+    return FilteredPressureSample{last_output_, filtered};
   }
 
  private:

@@ -5,7 +5,7 @@
 
 void PressureRate::set_enabled(bool on) {
   if (on == (interval_ != kOff)) return;
-  interval_ = on ? kFast : kOff;
+  interval_ = on ? kShort : kOff;
   since_ = 0;
 }
 
@@ -14,16 +14,16 @@ void PressureRate::update(const MotionStateRecord& state) {
   if (interval_ == kOff || (is_fixed_ && !is_always_on_)) return;
   const u64 now = state.classifyTime, slow_after = (is_always_on_ ? 60 : 5) * kSecond;
   if (!since_) since_ = now;
-  if (interval_ == kSlow) {
+  if (interval_ == kLong) {
     if (state.activityCode & kNotMoving) since_ = now;
     if (now - since_ > 2 * kSecond) {
-      select_interval(kFast, now);
+      select_interval(kShort, now);
       QVR_LOG("[Pressure] fast rate");
     }
   } else {
     if (!(state.activityCode & kRested)) since_ = now;
     if (now - since_ > slow_after) {
-      select_interval(kSlow, now);
+      select_interval(kLong, now);
       QVR_LOG("[Pressure] slow rate");
     }
   }

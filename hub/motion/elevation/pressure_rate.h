@@ -4,7 +4,7 @@
 
 class PressureRate {
  public:
-  enum Interval : u32 { kOff = 0, kFast = 40'000, kSlow = 1'000'000 };  // in microseconds
+  enum Interval : u32 { kOff = 0, kShort = 40'000, kLong = 1'000'000 };  // in microseconds
 
   void set_fixed_rate(bool on) { is_fixed_ = on; }  // for chips that do not benefit from a lower rate
   void set_always_on(bool on) { is_always_on_ = on; }

@@ -1,7 +1,7 @@
 #include "hub/motion/elevation/pressure_smoother.h"
 
 namespace {
-constexpr float kSampleSpacing = 1.0f / 3;  // seconds between two values
+constexpr float kOutputInterval = 1.0f / 3;  // seconds between two values
 constexpr float kTimeConstant = 1.5915495f;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
@@ -12,10 +12,10 @@ bool QVRPressureSmoother::add(float pressure, u64 time) {
   const float interval = last_sample_ ? seconds(time - last_sample_) : kDefault;
   bool is_new;
   if (interval < kSlow) {
-    is_new = add_fast_sample(pressure, time);
+    is_new = add_high_rate_sample(pressure, time);
   } else {
     if (fast_ != State::idle) stop_fast_mode();
-    is_new = add_slow_sample(pressure, time, interval);
+    is_new = add_low_rate_sample(pressure, time, interval);
   }
   if (last_sample_) intervals_.push(time - last_sample_);
   last_sample_ = time;
@@ -30,7 +30,7 @@ void QVRPressureSmoother::stop_fast_mode() {
   parameters_ = {};
 }
 
-bool QVRPressureSmoother::add_fast_sample(float pressure, u64 time) {
+bool QVRPressureSmoother::add_high_rate_sample(float pressure, u64 time) {
   constexpr u32 kNewest = 22;
   if (!window_.count()) {
     first_sample_ = time;
@@ -66,13 +66,13 @@ void QVRPressureSmoother::update_parameters(u64 time) {
     per_second = 25;
   }
   parameters_ = {.taps = taps,
-                 .step = static_cast<u32>(kSampleSpacing * static_cast<float>(per_second)),
+                 .step = static_cast<u32>(kOutputInterval * static_cast<float>(per_second)),
                  .delay = static_cast<u64>(1e6f / rate * static_cast<float>(taps) * 0.5f),
                  .uses_medians = !is_usual};
   fast_ = State::running;
 }
 
-bool QVRPressureSmoother::add_slow_sample(float pressure, u64 time, float interval) {
+bool QVRPressureSmoother::add_low_rate_sample(float pressure, u64 time, float interval) {
   constexpr u64 kDelay = 1'591'549;
   float passed = seconds(time - last_output_);
   if (filters_) {
@@ -88,7 +88,7 @@ bool QVRPressureSmoother::add_slow_sample(float pressure, u64 time, float interv
   }
   filters_ = true;
   const float smooth = filter_.update({pressure, 0, 0}).x;
-  if (passed <= kSampleSpacing) return false;
+  if (passed <= kOutputInterval) return false;
   last_output_ = time;
   newest_ = {.pressure = smooth, .range = -1, .time = time - kDelay};
   return true;

@@ -32,9 +32,9 @@ class QVRPressureSmoother {
   enum class State : u8 { idle, filling, running };
 
   void update_parameters(u64 time);
-  bool add_fast_sample(float pressure, u64 time);
+  bool add_high_rate_sample(float pressure, u64 time);
   void stop_fast_mode();
-  bool add_slow_sample(float pressure, u64 time, float interval);
+  bool add_low_rate_sample(float pressure, u64 time, float interval);
 
   QVRRingBuffer<float, kWindowDuration> window_;
   QVRRingBuffer<float, 3> last_three_;

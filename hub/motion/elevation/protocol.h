@@ -4,7 +4,7 @@
 
 // Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
 // (attitude/gyro_protocol.h) and the pressure sensor's property kCompensation. The request ends when the host sleeps.
-struct [[gnu::packed]] RequestVerticalFilter {
+struct [[gnu::packed]] RequestFilteredAltitude {
   static constexpr u8 kCode = 39;
   u8 code = kCode;
   u8 only_if_others_do;

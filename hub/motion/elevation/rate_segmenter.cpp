@@ -33,23 +33,23 @@ void QVRVerticalRateSegmenter::clear_history() {
 }
 
 void QVRVerticalRateSegmenter::store_sample(const Sample& sample) {
-  constexpr u64 kSampleSpacing = 33'000;
-  if (!samples_.count() || sample.time >= samples_.newest().time + kSampleSpacing) samples_.push(sample);
+  constexpr u64 kOutputInterval = 33'000;
+  if (!samples_.count() || sample.time >= samples_.newest().time + kOutputInterval) samples_.push(sample);
 }
 
-void QVRVerticalRateSegmenter::start_collection(u64 time) {
+void QVRVerticalRateSegmenter::start_collecting_windows(u64 time) {
   window_start_ = last_flush_ = time;
   is_quick_ = is_fresh_ = true;
 }
 
-void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) {
+void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionSample& entry) {
   constexpr u64 kMaxGapTime = 50'000, kEachWindow = 200'000, kEachFlush = 20 * kSecond;
   const Sample sample{entry.time, entry.altitude, entry.speed, entry.acceleration};
   const u64 before = std::exchange(last_sample_, entry.time);
   if (!before) {
     QVR_LOG("ADR,first sample after mode switch");
     store_sample(sample);
-    start_collection(entry.time);
+    start_collecting_windows(entry.time);
     return;
   }
   const bool is_quick = entry.time <= before + kMaxGapTime;
@@ -68,7 +68,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
     QVR_LOG("ADR,switching from low to full ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
             seconds_between(before, entry.time));
     clear_history();
-    start_collection(entry.time);
+    start_collecting_windows(entry.time);
   }
   store_sample(sample);
   add_to_window(entry);
@@ -78,7 +78,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
   last_flush_ = entry.time;
 }
 
-void QVRVerticalRateSegmenter::add_to_window(const VerticalMotionEntry& sample) {
+void QVRVerticalRateSegmenter::add_to_window(const VerticalMotionSample& sample) {
   sums_.altitude += sample.altitude;
   sums_.speed += sample.speed;
   sums_.time += sample.time;
@@ -107,7 +107,7 @@ void QVRVerticalRateSegmenter::evaluate_last_climb() {
 }
 
 float QVRVerticalRateSegmenter::climb_probability(u64 from, u64 to) const {
-  constexpr u16 kHarmless = kLowClimb | kFewSteps | kSlowClimb;
+  constexpr u16 kHarmless = kClimbTooLow | kTooFewSteps | kClimbTooSlow;
   constexpr u32 kEdge = 8;
   for (u32 i = 0; i < epochs_.count(); ++i) {
     const auto [time, flags] = epochs_.at(i);
@@ -166,7 +166,7 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
     segment_start_ = windows_.at(0);
   }
   u32 kept[kMaxKept + 1], count = 0;
-  for (const u16 boundary : partition_.find(std::span(speeds_).first(n)))
+  for (const u16 boundary : segmentation_.find(std::span(speeds_).first(n)))
     if (boundary >= low && boundary < high && count < kMaxKept) kept[count++] = boundary;
   std::reverse(kept, kept + count);
   if (is_last && (!count || windows_.newest().time > windows_.at(kept[count - 1]).time + kMinSegmentTime))
@@ -215,10 +215,10 @@ void QVRVerticalRateSegmenter::compute_statistics(VerticalSegment& segment) {
 
 // Fits a line to the altitudes. Its slope is the median of the medians of all slopes, so that outliers have no
 // influence.
-void QVRVerticalRateSegmenter::fit_line(VerticalSegment& segment, Range range) {
-  using Values = QVRRingBuffer<float, 200>;
+void QVRVerticalRateSegmenter::fit_line(VerticalSegment& segment, WindowRange range) {
+  using SlopeBuffer = QVRRingBuffer<float, 200>;
   // These buffers are static, because they are too large for the stack; only the motion run loop uses them.
-  static constinit Values slopes, medians;
+  static constinit SlopeBuffer slopes, medians;
   const auto time = [&](u32 i) { return seconds_between(segment.start, windows_.at(i).time); };
   const auto altitude = [this](u32 i) { return windows_.at(i).altitude; };
   medians.clear();

@@ -4,7 +4,7 @@
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/elevation_record.h"
-#include "hub/motion/elevation/speed_partition.h"
+#include "hub/motion/elevation/speed_segmentation.h"
 #include "hub/motion/elevation/track.h"
 
 struct VerticalSegment {
@@ -23,7 +23,7 @@ class QVRVerticalRateSegmenter {
   constexpr QVRVerticalRateSegmenter(ReportCallback report, void* context)
       : report_(report), context_(context) {}
 
-  void onFilterSample(const VerticalMotionEntry& sample);
+  void onFilterSample(const VerticalMotionSample& sample);
   void onStepRecord(const StepRecord& record, u64 now);
   void onElevationRecord(const ElevationRecord& record) { elevation_flags_ = record.flags; }
 
@@ -46,14 +46,14 @@ class QVRVerticalRateSegmenter {
     u64 time = 0;
     u32 count = 0;
   };
-  struct Range {
+  struct WindowRange {
     u32 first, last;  // both inclusive
   };
 
-  void start_collection(u64 time);
+  void start_collecting_windows(u64 time);
   void clear_history();
   void store_sample(const Sample& sample);
-  void add_to_window(const VerticalMotionEntry& sample);
+  void add_to_window(const VerticalMotionSample& sample);
   void close_window(u64 time);
   void evaluate_last_climb();
   float climb_probability(u64 from, u64 to) const;
@@ -61,7 +61,7 @@ class QVRVerticalRateSegmenter {
   void segment(bool is_last);
   void close_segment(const Window& end);
   void compute_statistics(VerticalSegment& segment);
-  void fit_line(VerticalSegment& segment, Range range);
+  void fit_line(VerticalSegment& segment, WindowRange range);
   u32 index_of(u64 time) const;
 
   const ReportCallback report_;
@@ -70,7 +70,7 @@ class QVRVerticalRateSegmenter {
   QVRRingBuffer<Sample, 308> samples_;  // the last ten seconds; samples in quick succession are skipped
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedPartition::kMaxSpeeds> windows_;  // the last minute, in windows of 200 ms
+  QVRRingBuffer<Window, SpeedSegmentation::kMaxSpeeds> windows_;  // the last minute, in windows of 200 ms
   StepCountHistory steps_;
   u16 elevation_flags_ = 0;
 
@@ -79,6 +79,6 @@ class QVRVerticalRateSegmenter {
   bool is_fresh_ = true;  // whether the next segment is the first one; it starts with the oldest window
   u64 window_start_ = 0, last_flush_ = 0;
   Window segment_start_;  // where the next segment starts; `windows_` may no longer contain this window
-  SpeedPartition partition_;
-  std::array<float, SpeedPartition::kMaxSpeeds> speeds_{};
+  SpeedSegmentation segmentation_;
+  std::array<float, SpeedSegmentation::kMaxSpeeds> speeds_{};
 };

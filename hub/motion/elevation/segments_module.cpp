@@ -19,7 +19,7 @@ class SegmentsModule final : public QVRMotionModule {
   }
 
  private:
-  void on_vertical_motion(const VerticalMotionEntry& entry) { segmenter_.onFilterSample(entry); }
+  void on_vertical_motion(const VerticalMotionSample& entry) { segmenter_.onFilterSample(entry); }
   void on_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }
   void on_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
 
@@ -38,7 +38,7 @@ class SegmentsModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   QVRVerticalRateSegmenter segmenter_{report, this};
-  ChannelReader<VerticalMotionEntry> vertical_{channels::vertical_motion};
+  ChannelReader<VerticalMotionSample> vertical_{channels::vertical_motion};
   Subscription<StepRecord> steps_{topics::stepGroup};
   Subscription<ElevationRecord> elevation_{topics::elevation};
 };

@@ -17,18 +17,18 @@ class SkiModule final : public QVRMotionModule {
     const auto* wanted = command.as<TrackSkier>();
     if (!wanted) return;
     tracker_.command(wanted->wish);
-    set_listening(tracker_.is_on());
+    enable_subscriptions(tracker_.is_on());
   }
 
  private:
-  void set_listening(bool on) {
+  void enable_subscriptions(bool on) {
     elevation_.setEnabled(on);  // this also requests the elevation to be computed
     steps_.setEnabled(on);
   }
   void on_steps(const StepRecord&) {
     const auto finding = tracker_.update(elevation_.latest(), HMX_get_time());
     if (!finding) return;
-    set_listening(false);
+    enable_subscriptions(false);
     service_->publish(ShortReport{ShortReport::kSki, finding});
     service_->wake(WakeReason::ski);
   }

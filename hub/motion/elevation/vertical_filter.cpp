@@ -19,7 +19,7 @@ void VerticalFilter::restart(u64 time) {
   last_accepted_ = 0;
 }
 
-void VerticalFilter::add_motion(const SlowDeviceMotionEntry& motion) {
+void VerticalFilter::add_motion(const LowRateDeviceMotionSample& motion) {
   constexpr u64 kMaxGapTime = 25'000;
   is_continuous_ = motion.time - last_motion_ < kMaxGapTime;
   last_motion_ = motion.time;
@@ -30,7 +30,7 @@ void VerticalFilter::add_motion(const SlowDeviceMotionEntry& motion) {
   acceleration_sum_ += quatRotate(motion.attitude, motion.user_acceleration).z;
 }
 
-std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEntry& sample) {
+std::optional<VerticalMotionSample> VerticalFilter::add_pressure(const PressureSample& sample) {
   // `kMaxStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
@@ -67,13 +67,13 @@ void VerticalFilter::correct_state(float altitude, float acceleration) {
   for (u32 i = 0; i < kStateCount; ++i) state_[i] += correction[i];
 }
 
-VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
-  VerticalMotionEntry entry{.altitude = state_[kAltitudeIndex],
-                            .speed = state_[kSpeedIndex],
-                            .acceleration = state_[kAccelerationIndex],
-                            .bias = state_[kBiasIndex],
-                            .pressure = pressure_at_altitude(state_[kAltitudeIndex]),
-                            .time = time};
+VerticalMotionSample VerticalFilter::estimate(u64 time) const {
+  VerticalMotionSample entry{.altitude = state_[kAltitudeIndex],
+                             .speed = state_[kSpeedIndex],
+                             .acceleration = state_[kAccelerationIndex],
+                             .bias = state_[kBiasIndex],
+                             .pressure = pressure_at_altitude(state_[kAltitudeIndex]),
+                             .time = time};
   const auto u = [this](u32 row, u32 column) { return row == column ? 1 : covariance_.u(row, column); };
   for (u32 row = 0; row < kStateCount; ++row)
     for (u32 column = 0; column < kStateCount; ++column)

@@ -8,9 +8,9 @@
 
 class VerticalFilter {
  public:
-  void add_motion(const SlowDeviceMotionEntry& motion);
-  void set_smoothed_pressure(const FilteredPressureEntry& entry) { smoothed_pressure_ = entry; }
-  std::optional<VerticalMotionEntry> add_pressure(const PressureEntry& sample);
+  void add_motion(const LowRateDeviceMotionSample& motion);
+  void set_smoothed_pressure(const FilteredPressureSample& entry) { smoothed_pressure_ = entry; }
+  std::optional<VerticalMotionSample> add_pressure(const PressureSample& sample);
 
   u64 last_motion_time() const { return last_motion_; }
 
@@ -22,11 +22,11 @@ class VerticalFilter {
   void restart(u64 time);
   void predict(float dt);
   void correct_state(float altitude, float acceleration);
-  VerticalMotionEntry estimate(u64 time) const;
+  VerticalMotionSample estimate(u64 time) const;
 
   float state_[kStateCount]{};
   QVRUDCovariance<kStateCount> covariance_{{1, 0.5f, 1, 1e-8f}};
-  FilteredPressureEntry smoothed_pressure_{};  // determines the initial altitude; time 0: none yet
+  FilteredPressureSample smoothed_pressure_{};  // determines the initial altitude; time 0: none yet
   bool has_altitude_ = false;  // false: the next pressure sample determines the initial altitude
 
   float acceleration_sum_ = 0;  // sum in g since the last pressure sample

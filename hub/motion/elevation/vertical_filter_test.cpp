@@ -28,7 +28,7 @@ struct VerticalFilterTest : testing::Test {
   u64 time = 1'000'000;
   double height = 100, speed = 0;
   VerticalFilter filter;
-  VerticalMotionEntry newest{};
+  VerticalMotionSample newest{};
   float fastest = 0;  // highest speed that the filter has reported, up or down
 };
 

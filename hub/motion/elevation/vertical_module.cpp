@@ -18,25 +18,25 @@ class VerticalMotionModule final : public QVRMotionModule {
     steps_.attach<&VerticalMotionModule::on_steps>(this, motion);
     steps_.signal();
     clients_.attachWatcher<&VerticalMotionModule::on_clients_changed>(this, motion);
-    set_inputs_demanded(false);
+    request_inputs(false);
   }
 
  private:
   void on_samples() {
     merge_by_time(
-        motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.add_motion(entry); },
-        [this](const PressureEntry& sample) { handle_pressure(sample); });
+        motion_, pressure_, [this](const LowRateDeviceMotionSample& entry) { filter_.add_motion(entry); },
+        [this](const PressureSample& sample) { handle_pressure(sample); });
   }
-  void on_smoothed_pressure(const FilteredPressureEntry& entry) { filter_.set_smoothed_pressure(entry); }
-  void handle_pressure(const PressureEntry& sample) {
+  void on_smoothed_pressure(const FilteredPressureSample& entry) { filter_.set_smoothed_pressure(entry); }
+  void handle_pressure(const PressureSample& sample) {
     if (const auto entry = filter_.add_pressure(sample)) channels::vertical_motion.push(*entry);
   }
 
   void on_clients_changed();
   void on_steps(const StepRecord& record);
-  void set_inputs_demanded(bool on) {
-    pressure_.set_demand(on);
-    motion_.set_demand(on);
+  void request_inputs(bool on) {
+    pressure_.request_producer(on);
+    motion_.request_producer(on);
   }
 
   QVRHMXService* service_ = nullptr;
@@ -45,9 +45,9 @@ class VerticalMotionModule final : public QVRMotionModule {
   GyroBudget::State applied_ = GyroBudget::kOff;
   bool has_clients_ = false;
 
-  ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
-  ChannelReader<FilteredPressureEntry> smoothed_pressure_{channels::smoothedPressureChannel};
+  ChannelReader<PressureSample> pressure_{channels::pressure};
+  ChannelReader<LowRateDeviceMotionSample> motion_{channels::low_rate_device_motion};
+  ChannelReader<FilteredPressureSample> smoothed_pressure_{channels::smoothedPressureChannel};
   Subscription<StepRecord> steps_{topics::stepGroup};
   QVREventGroupWatcher clients_{channels::vertical_motion};
 };
@@ -57,12 +57,12 @@ void VerticalMotionModule::on_clients_changed() {
   if (std::exchange(has_clients_, has_clients) == has_clients) return;
   if (has_clients) {
     QVR_LOG("PKF, active client, on");
-    set_inputs_demanded(true);
+    request_inputs(true);
   } else if (applied_ != GyroBudget::kOn) {
     QVR_LOG(
         "PKF, stairSpeedInProgress %d, fLastGyroState %d, no active client or stair speed controller, leech",
         false, applied_);
-    set_inputs_demanded(false);
+    request_inputs(false);
   }
 }
 
@@ -83,7 +83,7 @@ void VerticalMotionModule::on_steps(const StepRecord& record) {
     QVR_LOG("PKF, turning gyro on for passive clients, no active clients, timestamp, %llu", now);
   else
     QVR_LOG("PKF, turning gyro off, no active clients, timestamp, %llu", now);
-  set_inputs_demanded(state == GyroBudget::kOn);
+  request_inputs(state == GyroBudget::kOn);
 }
 
 constinit VerticalMotionModule vertical_filter;

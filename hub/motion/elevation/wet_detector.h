@@ -11,7 +11,7 @@ class QVRBarometerWetDetector {
     const QVRAxisWindows& axes;  // at 50 samples a second
     u32 interval;                // interval of these samples in microseconds
     u64 time;                    // time of the newest sample
-    float thumb_sign;            // direction of the y axis; see Orientation in activity/front_end.h
+    float sign_away_from_thumb;  // direction of the y axis; see Orientation in activity/front_end.h
   };
   void update(const QVRPressureSmoother& pressure, const Movement& movement, bool steps_strongly);
   bool is_wet() const { return is_wet_; }

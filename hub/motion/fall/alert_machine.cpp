@@ -142,7 +142,7 @@ void FallAlertStateMachine::onEventWindow(const EventWindow& window) {
   if (!is_idle()) monitor_.add_events(window);
 }
 
-u64 FallAlertStateMachine::find_rhythm_reasons() const {
+u64 FallAlertStateMachine::find_rhythmic_movement_reasons() const {
   const bool cycles = impact_.operatingMode == kCyclingMode;
   const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
   u64 reasons = 0;
@@ -177,7 +177,7 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
   const bool is_not_worn = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_not_worn();
-  const u64 reasons = find_rhythm_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
+  const u64 reasons = find_rhythmic_movement_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
                       (turns ? kRegularTurns : kNoReason);
   if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
   return reasons;

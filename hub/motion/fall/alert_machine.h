@@ -38,7 +38,7 @@ class FallAlertStateMachine {
   };
 
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall
-  void supersede() { machine_.handleEvent(*this, kSuperseded); }
+  void leave_impact_to_other_machine() { machine_.handleEvent(*this, kSuperseded); }
 
   // These functions take samples. The state machine needs all of them, even if no fall is being evaluated.
   void onAccelSample(u64 time, Vector3 acceleration);
@@ -75,7 +75,7 @@ class FallAlertStateMachine {
   }
   void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
   void disable_if_stop_scheduled();
-  u64 find_rhythm_reasons() const;
+  u64 find_rhythmic_movement_reasons() const;
 
   bool earlyActivitySeen(const Stillness& now) const;
   template <u32 kind>

@@ -5,7 +5,7 @@
 
 #pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop's stack is large enough
 
-void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign) {
+void ArmFeatures::add(const LowRateDeviceMotionSample& entry, const QVRMatrix3& to_reference, float sign) {
   const Vector3 forearm = to_reference.column(0);
   attitudes_.push({entry.attitude, entry.time});
   verticals_.push(dot(to_reference.row(2), entry.user_acceleration));

@@ -7,7 +7,7 @@ class ArmFeatures {
  public:
   // Adds a sample of device motion. `to_reference` is the attitude as a matrix, from the device's frame to the
   // reference frame. `sign` is -1 if the x axis points to the elbow.
-  void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
+  void add(const LowRateDeviceMotionSample& entry, const QVRMatrix3& to_reference, float sign);
   // Stores those features in `impact` that are already available.
   void fill_features(FallImpactRecord& impact, float fast_stop) const;
 

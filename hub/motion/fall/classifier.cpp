@@ -8,7 +8,9 @@ struct Feature {
   float start, step;  // start of the first bin and width of each bin of the histogram
   float value;
 
-  float ratio() const { return ratios[histogram_bin(value, start, step, static_cast<u32>(ratios.size()))]; }
+  float likelihood_ratio() const {
+    return ratios[histogram_bin(value, start, step, static_cast<u32>(ratios.size()))];
+  }
 };
 }  // namespace
 
@@ -21,6 +23,7 @@ float fall_likelihood(FallKind kind, float prior, const FallImpactRecord& impact
       {ratios.stop[kind], -19.5f, 1, impact.stop},   {ratios.unrest, 75, 50, impact.unrest}};
   float likelihood = prior;
   for (u32 i = 0; i < std::size(features); ++i)
-    likelihood *= exponents ? std::pow(features[i].ratio(), (*exponents)[i]) : features[i].ratio();
+    likelihood *= exponents ? std::pow(features[i].likelihood_ratio(), (*exponents)[i])
+                            : features[i].likelihood_ratio();
   return likelihood;
 }

@@ -21,7 +21,7 @@ float fall_prior_if_arm_turned_over(float before, float after) {
   if (before >= 90) return before < 110 ? 3.8264f : 0.01f;
   return after < 55 ? 2.6633f : 2.3947f;
 }
-float fall_prior_if_arm_stayed(float before, float after) {
+float fall_prior_if_arm_did_not_turn(float before, float after) {
   if (before >= 100 || after >= 90) return 0.01f;
   if (before >= 15 && after >= 45) return 11.6429f;
   if (before < 15 && after >= 28) return 0.01f;
@@ -43,7 +43,7 @@ FallPrior select_fall_prior(const FallImpactRecord& impact) {
     return {kArmTurnsBack, fall_prior_if_arm_turned_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
     return {kArmTurnsOver, fall_prior_if_arm_turned_over(before, after)};
-  return {kArmStays, fall_prior_if_arm_stayed(before, after)};
+  return {kArmStays, fall_prior_if_arm_did_not_turn(before, after)};
 }
 
 // Returns whether the arm turned, moved violently, and stopped on the ground.

@@ -10,10 +10,12 @@ constinit const std::array<FallDistance::StateMachine::Transition, 7> FallDistan
     {kIdle, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingBefore, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingAfter, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingBefore, kAltitudeBeforeFound, kSearchingAfter, nullptr, &FallDistance::log_altitude_before},
-    {kSearchingBefore, kNoAltitudeBefore, kIdle, nullptr, &FallDistance::report_no_altitude_before},
-    {kSearchingAfter, kAltitudeAfterFound, kIdle, nullptr, &FallDistance::report_distance},
-    {kSearchingAfter, kNoAltitudeAfter, kIdle, nullptr, &FallDistance::report_no_altitude_after},
+    {kSearchingBefore, kAltitudeBeforeImpactFound, kSearchingAfter, nullptr,
+     &FallDistance::log_altitude_before_impact},
+    {kSearchingBefore, kNoAltitudeBeforeImpact, kIdle, nullptr,
+     &FallDistance::report_no_altitude_before_impact},
+    {kSearchingAfter, kAltitudeAfterImpactFound, kIdle, nullptr, &FallDistance::report_distance},
+    {kSearchingAfter, kNoAltitudeAfterImpact, kIdle, nullptr, &FallDistance::report_no_altitude_after_impact},
 }};
 
 namespace {
@@ -40,20 +42,20 @@ void FallDistance::add(const PressureHistory& history) {
   if (!history.count()) return;
   const u64 newest = history.newest().time;
   if (machine_.state() == kSearchingBefore) {
-    if (find_altitude_before(history))
-      machine_.handleEvent(*this, kAltitudeBeforeFound);
+    if (find_altitude_before_impact(history))
+      machine_.handleEvent(*this, kAltitudeBeforeImpactFound);
     else if (newest > peak_)
-      machine_.handleEvent(*this, kNoAltitudeBefore);
+      machine_.handleEvent(*this, kNoAltitudeBeforeImpact);
   } else if (machine_.state() == kSearchingAfter) {
-    if (find_altitude_after(history))
-      machine_.handleEvent(*this, kAltitudeAfterFound);
+    if (find_altitude_after_impact(history))
+      machine_.handleEvent(*this, kAltitudeAfterImpactFound);
     else if (newest > peak_ + kSearchWindow)
-      machine_.handleEvent(*this, kNoAltitudeAfter);
+      machine_.handleEvent(*this, kNoAltitudeAfterImpact);
   }
 }
 
 // Finds the last second of constant pressure before the impact.
-bool FallDistance::find_altitude_before(const PressureHistory& history) {
+bool FallDistance::find_altitude_before_impact(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
     if (i + kWindowSampleCount > history.count()) continue;
     if (history.at(i + kWindowSampleCount - 1).time >= peak_ || history.at(i).time + kSearchWindow <= peak_)
@@ -65,7 +67,7 @@ bool FallDistance::find_altitude_before(const PressureHistory& history) {
 }
 
 // Finds the first second of constant pressure after the impact, among the samples that were not examined yet.
-bool FallDistance::find_altitude_after(const PressureHistory& history) {
+bool FallDistance::find_altitude_after_impact(const PressureHistory& history) {
   const u64 since = examined_until_;
   for (u32 i = 0; i + kWindowSampleCount <= history.count(); ++i) {
     if (history.at(i).time <= since) continue;
@@ -81,18 +83,18 @@ void FallDistance::log_impact(const NoArgument&) {
           u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::log_altitude_before(const NoArgument&) {
+void FallDistance::log_altitude_before_impact(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactElev, %f, fallImpactTimestamp, %llu, fallOperatingMode, %u",
           peak_, before_.altitude, u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::report_no_altitude_before(const NoArgument&) {
+void FallDistance::report_no_altitude_before_impact(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});
 }
 
-void FallDistance::report_no_altitude_after(const NoArgument&) {
+void FallDistance::report_no_altitude_after_impact(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, afterImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});

@@ -7,14 +7,14 @@
 #include "hub/motion/fall/reports.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-struct PressureSample {
+struct PressureReading {
   u64 time;
   float pressure;  // in pascals
 };
 // The pressure samples of the last seven seconds. A gap in the samples removes all earlier ones.
-class PressureHistory : public QVRRingBuffer<PressureSample, 35> {
+class PressureHistory : public QVRRingBuffer<PressureReading, 35> {
  public:
-  void push(const PressureSample& sample) {
+  void push(const PressureReading& sample) {
     constexpr u64 kMaxGapTime = 500'000;
     if (count() && sample.time > newest().time + kMaxGapTime) clear();
     QVRRingBuffer::push(sample);
@@ -31,7 +31,13 @@ class FallDistance {
 
  private:
   enum State : u8 { kIdle, kSearchingBefore, kSearchingAfter };
-  enum Event : u8 { kImpact, kAltitudeBeforeFound, kNoAltitudeBefore, kAltitudeAfterFound, kNoAltitudeAfter };
+  enum Event : u8 {
+    kImpact,
+    kAltitudeBeforeImpactFound,
+    kNoAltitudeBeforeImpact,
+    kAltitudeAfterImpactFound,
+    kNoAltitudeAfterImpact
+  };
   struct StableAltitude {
     u64 time = 0;
     float altitude = std::numeric_limits<float>::quiet_NaN();
@@ -40,13 +46,13 @@ class FallDistance {
   using StateMachine = QVRStateMachine<FallDistance, NoArgument>;
   static const std::array<StateMachine::Transition, 7> kTransitions;
 
-  bool find_altitude_before(const PressureHistory& history);
-  bool find_altitude_after(const PressureHistory& history);
+  bool find_altitude_before_impact(const PressureHistory& history);
+  bool find_altitude_after_impact(const PressureHistory& history);
 
   void log_impact(const NoArgument&);
-  void log_altitude_before(const NoArgument&);
-  void report_no_altitude_before(const NoArgument&);
-  void report_no_altitude_after(const NoArgument&);
+  void log_altitude_before_impact(const NoArgument&);
+  void report_no_altitude_before_impact(const NoArgument&);
+  void report_no_altitude_after_impact(const NoArgument&);
   void report_distance(const NoArgument&);
   void onDistanceResult(const StableAltitude& before, const StableAltitude& after);
 

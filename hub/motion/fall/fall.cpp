@@ -67,7 +67,7 @@ void QVRHMXFall::visitWorkoutPauseResumeTransition(u8 transition) {
   referee_.recordTransition(latest_, transition);
 }
 
-void QVRHMXFall::onFastAccel(const AccelerometerEntry& sample) {
+void QVRHMXFall::onFastAccel(const AccelerometerSample& sample) {
   if (!fast_.add(sample)) return;
   recorder_.add_fast_samples(finder_.samples(), finder_.batch_times());
   if (const auto impact = finder_.add(fast_.samples)) handle_impact(*impact);
@@ -137,7 +137,7 @@ void QVRHMXFall::resend_last_fall(u8 event, FallAlert alert) {
   send(impact);
 }
 
-void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
+void QVRHMXFall::onAccel(const AccelerometerSample& sample) {
   // A longer gap in the samples means that the accelerometer was suspended.
   constexpr u64 kLongRest = 30'000'000;
   if (sample.time > latest_ + kLongRest) reset_user_state();
@@ -147,7 +147,7 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
     for (u32 i = 0; i < JoltFinder::kBatchSize; ++i) recorder_.add(jolts_.history().at(i));
   jolts_.add(slow_.samples, settings_.motionJerkThreshold);
   if (!detects_) return;
-  for (const AccelerometerEntry& each : slow_.samples)
+  for (const AccelerometerSample& each : slow_.samples)
     for (FallAlertStateMachine* const machine : alert_machines())
       machine->onAccelSample(each.time, each.acceleration);
   if (!jolts_.is_ready()) return;
@@ -180,7 +180,7 @@ void QVRHMXFall::remove_finished_impacts() {
   while (impacts_.count() && impacts_.at(0).stages) impacts_.drop_oldest();
 }
 
-void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
+void QVRHMXFall::onDeviceMotion(const LowRateDeviceMotionSample& entry) {
   constexpr u64 kSearchWindow = 1'400'000;
   const auto& [q, rate, acceleration, time, is_off, is_moving] = entry;
   QVR_LOG_DETAIL(
@@ -203,7 +203,7 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   }
 }
 
-void QVRHMXFall::add_rotation(const GyroscopeEntry& sample) {
+void QVRHMXFall::add_rotation(const GyroscopeSample& sample) {
   recorder_.add(sample);
   is_rotation_skipped_ = !is_rotation_skipped_;
   if (is_rotation_skipped_) return;
@@ -217,7 +217,7 @@ void QVRHMXFall::reset_rotations() {
   rotation_variation_ = {};
 }
 
-void QVRHMXFall::onPressureSample(const PressureSample& sample) {
+void QVRHMXFall::onPressureSample(const PressureReading& sample) {
   pressures_.push(sample);
   for (FallAlertStateMachine* const machine : alert_machines()) machine->onPressureSamples(pressures_);
 }

@@ -28,17 +28,17 @@ class QVRHMXFall {
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
 
   // These functions take sensor samples, in the order of their times.
-  void onFastAccel(const AccelerometerEntry& sample);
-  void onAccel(const AccelerometerEntry& sample);
-  void onDeviceMotion(const SlowDeviceMotionEntry& entry);
-  void onPressureSample(const PressureSample& sample);
+  void onFastAccel(const AccelerometerSample& sample);
+  void onAccel(const AccelerometerSample& sample);
+  void onDeviceMotion(const LowRateDeviceMotionSample& entry);
+  void onPressureSample(const PressureReading& sample);
   void onStepCount(u32 count, u64 time);
-  void add_pressure(const PressureEntry& sample) { recorder_.add(sample); }
+  void add_pressure(const PressureSample& sample) { recorder_.add(sample); }
 
   // Fall detection needs the rotation rates that the gyroscope measures 200 times a second, after its bias was
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool needs_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
-  void add_rotation(const GyroscopeEntry& sample);
+  void add_rotation(const GyroscopeSample& sample);
   void reset_rotations();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
@@ -46,10 +46,10 @@ class QVRHMXFall {
  private:
   template <u32 kSize>
   struct SampleBatch {
-    std::array<AccelerometerEntry, kSize> samples;
+    std::array<AccelerometerSample, kSize> samples;
     u32 count = 0;
 
-    bool add(const AccelerometerEntry& sample) {  // returns whether the batch is full
+    bool add(const AccelerometerSample& sample) {  // returns whether the batch is full
       samples[count++] = sample;
       if (count < kSize) return false;
       count = 0;

@@ -33,12 +33,12 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void configure(const Configuration& wanted);
   void update_gyroscope_request();
 
-  void on_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
-  void on_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
-  void on_motion(const SlowDeviceMotionEntry& entry);
-  void on_rotation(const GyroscopeEntry& entry);
-  void on_pressure(const PressureEntry& entry) { fall_->add_pressure(entry); }
-  void on_filtered_pressure(const FilteredPressureEntry& entry) {
+  void on_fast_acceleration(const AccelerometerSample& entry) { fall_->onFastAccel(entry); }
+  void on_acceleration(const AccelerometerSample& entry) { fall_->onAccel(entry); }
+  void on_motion(const LowRateDeviceMotionSample& entry);
+  void on_rotation(const GyroscopeSample& entry);
+  void on_pressure(const PressureSample& entry) { fall_->add_pressure(entry); }
+  void on_filtered_pressure(const FilteredPressureSample& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
   void onWristConfiguration(const WristOrientation& worn) {
@@ -48,14 +48,14 @@ class FallModule final : public QVRMotionModule, public FallHost {
 
   QVRHMXService* service_ = nullptr;
   QVRHMXFall* fall_ = nullptr;
-  ChannelReader<AccelerometerEntry> fast_accelerometer_{channels::fast_accelerometer};
-  ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
-  ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
-  ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope,
-                                           kNoLatency};  // only enabled while an impact may have happened
+  ChannelReader<AccelerometerSample> fast_accelerometer_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
+  ChannelReader<LowRateDeviceMotionSample> motion_{channels::low_rate_device_motion};
+  ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope,
+                                            kZeroLatency};  // only enabled while an impact may have happened
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
-  ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<FilteredPressureEntry> filtered_pressure_{channels::filteredPressureChannel};
+  ChannelReader<PressureSample> pressure_{channels::pressure};
+  ChannelReader<FilteredPressureSample> filtered_pressure_{channels::filteredPressureChannel};
   Subscription<WristOrientation> wrist_{topics::wrist};
   Subscription<StepRecord> steps_{topics::stepGroup};
 };
@@ -110,7 +110,7 @@ void FallModule::configure(const Configuration& wanted) {
   update_gyroscope_request();
 }
 
-void FallModule::on_motion(const SlowDeviceMotionEntry& entry) {
+void FallModule::on_motion(const LowRateDeviceMotionSample& entry) {
   fall_->onDeviceMotion(entry);
   update_gyroscope_request();
 }
@@ -124,10 +124,10 @@ void FallModule::update_gyroscope_request() {
     fall_->reset_rotations();
   }
   gyroscope_.setEnabled(is_wanted);
-  gyro_bias_.set_demand(is_wanted);
+  gyro_bias_.request_producer(is_wanted);
 }
 
-void FallModule::on_rotation(const GyroscopeEntry& entry) {
+void FallModule::on_rotation(const GyroscopeSample& entry) {
   const Vector3 rate = entry.rate - kDegreesPerRadian * gyro_bias_.latest().bias;
   fall_->add_rotation({rate, entry.temperature, entry.time});
 }

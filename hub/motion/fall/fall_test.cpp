@@ -30,7 +30,7 @@ struct Fall : testing::Test {
         return static_cast<float>(std::clamp(g + noise(random), -kRange, kRange));
       };
       const auto& [x, y, z] = readings.acceleration;
-      const AccelerometerEntry sample{{measure(x), measure(y), measure(z)}, host.time};
+      const AccelerometerSample sample{{measure(x), measure(y), measure(z)}, host.time};
       fall.onFastAccel(sample);
       const auto& [turn_x, turn_y, turn_z] = readings.rotation;
       const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
@@ -39,7 +39,7 @@ struct Fall : testing::Test {
       if (i % 8) continue;
       fall.onAccel(sample);
       const auto pose = wrist.pose(now).orientation;
-      SlowDeviceMotionEntry motion{.time = host.time, .gyroscope_is_off = 0, .is_moving = 0};
+      LowRateDeviceMotionSample motion{.time = host.time, .gyroscope_is_off = 0, .is_moving = 0};
       motion.attitude = {static_cast<float>(pose.x), static_cast<float>(pose.y), static_cast<float>(pose.z),
                          static_cast<float>(pose.w)};
       motion.rotation_rate = rotation;

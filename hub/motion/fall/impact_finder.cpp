@@ -5,7 +5,7 @@ constexpr float kAntiAliasDenominator[] = {1, -1.4542435f, 0.57406193f};
 constinit const QVRIIRCoefficients ImpactFinder::kAntiAliasFilter = {kAntiAliasNumerator,
                                                                      kAntiAliasDenominator, 2};
 
-std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatchSize> batch) {
+std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerSample, kBatchSize> batch) {
   constexpr u32 kCheckEvery = kSampleRate / 10;
   constexpr float kMinStep = 6.25f, kMinPeak = 16;  // `kMinStep` in squared g; `kMinPeak` in g
   for (const auto& [acceleration, time] : batch) {

@@ -15,7 +15,7 @@ class ImpactFinder {
     Vector3 up{0, 0, 1}, down{0, 0, -1};  // the directions "up" and "down" in the device's frame
   };
 
-  std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatchSize> samples);
+  std::optional<FallImpactRecord> add(std::span<const AccelerometerSample, kBatchSize> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   // When a falling device hits the ground, it is decelerated. peak_deceleration() returns the strongest stored
   // deceleration in g, as a negative number, or kNotComputedValue if none is stored.

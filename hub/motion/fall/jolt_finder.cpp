@@ -3,8 +3,8 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/fall/jolts.h"
 
-void JoltFinder::add(std::span<const AccelerometerEntry, kBatchSize> samples, float min_jerk) {
-  for (const AccelerometerEntry& sample : samples) {
+void JoltFinder::add(std::span<const AccelerometerSample, kBatchSize> samples, float min_jerk) {
+  for (const AccelerometerSample& sample : samples) {
     history_.push(sample);
     newest_.push(sample.acceleration);
     rest_.add(sample.acceleration, sample.time, min_jerk);

@@ -11,7 +11,7 @@ class JoltFinder {
 
   explicit JoltFinder(ImpactHistory& impacts) : impacts_(impacts) {}
 
-  void add(std::span<const AccelerometerEntry, kBatchSize> samples, float min_jerk);
+  void add(std::span<const AccelerometerSample, kBatchSize> samples, float min_jerk);
   bool is_ready() const { return history_.count() >= 210; }
 
   // Sets the time of the impact's peak, once the samples contain the impact. Must be called repeatedly until then.
@@ -20,7 +20,7 @@ class JoltFinder {
   void fill_features(FallImpactRecord& impact) const;
   bool was_active_before(u64 impact) const;
 
-  const QVRRingBuffer<AccelerometerEntry, 500>& history() const { return history_; }
+  const QVRRingBuffer<AccelerometerSample, 500>& history() const { return history_; }
 
  private:
   struct Candidate {
@@ -35,7 +35,7 @@ class JoltFinder {
   u32 nearest_sample(u64 time) const;
 
   ImpactHistory& impacts_;
-  QVRRingBuffer<AccelerometerEntry, 500> history_;
+  QVRRingBuffer<AccelerometerSample, 500> history_;
   QVRRingBuffer<Vector3, 20> newest_;
   ActivePeriodLog rest_;
   HardPeakFinder peaks_;

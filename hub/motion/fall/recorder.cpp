@@ -39,7 +39,7 @@ void FallRecorder::add_fast_samples(const FastSamples& samples, const BatchTimes
   if (end_ && host_.now() > end_) finish();
 }
 
-void FallRecorder::add(const AccelerometerEntry& entry) {
+void FallRecorder::add(const AccelerometerSample& entry) {
   if (!remaining_accelerations_) return;
   const bool is_last = !--remaining_accelerations_;
   if (accelerations_.add(entry.time, to_recorded_acceleration(entry.acceleration)) || is_last)
@@ -52,7 +52,7 @@ void FallRecorder::add(const QVRQuaternion& attitude, u64 time) {
   send(AttitudeRecording{.attitude = {attitude.x, attitude.y, attitude.z, attitude.w}, .time = time});
 }
 
-void FallRecorder::add(const GyroscopeEntry& entry) {
+void FallRecorder::add(const GyroscopeSample& entry) {
   if (remaining_rotations_ && rotations_.is_full()) {
     --remaining_rotations_;
     send(RotationRecording{.rate = to_packed_vector(rotations_.at(0).rate), .time = rotations_.at(0).time});
@@ -62,7 +62,7 @@ void FallRecorder::add(const GyroscopeEntry& entry) {
 
 // Stores the pressure samples of the last twenty seconds. While an impact is being recorded, sends them and all new
 // samples.
-void FallRecorder::add(const PressureEntry& entry) {
+void FallRecorder::add(const PressureSample& entry) {
   constexpr u64 kStored = 20 * kSecond, kMaxGapTime = 6'553'500;
   const auto oldest = [this] {
     return newest_pressure_ - (static_cast<u32>(newest_pressure_) - pressures_.at(0).time);

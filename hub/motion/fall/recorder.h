@@ -27,12 +27,12 @@ class FallRecorder {
   void add_fast_samples(const FastSamples& samples, const BatchTimes& times);
 
   // These functions take the oldest sample of a history, just before a new sample replaces it.
-  void add(const AccelerometerEntry& entry);
+  void add(const AccelerometerSample& entry);
   void add(const QVRQuaternion& attitude, u64 time);
 
-  void add(const GyroscopeEntry& entry);  // rotation rates without the gyroscope's bias
+  void add(const GyroscopeSample& entry);  // rotation rates without the gyroscope's bias
   void clear_rotations() { rotations_.clear(); }
-  void add(const PressureEntry& entry);
+  void add(const PressureSample& entry);
 
  private:
   struct StoredPressure {
@@ -50,7 +50,7 @@ class FallRecorder {
   u32 remaining_fast_ = 0, remaining_accelerations_ = 0, remaining_rotations_ = 0, remaining_attitudes_ = 0;
   u64 end_ = 0;  // in microseconds; 0: no strong impact is being recorded
   QVRDeltaEncoder accelerations_{kFallFormat};
-  QVRRingBuffer<GyroscopeEntry, 25> rotations_;
+  QVRRingBuffer<GyroscopeSample, 25> rotations_;
   QVRRingBuffer<StoredPressure, 360> pressures_;
   u64 newest_pressure_ = 0;
 };

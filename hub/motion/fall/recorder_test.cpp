@@ -39,10 +39,10 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   const auto measure = [&](u32 samples) {
     for (u32 i = 0; i < samples; ++i) {
       host.time += 10'000;
-      recorder.add(AccelerometerEntry{{0, 0, -1}, host.time});
+      recorder.add(AccelerometerSample{{0, 0, -1}, host.time});
       recorder.add(QVRQuaternion{0, 0, 0, 1}, host.time);
-      recorder.add(GyroscopeEntry{{}, 0, host.time});
-      if (i % 10 == 0) recorder.add(PressureEntry{101'325, 25, host.time});
+      recorder.add(GyroscopeSample{{}, 0, host.time});
+      if (i % 10 == 0) recorder.add(PressureSample{101'325, 25, host.time});
     }
   };
   measure(3'000);

@@ -106,7 +106,7 @@ bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachi
     may_send = mode == operatingMode;
   }
   if (is_same && (decision == kRecentlyStopped || decision == kAboutToRide) && !other.is_idle())
-    other.supersede();
+    other.leave_impact_to_other_machine();
   QVR_LOG(
       "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=%i,fallImpact.fOperatingMode=%i,"
       "isOtherStateMachineProcessingNearbyImpact=%i,shouldSendAlert=%i,refereeCyclingStateDecision=%i",

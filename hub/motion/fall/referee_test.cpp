@@ -72,7 +72,7 @@ TEST_F(FallReferee, EndOfWorkoutDoesNotAbortTheEvaluationOfAFall) {
   EXPECT_EQ(referee.cycling.state(), FallAlertStateMachine::kEvaluating);
   referee.set_workout(kRun);
   EXPECT_TRUE(referee.cycling.is_enabled());
-  referee.cycling.supersede();
+  referee.cycling.leave_impact_to_other_machine();
   referee.cycling.onAccelSample(kImpact, {});
   EXPECT_FALSE(referee.cycling.is_enabled());
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
@@ -83,7 +83,7 @@ TEST_F(FallReferee, CyclingFallDetectionStaysEnabledInANewCyclingWorkout) {
   fall();
   referee.set_workout(kNoWorkout);
   referee.set_workout(kCyclingWorkout);
-  referee.cycling.supersede();
+  referee.cycling.leave_impact_to_other_machine();
   referee.cycling.onAccelSample(kImpact, {});
   EXPECT_TRUE(referee.cycling.is_enabled());
 }

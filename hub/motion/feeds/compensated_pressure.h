@@ -4,8 +4,8 @@
 #include "hub/motion/core/samples.h"
 #include "hub/motion/core/sensor.h"
 
-inline PressureEntry compensate_pressure(const HMX_pressure_sample& sample, u64 time,
-                                         const PressureBiasFit& fit) {
+inline PressureSample compensate_pressure(const HMX_pressure_sample& sample, u64 time,
+                                          const PressureBiasFit& fit) {
   constexpr float kPascals = 1000.0f / 65536;
   const float temperature = from_q16(sample.temperature);
   const float pressure = static_cast<float>(static_cast<s32>(sample.pressure)) * kPascals;

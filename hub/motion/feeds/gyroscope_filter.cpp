@@ -8,7 +8,7 @@ constexpr u32 kNominalIntervals[] = {1000, 1250, 2500, 5000, 10000, 20000};
 constexpr u32 kMaxFilteredInterval = 28571, kMaxInterval = 65535;
 }  // namespace
 
-std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& sample) {
+std::optional<GyroscopeSample> GyroscopeFilter::filter(const GyroscopeSample& sample) {
   constexpr u64 kFirstInterval = 40000;
   const u64 before = last_;
   if (before && sample.time < before) return {};
@@ -23,7 +23,7 @@ std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& samp
   active_time_ += interval;
   peak_rate_ = std::max(peak_rate_, vec3Norm(sample.rate));
   if (!filter_.updateAndTick(sample.rate)) return {};
-  return GyroscopeEntry{filter_.state(), sample.temperature, sample.time};
+  return GyroscopeSample{filter_.state(), sample.temperature, sample.time};
 }
 
 bool GyroscopeFilter::set_interval(u32 microseconds) {

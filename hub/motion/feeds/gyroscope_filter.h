@@ -8,7 +8,7 @@
 class GyroscopeFilter {
  public:
   // Takes a sample. Returns the filtered value when the next output sample is due.
-  std::optional<GyroscopeEntry> filter(const GyroscopeEntry& sample);
+  std::optional<GyroscopeSample> filter(const GyroscopeSample& sample);
 
   // Takes the gyroscope's new sample interval. Returns false if the gyroscope has stopped.
   bool set_interval(u32 microseconds);

@@ -25,7 +25,7 @@ u8 to_sensing_activity(u32 activity) {
   if (!activity) return 0;
   for (const auto& each : kClasses)
     if (activity & each.any_of) return each.code;
-  return activity == kGentle ? 8 : activity == kExercise ? 7 : kUnknown;
+  return activity == kLightMovement ? 8 : activity == kExercise ? 7 : kUnknown;
 }
 
 class SensingLink final : public QVRMotionModule {

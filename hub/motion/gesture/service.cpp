@@ -22,8 +22,8 @@ void trace(TraceCode code, Arguments... arguments) {
   HMX_trace_event_filtered(7, static_cast<u32>(code), 0, sizeof...(arguments), arguments...);
 }
 
-constinit AccelerometerEntry accelerations[64]{};
-constinit GyroscopeEntry rotations[32]{};
+constinit AccelerometerSample accelerations[64]{};
+constinit GyroscopeSample rotations[32]{};
 
 class QVRHMXGestureService final : public HMXService {
  public:
@@ -42,8 +42,8 @@ class QVRHMXGestureService final : public HMXService {
   void update_sample_rate();
   void switch_gyroscope(bool on);
 
-  void on_acceleration(const AccelerometerEntry& entry);
-  void on_rotation(const GyroscopeEntry& entry);
+  void on_acceleration(const AccelerometerSample& entry);
+  void on_rotation(const GyroscopeSample& entry);
   void on_activity(const ActivityResult& result);
   void on_session(const ActivitySession& session);
   // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
@@ -60,10 +60,10 @@ class QVRHMXGestureService final : public HMXService {
 
   QVRGestureDetector detector_;
   GestureSchedule schedule_;
-  QVREventChannel<AccelerometerEntry> acceleration_{accelerations};
-  QVREventChannel<GyroscopeEntry> rotation_{rotations};
-  ChannelReader<AccelerometerEntry> acceleration_reader_{acceleration_};
-  ChannelReader<GyroscopeEntry> rotation_reader_{rotation_};
+  QVREventChannel<AccelerometerSample> acceleration_{accelerations};
+  QVREventChannel<GyroscopeSample> rotation_{rotations};
+  ChannelReader<AccelerometerSample> acceleration_reader_{acceleration_};
+  ChannelReader<GyroscopeSample> rotation_reader_{rotation_};
   Subscription<ActivityResult> activity_{topics::activity};
   Subscription<ActivitySession> session_{topics::activity_session};
 
@@ -172,11 +172,11 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
   gyroscope_is_on_ = on;
 }
 
-void QVRHMXGestureService::on_rotation(const GyroscopeEntry& entry) {
+void QVRHMXGestureService::on_rotation(const GyroscopeSample& entry) {
   if (gyroscope_is_on_) detector_.add_rotation(to_upright_axes(entry.rate), entry.time);
 }
 
-void QVRHMXGestureService::on_acceleration(const AccelerometerEntry& entry) {
+void QVRHMXGestureService::on_acceleration(const AccelerometerSample& entry) {
   if (!is_started_) return;
   last_sample_ = entry.time;
   const GestureState before = detector_.state();
@@ -263,7 +263,7 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
                              .drops = drops_,
                              .time = last_gesture_};
   trace(TraceCode::notified, state, reported_type_, host_is_awake_, is_waking_);
-  HMX_service_publish_data(record, wakes ? wake_host_flags(kWakeReason) : 0, HMX_get_time(),
+  HMX_service_publish_data(record, wakes ? flags_to_wake_host(kWakeReason) : 0, HMX_get_time(),
                            bytes_of(report));
   QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, reported_type_,
           host_is_awake_, is_waking_, wakes);

@@ -51,7 +51,7 @@ void TesselAxisEstimator::Estimate::reset() {
   time = since;
 }
 
-std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionEntry& motion) {
+std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionSample& motion) {
   if (std::isnan(motion.user_acceleration.x)) return {};
   const Vector3 rate = kDegreesPerRadian * motion.rotation_rate;
   if (last_time_) filter(motion, rate, static_cast<float>(motion.time - last_time_) * 1e-6f);
@@ -63,7 +63,7 @@ std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionEntry
   return make_record(motion.time);
 }
 
-void TesselAxisEstimator::filter(const DeviceMotionEntry& motion, Vector3 rate, float seconds) {
+void TesselAxisEstimator::filter(const DeviceMotionSample& motion, Vector3 rate, float seconds) {
   const QVRMatrix3 to_reference = quatToMatrix(motion.attitude, -1);
   own_acceleration_.update(motion.user_acceleration);
   acceleration_.update(to_reference * motion.user_acceleration);

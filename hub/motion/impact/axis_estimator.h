@@ -13,7 +13,7 @@ class TesselAxisEstimator {
  public:
   void start();
   // Takes a sample of device motion. Returns a record for every tenth sample.
-  std::optional<TesselAxisRecord> add(const DeviceMotionEntry& motion);
+  std::optional<TesselAxisRecord> add(const DeviceMotionSample& motion);
 
  private:
   struct Estimate {
@@ -31,7 +31,7 @@ class TesselAxisEstimator {
     bool moves = false, is_vigorous = false;
   };
 
-  void filter(const DeviceMotionEntry& motion, Vector3 rate, float seconds);
+  void filter(const DeviceMotionSample& motion, Vector3 rate, float seconds);
   void step(u64 time);
   void update_estimates(u64 time);
   void estimate_turn_axis(Vector3 down, u64 time, float deviation);

@@ -18,10 +18,10 @@ TEST(AxisEstimator, FindsTheAxisOfAnOscillatingAcceleration) {
     // Simulates a slow oscillation: the device rolls a little, and its yaw rate stays below one degree a second.
     const QVRQuaternion attitude = quatFromRotationVector({0.15f * std::sin(0.5f * t), 0, 0});
     const Vector3 rate{0.075f * std::cos(0.5f * t), 0, 0.012f * std::sin(0.7f * t)};
-    const DeviceMotionEntry motion{.attitude = attitude,
-                                   .rotation_rate = rate,
-                                   .user_acceleration = 0.3f * std::sin(1.5f * t) * forward,
-                                   .time = time};
+    const DeviceMotionSample motion{.attitude = attitude,
+                                    .rotation_rate = rate,
+                                    .user_acceleration = 0.3f * std::sin(1.5f * t) * forward,
+                                    .time = time};
     if (const auto next = estimator.add(motion)) {
       record = *next;
       ++count;
@@ -32,7 +32,7 @@ TEST(AxisEstimator, FindsTheAxisOfAnOscillatingAcceleration) {
   EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // the device rolls about x, so gravity changes along y
   EXPECT_LT(record.weight_b, 0.1f);
 
-  DeviceMotionEntry shaken{.rotation_rate = {10, 10, 10}, .time = 60'000'000};
+  DeviceMotionSample shaken{.rotation_rate = {10, 10, 10}, .time = 60'000'000};
   for (u32 i = 0; i < 400; ++i, shaken.time += 5000) record = estimator.add(shaken).value_or(record);
   EXPECT_EQ(record.count_a, 0u);
   EXPECT_EQ(record.combined_weight, 1);

@@ -179,25 +179,25 @@ void ImpactCollection::begin_update() {
   rings_.axis.clear();
 }
 
-void ImpactCollection::add_fast_acceleration(const AccelerometerEntry& entry, u64 now) {
+void ImpactCollection::add_fast_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
   add_entry(fast_, rings_.fast_acceleration, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::add_acceleration(const AccelerometerEntry& entry, u64 now) {
+void ImpactCollection::add_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
   add_entry(acceleration_, rings_.acceleration, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::add_magnetic_field(const CompassEntry& entry, u64 now) {
+void ImpactCollection::add_magnetic_field(const CompassSample& entry, u64 now) {
   const auto [x, y, z] = entry.field;
   add_entry(field_, rings_.field, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::add_motion(const DeviceMotionEntry& entry, u64 now) {
+void ImpactCollection::add_motion(const DeviceMotionSample& entry, u64 now) {
   const auto [x, y, z, w] = entry.attitude;
   const auto [rx, ry, rz] = entry.rotation_rate;
   add_entry(motion_, rings_.motion, CollectedMotion{{x, y, z, w}, {rx, ry, rz}, entry.time}, now);
 }
 
-void ImpactCollection::add_pressure(const PressureEntry& entry, u64 now) {
+void ImpactCollection::add_pressure(const PressureSample& entry, u64 now) {
   if (!pressure_rate_) measure_pressure_rate(entry.time);
   add_entry(pressure_, rings_.pressure, entry, now);
 }

@@ -10,7 +10,7 @@
 struct ImpactRingBuffers {
   QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
   QVRRingBuffer<CollectedVector, 2500> acceleration, field;
-  QVRRingBuffer<PressureEntry, 2400> pressure;
+  QVRRingBuffer<PressureSample, 2400> pressure;
   QVRRingBuffer<CollectedMotion, 5000> motion;
   QVRRingBuffer<TesselAxisRecord, 500> axis;
 };
@@ -35,11 +35,11 @@ class ImpactCollection {
   // These functions add new entries. They must be called between begin_update() and end_update(), while the rings'
   // memory is powered.
   void begin_update();
-  void add_fast_acceleration(const AccelerometerEntry& entry, u64 now);
-  void add_acceleration(const AccelerometerEntry& entry, u64 now);
-  void add_magnetic_field(const CompassEntry& entry, u64 now);
-  void add_pressure(const PressureEntry& entry, u64 now);
-  void add_motion(const DeviceMotionEntry& entry, u64 now);
+  void add_fast_acceleration(const AccelerometerSample& entry, u64 now);
+  void add_acceleration(const AccelerometerSample& entry, u64 now);
+  void add_magnetic_field(const CompassSample& entry, u64 now);
+  void add_pressure(const PressureSample& entry, u64 now);
+  void add_motion(const DeviceMotionSample& entry, u64 now);
   void add_axis(const TesselAxisRecord& record, u64 now);
   void end_update();
 

@@ -59,24 +59,24 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
       stream->handle();
     collection_.end_update();
   }
-  void on_fast_acceleration(const AccelerometerEntry& entry) {
+  void on_fast_acceleration(const AccelerometerSample& entry) {
     collection_.add_fast_acceleration(entry, now_);
   }
-  void on_acceleration(const AccelerometerEntry& entry) { collection_.add_acceleration(entry, now_); }
-  void on_magnetic_field(const CompassEntry& entry) { collection_.add_magnetic_field(entry, now_); }
-  void on_pressure(const PressureEntry& entry) { collection_.add_pressure(entry, now_); }
-  void on_motion(const DeviceMotionEntry& entry) { collection_.add_motion(entry, now_); }
+  void on_acceleration(const AccelerometerSample& entry) { collection_.add_acceleration(entry, now_); }
+  void on_magnetic_field(const CompassSample& entry) { collection_.add_magnetic_field(entry, now_); }
+  void on_pressure(const PressureSample& entry) { collection_.add_pressure(entry, now_); }
+  void on_motion(const DeviceMotionSample& entry) { collection_.add_motion(entry, now_); }
   void on_axis(const TesselAxisRecord& record) { collection_.add_axis(record, now_); }
 
   QVRHMXService* service_ = nullptr;
   ImpactCollection collection_{rings, *this};
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
-  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer, kNoLatency};
-  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
-  ChannelReader<CompassEntry> field_{channels::compass};
-  ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kNoLatency};
+  ChannelReader<AccelerometerSample> fast_acceleration_{channels::fast_accelerometer, kZeroLatency};
+  ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
+  ChannelReader<CompassSample> field_{channels::compass};
+  ChannelReader<PressureSample> pressure_{channels::pressure};
+  ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kZeroLatency};
   ChannelReader<TesselAxisRecord> axes_{channels::impact_axes};
   Subscription<TesselTriggerResult> trigger_{topics::impact};
 };

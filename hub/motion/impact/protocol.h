@@ -65,7 +65,7 @@ struct [[gnu::packed]] TesselRecord {
 };
 static_assert(sizeof(TesselRecord) == 210);
 
-// Entries of the streams. The pressure stream consists of PressureEntry records.
+// Entries of the streams. The pressure stream consists of PressureSample records.
 struct [[gnu::packed]] CollectedVector {
   float x, y, z;
   u64 time;

@@ -51,7 +51,7 @@ void ImpactTrigger::restart() {
   last_ = {};
 }
 
-void ImpactTrigger::add_motion(const DeviceMotionEntry& motion) {
+void ImpactTrigger::add_motion(const DeviceMotionSample& motion) {
   if (motions_.is_full()) {
     QVR_LOG("[Tessel] DM queue full, reset; DM time: %llu", motion.time);
     reset();
@@ -60,7 +60,7 @@ void ImpactTrigger::add_motion(const DeviceMotionEntry& motion) {
   motions_.push({motion.attitude, motion.time});
 }
 
-std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerEntry& sample) {
+std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerSample& sample) {
   const bool continues = check_sample_time(sample);
   last_ = sample;
   if (!continues) return {};
@@ -72,7 +72,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const Acceler
 }
 
 // Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
-bool ImpactTrigger::check_sample_time(const AccelerometerEntry& sample) {
+bool ImpactTrigger::check_sample_time(const AccelerometerSample& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
   const u64 passed = sample.time - last_.time;
@@ -103,7 +103,7 @@ u32 ImpactTrigger::find_first_motion_from(u64 time) const {
 bool ImpactTrigger::alignAccelDM() {
   bool has_fired = false;
   while (accelerations_.count() && motions_.count()) {
-    const AccelerometerEntry sample = accelerations_.at(0);
+    const AccelerometerSample sample = accelerations_.at(0);
     const u64 oldest = motions_.at(0).time;
     if (sample.time + kMaxSampleGap < oldest) {
       QVR_LOG("[Tessel] old accel %llu vs DM %llu, discarding", sample.time, oldest);
@@ -144,7 +144,7 @@ void ImpactTrigger::integrate_acceleration(Vector3 acceleration) {
   speeds_.push(vec3Norm(velocity_));
 }
 
-bool ImpactTrigger::evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude) {
+bool ImpactTrigger::evaluate_sample(const AccelerometerSample& sample, const Attitude& attitude) {
   constexpr u64 kPause = 900'001;
   // Changes of speed in m/s, as by an acceleration of 1 g for 0.3 s (the whole window) and for 0.09 s.
   constexpr float kWindow = 0.3f * kGravity, kMinWithBlow = 0.09f * kGravity;

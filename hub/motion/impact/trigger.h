@@ -26,8 +26,8 @@ class ImpactTrigger {
   };
 
   void restart();  // must be called when samples resume after a pause
-  void add_motion(const DeviceMotionEntry& motion);
-  std::optional<TesselTriggerResult> add_acceleration(const AccelerometerEntry& sample);
+  void add_motion(const DeviceMotionSample& motion);
+  std::optional<TesselTriggerResult> add_acceleration(const AccelerometerSample& sample);
 
   // Simulates an impact at the next sample whose attitude is known. `path` is as in TesselTriggerResult.
   void force(u8 path) { forced_path_ = path; }
@@ -39,17 +39,17 @@ class ImpactTrigger {
     u64 time = 0;
   };
 
-  bool check_sample_time(const AccelerometerEntry& sample);
+  bool check_sample_time(const AccelerometerSample& sample);
   bool alignAccelDM();
   u32 find_first_motion_from(u64 time) const;
-  bool evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude);
+  bool evaluate_sample(const AccelerometerSample& sample, const Attitude& attitude);
   void integrate_acceleration(Vector3 acceleration);
   void reset();
 
   // Samples that wait until there is an acceleration and an attitude for the same time.
-  QVRRingBuffer<AccelerometerEntry, 120> accelerations_;
+  QVRRingBuffer<AccelerometerSample, 120> accelerations_;
   QVRRingBuffer<Attitude, 30> motions_;
-  AccelerometerEntry last_{};
+  AccelerometerSample last_{};
   u8 forced_path_ = 0;
 
   QVRRingBuffer<Vector3, 480> inertial_;  // in g, in the reference frame

@@ -20,13 +20,13 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     switch (wanted->kind) {
       case ImpactCommand::kReset:
         has_triggered_ = false;
-        set_listening(false);
+        enable_subscriptions(false);
         break;
       case ImpactCommand::kEnable:
         trigger_.restart();
         acceleration_.skipToNewest();
         motion_.skipToNewest();
-        set_listening(true);
+        enable_subscriptions(true);
         break;
       case ImpactCommand::kSimulateImpact: trigger_.force(wanted->as<u8>()); break;
       case ImpactCommand::kSetThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
@@ -35,13 +35,13 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
  private:
-  void set_listening(bool on) {
+  void enable_subscriptions(bool on) {
     has_attitude_ = false;
     acceleration_.setEnabled(on);
     motion_.setEnabled(on);
   }
 
-  void on_acceleration(const AccelerometerEntry& entry) {
+  void on_acceleration(const AccelerometerSample& entry) {
     // Without the attitude, gravity would look like an acceleration of the device.
     if (!has_attitude_) return;
     const auto result = trigger_.add_acceleration(entry);
@@ -49,7 +49,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     QVR_LOG("[Tessel] got a trigger with path 0x%x", result->path);
     topics::impact.post(*result);
   }
-  void on_motion(const DeviceMotionEntry& entry) {
+  void on_motion(const DeviceMotionSample& entry) {
     has_attitude_ |= (entry.flags & kAttitudeReady) != 0;
     if (!has_attitude_) return;
     trigger_.add_motion(entry);
@@ -60,8 +60,8 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
-  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kNoLatency};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kNoLatency};
+  ChannelReader<AccelerometerSample> acceleration_{channels::fast_accelerometer, kZeroLatency};
+  ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kZeroLatency};
 };
 
 constinit QVRHMXTesselTrigger impact_trigger;

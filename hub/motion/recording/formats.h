@@ -15,7 +15,7 @@ inline QVRDeltaEncoder::Values to_recorded_values(Vector3 v, float scale) {
 inline QVRDeltaEncoder::Values to_recorded_acceleration(Vector3 acceleration) {
   return to_recorded_values(acceleration, 4096);
 }
-inline QVRDeltaEncoder::Values to_recorded_pressure(const PressureEntry& entry) {
+inline QVRDeltaEncoder::Values to_recorded_pressure(const PressureSample& entry) {
   return {static_cast<s32>((entry.pressure * 0.001f - 90) * 4096),
           static_cast<s32>(entry.temperature * 0.1f * 4096)};
 }

@@ -50,18 +50,18 @@ class RecordingModule final : public QVRMotionModule {
   }
 
  private:
-  void on_acceleration(const AccelerometerEntry& entry) {
+  void on_acceleration(const AccelerometerSample& entry) {
     if (accelerations_.is_next_sample_due())
       record(acceleration_code_, entry.time, to_recorded_acceleration(entry.acceleration));
   }
-  void on_rotation(const GyroscopeEntry& entry) {
+  void on_rotation(const GyroscopeSample& entry) {
     constexpr float kScale = 16;
     if (!turns_.is_next_sample_due()) return;
     const GyroBiasRecord bias = gyro_bias_.latest();
     if (bias.is_ready)
       record(turn_code_, entry.time, to_recorded_values(entry.rate - kDegreesPerRadian * bias.bias, kScale));
   }
-  void on_pressure(const PressureEntry& entry) {
+  void on_pressure(const PressureSample& entry) {
     record(pressure_code_, entry.time, to_recorded_pressure(entry));
   }
 
@@ -75,10 +75,10 @@ class RecordingModule final : public QVRMotionModule {
   SampleDecimator accelerations_{100}, turns_{200};
   QVRDeltaEncoder acceleration_code_{kAccelerationFormat}, turn_code_{kRotationFormat},
       pressure_code_{kPressureFormat};
-  ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
-  ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope};
+  ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
+  ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
-  ChannelReader<PressureEntry> pressure_{channels::pressure};
+  ChannelReader<PressureSample> pressure_{channels::pressure};
 };
 
 constinit RecordingModule sensor_recording;

@@ -76,7 +76,7 @@ class RhuneService final : public HMXService {
   void publish_state(RadioState state, u32 flags = 0);
   void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const PayloadPart> payload);
 
-  static constexpr u32 kWakeHostFlags = wake_host_flags(0x1C);
+  static constexpr u32 kWakeHostFlags = flags_to_wake_host(0x1C);
   static constexpr u32 kEndpointCount = KessaOSPacket::kEndpointCount;
 
   KessaOSClientHmxScm client_;

@@ -202,7 +202,7 @@ void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
 
 void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) {
   constexpr u16 kRanging = 0x1C;
-  HMX_service_publish_data(record, is_urgent ? wake_host_flags(kRanging) : 0, time, bytes_of(report));
+  HMX_service_publish_data(record, is_urgent ? flags_to_wake_host(kRanging) : 0, time, bytes_of(report));
 }
 
 void VelkoBEVRhuneSupervisor::reportError(const RhuneErrorRecord& error) {

@@ -56,5 +56,5 @@ void ComponentCheck::snapshot_registers() {
 }
 
 void HMX_request_register_snapshot() {
-  HMX_service_broadcast_notification({.kind = Notification::register_snapshot});
+  HMX_service_broadcast_notification({.kind = Notification::take_register_snapshot});
 }

@@ -253,7 +253,7 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
 void FervonSensor::notify(const Notification& notification) {
   switch (notification.kind) {
     case Notification::general: return handleNotification(notification);
-    case Notification::register_snapshot:
+    case Notification::take_register_snapshot:
       if (component_check) component_check->snapshot_registers();
       return;
     case Notification::lockup:

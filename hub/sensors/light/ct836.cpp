@@ -341,6 +341,6 @@ IoStatus Ct836::getReportDescriptor(Writer& out) {
 }
 
 namespace {
-constinit Ct836 ct836_sensor(light_port, &light_crosstalk);
+constinit Ct836 ct836_sensor(light_sensor_port, &light_crosstalk);
 }
 SERVICE(light, ct836_sensor);

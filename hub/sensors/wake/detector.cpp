@@ -251,7 +251,8 @@ void VaddeBEVService::count_down_to_wake() {
 
 void VaddeBEVService::wake_host() {
   constexpr u16 kWakeCode = 33;
-  HMX_service_publish_data(record, wake_host_flags(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
+  HMX_service_publish_data(record, flags_to_wake_host(kWakeCode), HMX_get_time(),
+                           bytes_of(HMX_wake_report{}));
 }
 
 // Functions that read and write properties of this service.

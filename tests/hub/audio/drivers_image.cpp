@@ -24,7 +24,7 @@ IoStatus operate(Component& component, ComponentOperation operation, Bytes confi
     case ComponentOperation::find: return IoStatus::ok;
     case ComponentOperation::power_on: return component.powerEnable(true);
     case ComponentOperation::power_off: return component.powerEnable(false);
-    case ComponentOperation::set_up: return component.hold_configuration(true, configuration);
+    case ComponentOperation::set_up: return component.apply_or_clear_configuration(true, configuration);
     case ComponentOperation::clear: return component.clearConfig();
     case ComponentOperation::enable: return component.enable(true);
     case ComponentOperation::disable: return component.enable(false);

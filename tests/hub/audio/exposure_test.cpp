@@ -45,7 +45,7 @@ struct SoundExposure : testing::Test {
     return types;
   }
   IoStatus pause(u32 type, u32 size, u8 on) {
-    return audio.set('dos0', kListenerControl, std::array<u32, 4>{type, size, on, 0});
+    return audio.set('dos0', kListenerControlMessage, std::array<u32, 4>{type, size, on, 0});
   }
 
   double loudness = -20, frequency = 1000;  // in dB and Hz
@@ -94,10 +94,10 @@ TEST_F(SoundExposure, AnswersIdentificationCommands) {
   const auto text = [](const host::HubBytes& bytes) {
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   };
-  const std::string banner = text(service.command(kGetBanner).data);
+  const std::string banner = text(service.command(kGetVersionText).data);
   EXPECT_TRUE(banner.starts_with("VelkoBEVEnvSenseController v")) << banner;
   EXPECT_EQ(banner.back(), '\0');
-  EXPECT_EQ(text(service.command(kGetBanner, {}, 10).data), banner.substr(0, 10));
+  EXPECT_EQ(text(service.command(kGetVersionText, {}, 10).data), banner.substr(0, 10));
   const u64 word = 0x1122'3344'5566'7788;
   EXPECT_EQ(service.command(kExposureEcho, bytes_of(word), 4).data, host::join(bytes_of(u32{0x5566'7788})));
   EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);
@@ -116,19 +116,19 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   EXPECT_EQ(reported(), (std::vector<u16>{kTooLoud, kNewLevel, kNewLevel, kNewLevel, kNewLevel, kNewLevel,
                                           kTooLoud, kNewLevel}));
   EXPECT_EQ(get(kTooLoudCount), 2u);
-  EXPECT_NEAR(get(kMeasuredSamples), 3200, 330);
+  EXPECT_NEAR(get(kMeasuredSampleCount), 3200, 330);
   EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   start({.period = 100, .duration = 100});
-  while (get(kUnreadLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
+  while (get(kUnreadLevelCount) < 119) machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(get(kLevelBatchCount), 0u);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(service.reports.back().type, kLevelBatch);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(get(kUnreadLevels), 126u);
-  EXPECT_GT(get(kLostLevels), 0u);
+  EXPECT_EQ(get(kUnreadLevelCount), 126u);
+  EXPECT_GT(get(kLostLevelCount), 0u);
 
   ASSERT_EQ(service.set(kLevelsPerRead, u32{16}), IoStatus::ok);
   const host::HubBytes levels = service.get(kLevels).data;
@@ -150,14 +150,14 @@ TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
   microphone.is_stuck = true;
   start({.period = 1000, .duration = 500});
   machine.session.run_for(2500 * soc::kMillisecond);
-  EXPECT_EQ(get(kMissedPeriods), 2u);
+  EXPECT_EQ(get(kMissedPeriodCount), 2u);
   EXPECT_EQ(microphone.clock_frequency(), 0u) << "which nobody hears";
   microphone.is_stuck = false;
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(reported(), (std::vector<u16>{kNewLevel}));
-  EXPECT_EQ(get(kMissedPeriods), 2u);
-  ASSERT_EQ(service.set(kMissedPeriods, u32{7}), IoStatus::ok);
-  EXPECT_EQ(get(kMissedPeriods), 0u);
+  EXPECT_EQ(get(kMissedPeriodCount), 2u);
+  ASSERT_EQ(service.set(kMissedPeriodCount, u32{7}), IoStatus::ok);
+  EXPECT_EQ(get(kMissedPeriodCount), 0u);
 }
 
 // A measurement that runs when the pause is requested is completed first.
@@ -176,7 +176,7 @@ TEST_F(SoundExposure, HostCanPauseAndContinueTheMeasurement) {
     EXPECT_EQ(microphone.clock_frequency(), 0u);
   }
   EXPECT_TRUE(reported().empty());
-  EXPECT_EQ(get(kMissedPeriods), 2u);
+  EXPECT_EQ(get(kMissedPeriodCount), 2u);
   ASSERT_EQ(pause(0, 1, 0), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(reported().size(), 1u);
@@ -194,7 +194,7 @@ TEST_F(SoundExposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   machine.session.run_for(500 * soc::kMillisecond);
   EXPECT_TRUE(reported().empty());
-  EXPECT_EQ(get(kDisturbedPeriods), 1u);
+  EXPECT_EQ(get(kDisturbedPeriodCount), 1u);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(reported().size(), 1u);
 }
@@ -211,9 +211,9 @@ TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return !microphone.clock_frequency(); }, soc::kSecond));
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
-  EXPECT_EQ(get(kDisturbedPeriods), 1u);
+  EXPECT_EQ(get(kDisturbedPeriodCount), 1u);
   machine.session.run_for(1500 * soc::kMillisecond);
-  EXPECT_EQ(get(kDisturbedPeriods), 1u);
+  EXPECT_EQ(get(kDisturbedPeriodCount), 1u);
   EXPECT_EQ(reported().size(), 1u);
 }
 

@@ -156,7 +156,7 @@ TEST_F(AudioGraph, TheServiceReportsItsVersionAndName) {
   EXPECT_EQ(service.get(kPlatformName).data.size(), sizeof own_name);
   EXPECT_EQ(service.set(kPlatformName, u16{0}), IoStatus::bad_argument);
   EXPECT_EQ(service.set(kNodeIndexInfo, own_name), IoStatus::not_writable);
-  EXPECT_EQ(service.set(kExposureListener, std::array<u64, 2>{0x1000, 0}), IoStatus::not_writable)
+  EXPECT_EQ(service.set(kRegisterExposureListener, std::array<u64, 2>{0x1000, 0}), IoStatus::not_writable)
       << "an address from outside";
   for (const u32 code : {33, 34, 36})
     EXPECT_EQ(service.command(code, bytes_of(own_name)).status, IoStatus::unsupported);

@@ -54,7 +54,7 @@ TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
 TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // in ms
   microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneValues{2, {10, kTurnOnTime}}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, PerMicrophoneValues{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -64,20 +64,20 @@ TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
 }
 
 TEST_F(Microphone, ProvidesItsCalibrationToLoudnessMeasurement) {
-  EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
-  EXPECT_EQ(figure(kFirstSettleTime), 50u);
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneValues{2, {10, 20}}), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
+  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 0u);
+  EXPECT_EQ(figure(kFirstMicrophoneSettleTime), 50u);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, PerMicrophoneValues{2, {10, 20}}), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 10u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 2>{1, 30}), IoStatus::ok) << "its start alone";
-  EXPECT_EQ(figure(kFirstTurnOnTime), 30u);
+  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 30u);
   EXPECT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 7>{1, 30}), IoStatus::bad_argument);
-  ASSERT_EQ(audio.set('pdm0', kSensitivities, MicrophoneValues{}), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstSensitivity), 0u);
+  ASSERT_EQ(audio.set('pdm0', kSensitivities, PerMicrophoneValues{}), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstMicrophoneSensitivity), 0u);
   const u32 time = 70;
-  EXPECT_EQ(audio.set('dos0', kFirstSettleTime, u16{70}), IoStatus::bad_argument);
-  ASSERT_EQ(audio.set('dos0', kFirstSettleTime, time), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstSettleTime), time);
-  EXPECT_EQ(audio.set('dos0', kFirstTurnOnTime, time), IoStatus::not_writable);
+  EXPECT_EQ(audio.set('dos0', kFirstMicrophoneSettleTime, u16{70}), IoStatus::bad_argument);
+  ASSERT_EQ(audio.set('dos0', kFirstMicrophoneSettleTime, time), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstMicrophoneSettleTime), time);
+  EXPECT_EQ(audio.set('dos0', kFirstMicrophoneTurnOnTime, time), IoStatus::not_writable);
 }
 
 TEST_F(Microphone, SupportsOnlyOneChannel) {

@@ -50,13 +50,13 @@ TEST_F(Application, RefusesInvalidRequests) {
       {"less while asleep", IoStatus::ok, application.set(kLogLevels, u16{0x0703})},
       {"more while asleep", IoStatus::bad_argument, application.set(kLogLevels, u16{0x0405})},
       {"a threshold beyond the log", IoStatus::error, application.set(kLogThreshold, u32{1 << 20})},
-      {"data for nobody", IoStatus::no_device, application.set(kRoutedData, record)},
-      {"a record for nobody", IoStatus::no_device, application.set(kRoutedRecords, record)},
-      {"a record for itself", IoStatus::not_privileged, application.set(kRoutedRecords, own_record)},
+      {"data for nobody", IoStatus::no_device, application.set(kDataForService, record)},
+      {"a record for nobody", IoStatus::no_device, application.set(kRecordsForServices, record)},
+      {"a record for itself", IoStatus::not_privileged, application.set(kRecordsForServices, own_record)},
       {"a state of no radio", IoStatus{0xE00002F0}, application.get(kRadioState).status},
       {"the power of another core", IoStatus::bad_argument,
        application.set(kCorePower, std::array<u32, 2>{2, 1})},
-      {"a long hold", IoStatus::bad_argument, command(kHoldDram, u32{0}, u32{12})},
+      {"a long hold", IoStatus::bad_argument, command(kKeepDramPowered, u32{0}, u32{12})},
       {"a question about a question", IoStatus::not_privileged,
        command(kForwardRequest, application.id, ServiceOperation::call, u32{kForwardRequest}, own_record)},
       {"load for nobody", IoStatus::not_found, command(kStartCpuLoad, u32{1000}, u32{10}, u32{0}, "nobody")},
@@ -118,11 +118,11 @@ TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
 
 // During these built-in tests, the run loops may be blocked, so each test gets time to end.
 TEST_F(Application, WorksAfterItsBuiltInTests) {
-  EXPECT_EQ(command(kTestPulse), IoStatus::ok);
+  EXPECT_EQ(command(kTestPulseMonitor), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
-  EXPECT_EQ(command(kHoldDram, u32{1}, u32{1}), IoStatus::ok);
+  EXPECT_EQ(command(kKeepDramPowered, u32{1}, u32{1}), IoStatus::ok);
   for (const u32 stress : {7, 0}) {
-    EXPECT_EQ(command(kSetLoadTests, stress), IoStatus::ok);
+    EXPECT_EQ(command(kSelectLoadTests, stress), IoStatus::ok);
     session.run_for(3 * soc::kSecond);
   }
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
@@ -130,12 +130,12 @@ TEST_F(Application, WorksAfterItsBuiltInTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-// The command kTestPulse disables the watchdogs for a second. Afterwards, it must not enable watchdogs that the host
-// has switched off.
+// The command kTestPulseMonitor disables the watchdogs for a second. Afterwards, it must not enable watchdogs that the
+// host has switched off.
 TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   machine.chip.core.busy_limit = soc::kSecond;
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
-  EXPECT_EQ(command(kTestPulse), IoStatus::ok);
+  EXPECT_EQ(command(kTestPulseMonitor), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(command(kStartCpuLoad, u32{1'000'000}, u32{250'000}, u32{0}, "accel"), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
@@ -144,7 +144,7 @@ TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
 }
 
 TEST_F(Application, CanStopTheImageAfterADelay) {
-  EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
+  EXPECT_EQ(command(kStopImageAfterDelay, u32{1}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
 }
 TEST_F(Application, StopsTheImageWithTheHostsErrorText) {

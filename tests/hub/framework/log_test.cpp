@@ -46,7 +46,7 @@ TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
   bool has_answered = false;
   machine.session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
     if (traffic.endpoint != endpoint.number || std::exchange(has_answered, true)) return;
-    for (const u64 word : {u64{kLogFetch} << 56, u64{0x0010'1000'0000'0123}}) endpoint.send(word);
+    for (const u64 word : {u64{kLogRequestAll} << 56, u64{0x0010'1000'0000'0123}}) endpoint.send(word);
   };
   EXPECT_NO_THROW(machine.session.boot());
   EXPECT_TRUE(has_answered);
@@ -82,7 +82,7 @@ TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
     EXPECT_EQ(record.read<u64>(), i);
     const u32 type = record.read<u32>();
     if (type == kTraceThread) {
-      const auto thread = Reader(log.trace[i]).read<TraceThread>();
+      const auto thread = Reader(log.trace[i]).read<TracedThread>();
       threads[host::text_of(thread.name)] = thread.id;
     }
     headers += type == kTraceHeader;

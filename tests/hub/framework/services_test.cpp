@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u32 kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
-constexpr u32 kEcho = 0, kWakeHostLater = 33, kForwardRequest = 39;
+constexpr u32 kEcho = 0, kWakeHostAfterDelay = 33, kForwardRequest = 39;
 
 constexpr u32 kHistory = 65536;
 
@@ -118,7 +118,7 @@ TEST_F(Hub, ReturnsTheRightErrorForEachInvalidRequest) {
       {"a key alone", IoStatus::bad_argument, application.set(kKeepAwake, std::span<const std::byte>())},
       {"an unknown key", IoStatus::unsupported, application.get(9999).status},
       {"an unknown command", IoStatus::unsupported, application.command(9999).status},
-      {"no time", IoStatus::bad_argument, application.command(kWakeHostLater).status},
+      {"no time", IoStatus::bad_argument, application.command(kWakeHostAfterDelay).status},
       {"a missing service", IoStatus::no_device,
        application.command(kForwardRequest, bytes_of(unknown)).status},
       {"a valid state", IoStatus::ok, application.set(kKeepAwake, one)},
@@ -192,7 +192,7 @@ TEST_F(Hub, SurvivesRandomMessages) {
 }
 
 TEST_F(Hub, WakesTheHostToDeliverAnUrgentReport) {
-  application.command(kWakeHostLater, bytes_of(u32{1}));
+  application.command(kWakeHostAfterDelay, bytes_of(u32{1}));
   driver.stop();
   bool is_called = false;
   session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {

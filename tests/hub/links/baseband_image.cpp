@@ -16,7 +16,9 @@ class FakeMotion final : public HMXService {
     switch (code) {
       case kSendRequest:
         return HMX_service_write_data_with_reply(baseband_, 0, data, this, {report_answer, this, 7});
-      case kSendReport: HMX_service_publish(record, kSideband, 0, 0, data); return IoStatus::ok;
+      case kSendReport:
+        HMX_service_publish(record, kInternalBasebandMessage, 0, 0, data);
+        return IoStatus::ok;
       default: return HMXService::processCommand(code, data, out);
     }
   }

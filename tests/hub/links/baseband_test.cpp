@@ -215,7 +215,7 @@ TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
 TEST_F(BasebandTest, InvalidPacketsAreRefused) {
   EXPECT_EQ(send(50, {}), IoStatus::bad_argument);
   EXPECT_EQ(send(50, Payload(247, 1)), IoStatus::bad_argument);
-  EXPECT_EQ(service.set(kBasebandPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kBasebandWakeCommandPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
   EXPECT_EQ(service.set(kBasebandBaudRate, u32{0}), IoStatus::bad_argument);
   EXPECT_EQ(service.set(kBasebandQuiesced, u32{1}), IoStatus::ok);
   EXPECT_EQ(send(50, {1}), IoStatus::ok) << "the line decides";
@@ -227,7 +227,7 @@ TEST_F(BasebandTest, InvalidPacketsAreRefused) {
 
 // The link must work again after the baseband was switched off, whatever both sides were doing at that moment.
 TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
-  EXPECT_EQ(service.set(kBasebandPrefix, bytes(Payload(32, 1))), IoStatus::ok);
+  EXPECT_EQ(service.set(kBasebandWakeCommandPrefix, bytes(Payload(32, 1))), IoStatus::ok);
   for (u64 moment = 0; moment < 10'000; moment += 190) {
     ASSERT_EQ(send(50, {1}), IoStatus::ok) << moment;
     if (moment % 4) baseband.send_packet(kBasebandReport, Payload(100, 2));

@@ -24,11 +24,11 @@ struct Bluetooth : testing::Test {
     ASSERT_TRUE(word) << command;
     EXPECT_EQ(*word, bluetooth_word(command, value).word);
   }
-  IoStatus switch_link(bool on) {
-    return control.command(kSwitchBluetoothLinkCommandCode, bytes_of(u8{on})).status;
+  IoStatus enable_link(bool on) {
+    return control.command(kEnableBluetoothLinkCommandCode, bytes_of(u8{on})).status;
   }
   void open() {
-    EXPECT_EQ(switch_link(true), IoStatus::ok);
+    EXPECT_EQ(enable_link(true), IoStatus::ok);
     send_word(PELMO_BEV_START, kBluetoothLinkVersion);
     expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
     send_word(PELMO_BEV_TRANSPORT_READY, 0);
@@ -38,7 +38,7 @@ struct Bluetooth : testing::Test {
     host::HubBytes record{std::byte{1}, std::byte(payload.size()), std::byte{sequence}, {}};
     for (const char c : payload) record.push_back(std::byte(c));
     for (u64 i = 0; i < record.size(); ++i) from_controller.set(i, std::to_integer<u64>(record[i]), 1);
-    send_word(kBluetoothRecord, sequence);
+    send_word(kBluetoothRecordAvailable, sequence);
   }
   std::string stop() {
     return session.run_until_stopped(soc::kMillisecond) ? session.describe_stop() : "is alive";
@@ -55,22 +55,22 @@ struct Bluetooth : testing::Test {
 TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {
   send_word(PELMO_BEV_START, kBluetoothLinkVersion);
   EXPECT_FALSE(controller[32].has_message());
-  EXPECT_EQ(control.command(kSwitchBluetoothLinkCommandCode).status, IoStatus::bad_argument);
+  EXPECT_EQ(control.command(kEnableBluetoothLinkCommandCode).status, IoStatus::bad_argument);
   open();
 }
 
 TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
-  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  EXPECT_EQ(enable_link(true), IoStatus::ok);
   send_word(PELMO_BEV_START, kBluetoothLinkVersion);
   expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
-  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  EXPECT_EQ(enable_link(true), IoStatus::ok);
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   send_word(kBluetoothLoopback, 1);
   send(1, "123456789");
   expect_word(kBluetoothAcknowledge, 1);
-  expect_word(kBluetoothRecord, 0);
-  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  expect_word(kBluetoothRecordAvailable, 0);
+  EXPECT_EQ(enable_link(true), IoStatus::ok);
   send(2, "123456789");
   expect_word(kBluetoothAcknowledge, 2);
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
@@ -79,11 +79,11 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
 // The host switches the link off and on while the controller starts it, and the controller repeats its messages because
 // the answers are late.
 TEST_F(Bluetooth, ControllerCanStartTheLinkAfterAnInterruptedStart) {
-  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  EXPECT_EQ(enable_link(true), IoStatus::ok);
   send_word(PELMO_BEV_START, kBluetoothLinkVersion);
   expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
-  EXPECT_EQ(switch_link(false), IoStatus::ok);
-  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  EXPECT_EQ(enable_link(false), IoStatus::ok);
+  EXPECT_EQ(enable_link(true), IoStatus::ok);
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
   EXPECT_FALSE(controller[32].has_message());
   open();
@@ -102,7 +102,7 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   for (const u8 sequence : {8, 9}) {
     send(sequence, "123456789");
     expect_word(kBluetoothAcknowledge, sequence);
-    if (sequence == 8) expect_word(kBluetoothRecord, 0);
+    if (sequence == 8) expect_word(kBluetoothRecordAvailable, 0);
   }
   for (const u32 answer : {0, 1}) {
     EXPECT_EQ(to_controller.get(0), 0x0609u | answer << 16);
@@ -110,22 +110,22 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
     EXPECT_EQ(to_controller.get(8, 2), 0x29B1u) << "the check of these digits";
     EXPECT_FALSE(controller[32].has_message());
     send_word(kBluetoothAcknowledge, answer);
-    if (answer == 0) expect_word(kBluetoothRecord, 1);
+    if (answer == 0) expect_word(kBluetoothRecordAvailable, 1);
   }
   // Only the image's Bluetooth link may send this command to services, not the host.
   constexpr u32 kRecordMessage = 267;
   EXPECT_EQ(control.command(kRecordMessage).status, IoStatus::unsupported);
-  EXPECT_EQ(switch_link(false), IoStatus::ok);
+  EXPECT_EQ(enable_link(false), IoStatus::ok);
   open();
   send(1, "123456789");
   expect_word(kBluetoothAcknowledge, 1);
-  expect_word(kBluetoothRecord, 0);
+  expect_word(kBluetoothRecordAvailable, 0);
 }
 
 TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
   open();
   from_controller.set(0, 61 << 8);
-  controller[32].send(bluetooth_word(kBluetoothRecord, 1).word);
+  controller[32].send(bluetooth_word(kBluetoothRecordAvailable, 1).word);
   EXPECT_NE(stop().find("assert"), std::string::npos);
 }
 
@@ -137,7 +137,7 @@ TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   for (const u8 sequence : {1, 2}) {
     send(sequence, "123456789");
     expect_word(kBluetoothAcknowledge, sequence);
-    if (sequence == 1) expect_word(kBluetoothRecord, 0);
+    if (sequence == 1) expect_word(kBluetoothRecordAvailable, 0);
   }
   for (int starts = 0; starts < 2; ++starts) {
     send_word(PELMO_BEV_START, kBluetoothLinkVersion);
@@ -147,7 +147,7 @@ TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   send(1, "123456789");
   expect_word(kBluetoothAcknowledge, 1);
-  expect_word(kBluetoothRecord, 0);
+  expect_word(kBluetoothRecordAvailable, 0);
   EXPECT_FALSE(controller[32].has_message());
 }
 }  // namespace

@@ -50,21 +50,21 @@ TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
   constexpr u32 kMaxSize = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
-    const DmaSwitchRequest request{.time = now(), .unused = 0, .on = on};
+    const DmaEnableRequest request{.time = now(), .unused = 0, .on = on};
     return Reader(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(request)).data)
-        .read<DmaSwitchRequest>();
+        .read<DmaEnableRequest>();
   };
-  const DmaSwitchRequest on = turn(true);
+  const DmaEnableRequest on = turn(true);
   EXPECT_LT(on.unused - on.time, 50u);
   machine.session.run_for(soc::kMillisecond);
-  const DmaSwitchRequest off = turn(false);
+  const DmaEnableRequest off = turn(false);
   const auto statistics = Reader(sensing.comm.get(kStatistics).data).read<DmaStatistics>();
   EXPECT_NEAR(static_cast<double>(statistics.last_on), static_cast<double>(off.unused - on.unused), 5);
   EXPECT_EQ(statistics.users, 0u);
   EXPECT_EQ(Reader(sensing.comm.get(kMaxSize).data).read<u64>(),
             std::max(on.unused - on.time, off.unused - off.time));
   EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(u64{1})).status, IoStatus::bad_argument);
-  const DmaSwitchRequest early{.time = now() + 1000, .unused = 0, .on = true};
+  const DmaEnableRequest early{.time = now() + 1000, .unused = 0, .on = true};
   EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(early)).status, IoStatus::ok);
   EXPECT_LT(Reader(sensing.comm.get(kMaxSize).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
@@ -76,7 +76,7 @@ TEST_F(SensingCoprocessor, HostCannotPowerOffTheDmaWhileTheCoprocessorNeedsIt) {
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
   EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaSwitchRequest{.on = true})).status,
+  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
             IoStatus::ok);
   EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
   EXPECT_EQ(application.set(kTestOn, u8{1}), IoStatus::ok);
@@ -90,7 +90,7 @@ TEST_F(SensingCoprocessor, HostCannotPowerOffTheDmaWhileTheCoprocessorNeedsIt) {
 TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
   constexpr u32 kStatistics = 215;
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaSwitchRequest{.on = true})).status,
+  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
             IoStatus::ok);
   sensing.start();
   sensing.motion.reports.clear();

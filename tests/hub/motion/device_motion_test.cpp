@@ -167,7 +167,7 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   set(kChargerConnected, 1);
   set(kCharging, 2);
   EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
-  set(kBasebandLoading, 1);
+  set(kBasebandFirmwareLoading, 1);
   send_command(BatteryStatus{.is_charging = 1});
   send_command(RequestGyroBias{.is_on = 1});
   EXPECT_EQ(received_samples().back().coexistence, 0);
@@ -176,7 +176,7 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   send_command(Configuration{.gyroscope_checks_baseband_loading = 1});
   machine.session.run_for(kSecond);
   EXPECT_TRUE(received_samples().empty());
-  set(kBasebandLoading, 0);
+  set(kBasebandFirmwareLoading, 0);
   EXPECT_EQ(received_samples().back().coexistence, 0);
 }
 

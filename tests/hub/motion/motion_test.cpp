@@ -74,7 +74,7 @@ TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
 
   EXPECT_EQ(send_command(Configuration{.sends_state = 1}), IoStatus::ok);
   EXPECT_STREQ(reports<VersionReport>(27).at(0).version, "hubfw");
-  EXPECT_EQ(reports<UserReport>(21).at(0).first, 7);
+  EXPECT_EQ(reports<UserRecordReport>(21).at(0).first, 7);
   EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far
 }
 

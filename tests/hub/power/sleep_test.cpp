@@ -212,9 +212,9 @@ TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
 }
 
 TEST_F(HostSleep, EndsAfterTheTimeRequestedByTheHost) {
-  constexpr u32 kWakeHostLater = 33, kSeconds = 10;
+  constexpr u32 kWakeHostAfterDelay = 33, kSeconds = 10;
   host::HubService& application = machine.driver.service("HMXApp");
-  EXPECT_EQ(application.command(kWakeHostLater, bytes_of(kSeconds)).status, IoStatus::ok);
+  EXPECT_EQ(application.command(kWakeHostAfterDelay, bytes_of(kSeconds)).status, IoStatus::ok);
   fall_asleep();
   session.run_for((kSeconds - 1) * soc::kSecond);
   EXPECT_EQ(wake_ups(), 0u);
@@ -227,11 +227,11 @@ TEST_F(HostSleep, EndsAfterTheTimeRequestedByTheHost) {
 
 // Publishes more reports than fit into the ring.
 TEST_F(HostSleep, KeepsUrgentReportsUntilTheHostReads) {
-  constexpr u32 kWakeHostLater = 33, kReports = 170, kOneSecond = 1;
+  constexpr u32 kWakeHostAfterDelay = 33, kReports = 170, kOneSecond = 1;
   host::HubService& application = machine.driver.service("HMXApp");
   fall_asleep();
   for (u32 i = 0; i < kReports; ++i) {
-    application.send(kWakeHostLater, bytes_of(kOneSecond));
+    application.send(kWakeHostAfterDelay, bytes_of(kOneSecond));
     session.run_for(1010 * soc::kMillisecond);
   }
   machine.driver.start();

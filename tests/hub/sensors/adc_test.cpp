@@ -84,10 +84,10 @@ TEST_F(AnalogConverter, MeasuresTheRequestedInputWhenItAnswersAgain) {
 TEST_F(AnalogConverter, AppliesRequestsWhenASuspensionEnds) {
   host::HubService& application = machine.driver.service("HMXApp");
   for (const bool on : {true, false}) {
-    command(application, kSetLoadTests, 1);
+    command(application, kSelectLoadTests, 1);
     command(display, on ? kAdcEnableClient : kAdcDisableClient);
     EXPECT_EQ(measure(display).second, 0u);
-    command(application, kSetLoadTests, 0);
+    command(application, kSelectLoadTests, 0);
     EXPECT_NEAR(static_cast<double>(measure(display).second), on ? 860 : 0, 5);
   }
 }

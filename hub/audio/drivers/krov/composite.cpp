@@ -70,10 +70,10 @@ IoStatus CompositeConnection::perform_clear_config() {
 }
 
 IoStatus CompositeConnection::perform_enable(bool on) {
-  return enable_each(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
+  return enable_all_or_none(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
 }
 IoStatus CompositeConnection::perform_power_change(bool on) {
-  return enable_each(1 + count(), on, [&](u64 i, bool on) {
+  return enable_all_or_none(1 + count(), on, [&](u64 i, bool on) {
     return i ? connection(i - 1).powerEnable(on) : enable_power(ClockBlockId::krov, on);
   });
 }

@@ -94,7 +94,7 @@ IoStatus FifoConnection::perform_configure() {
 }
 
 namespace {
-struct [[gnu::packed]] PulseConfiguration {
+struct [[gnu::packed]] PulseGeneratorConfiguration {
   u8 setting;
   u16 width;
 };
@@ -103,7 +103,7 @@ enum PulseRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 
 IoStatus FifoConnection::start_pulses() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
-  const PulseConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
+  const PulseGeneratorConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
   if (!generator) return driver_failure(FailureKind::pointer, "frameGenMux", IoStatus::no_mapping);
   if (const IoStatus status = generator->configure_and_enable(true, bytes_of(pulses)); status != IoStatus::ok)
@@ -137,7 +137,7 @@ IoStatus FifoConnection::perform_enable(bool on) {
   if (const IoStatus status = enable_events(on); status != IoStatus::ok) return status;
   set_enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
-  reset_events(on);
+  discard_old_events(on);
   return IoStatus::ok;
 }
 

@@ -10,9 +10,10 @@
 namespace {
 using krov::FifoConnection, krov::FifoEvents, krov::FrameSource;
 
-u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
+u32& wrapper(u32 offset) { return registers[{AudioRegisterWindow::krov_wrapper, offset}]; }
 u32 krov_power() {
-  return registers[{AudioWindow::power_manager, clock_block_descriptor(ClockBlockId::krov).offset}] & 0xF;
+  return registers[{AudioRegisterWindow::power_manager, clock_block_descriptor(ClockBlockId::krov).offset}] &
+         0xF;
 }
 
 TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
@@ -83,16 +84,16 @@ TEST(KrovConnections, CanTakeFramesFromAPulseGenerator) {
   EXPECT_EQ(connection.setConfig(bytes_of(pulses)), IoStatus::bad_argument);
   ASSERT_EQ(generator.init(), IoStatus::ok);
   ASSERT_EQ(connection.powerEnable(true), IoStatus::ok);
-  ASSERT_EQ(connection.hold_configuration(true, bytes_of(pulses)), IoStatus::ok);
+  ASSERT_EQ(connection.apply_or_clear_configuration(true, bytes_of(pulses)), IoStatus::ok);
   EXPECT_EQ(wrapper(0x120 + 4 * 2), 37u);
   EXPECT_EQ(wrapper(0x004), 1u << 24 | 1 << 15);
-  EXPECT_EQ((registers[{AudioWindow::krov_memory, kWidth}]), 0x41u);
+  EXPECT_EQ((registers[{AudioRegisterWindow::krov_memory, kWidth}]), 0x41u);
   EXPECT_EQ(generator.settings(), (std::array<u8, 3>{7, 2, 1}));
   EXPECT_TRUE(generator.isEnabled());
   ASSERT_EQ(connection.enable(true), IoStatus::ok);
   ASSERT_EQ(connection.enable(false), IoStatus::ok);
   EXPECT_FALSE(generator.isEnabled() || generator.isConfigSet());
-  EXPECT_EQ((registers[{AudioWindow::krov_memory, kWidth}]), 0u);
+  EXPECT_EQ((registers[{AudioRegisterWindow::krov_memory, kWidth}]), 0u);
   EXPECT_EQ(connection.clearConfig(), IoStatus::ok);
   EXPECT_EQ(connection.powerEnable(false), IoStatus::ok);
 }

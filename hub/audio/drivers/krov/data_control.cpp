@@ -23,8 +23,9 @@ IoStatus stop(const DataPath& path) {
   IoStatus status = path.dma->enable(false);
   status = first_failure(status, path.fifo->enable(false));
   const IoStatus flushed = flush_path(path);
-  if (flushed == IoStatus::ok) status = first_failure(status, path.fifo->hold_configuration(false, {}));
-  status = first_failure(status, path.dma->hold_configuration(false, {}));
+  if (flushed == IoStatus::ok)
+    status = first_failure(status, path.fifo->apply_or_clear_configuration(false, {}));
+  status = first_failure(status, path.dma->apply_or_clear_configuration(false, {}));
   return first_failure(status, flushed);
 }
 }  // namespace
@@ -51,8 +52,9 @@ IoStatus DataControl::powerEnable(bool on) {
 IoStatus DataControl::configure() {
   const LockGuard guard(audio_drivers_lock);
   const IoStatus status = for_each_path([](const DataPath& path) {
-    const IoStatus status = path.fifo->hold_configuration(true, bytes_of(path.fifo_configuration));
-    return status == IoStatus::ok ? path.dma->hold_configuration(true, bytes_of(path.words)) : status;
+    const IoStatus status = path.fifo->apply_or_clear_configuration(true, bytes_of(path.fifo_configuration));
+    return status == IoStatus::ok ? path.dma->apply_or_clear_configuration(true, bytes_of(path.words))
+                                  : status;
   });
   return driver_failure(FailureKind::call, "_performConfigure(inConfig)", status);
 }

@@ -12,8 +12,8 @@ namespace {
 constexpr u32 kThere = 6, kBack = 7;  // numbers of the FIFOs to the audio processor and back
 constexpr u32 kPortCount = 0xF0'1000, kDma = 0x348;
 
-u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
-u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
+u32 memory(u32 offset) { return registers[{AudioRegisterWindow::krov_memory, offset}]; }
+u32 dma(u32 number) { return registers[{AudioRegisterWindow::krov_wrapper, kDma + 4 * number}]; }
 
 TEST(KrovDataControl, EnablesTheSendingAndReceivingPathsTogether) {
   const krov::DataPath paths[] = {{&mca::processor_fifos[kThere].sender,

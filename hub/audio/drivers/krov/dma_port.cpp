@@ -28,7 +28,7 @@ IoStatus DmaPort::perform_enable(bool on) {
   const u32 control = kControls + 4 * number_, shift = receives_ ? 0 : 16;
   kWrapperRegisters.changeRegBits(control, kWords << shift, on ? (settings_ - 1) << shift : 0);
   kWrapperRegisters.changeRegBits(control, kEnabled << shift, on ? kEnabled << shift : 0);
-  reset_events(on);
+  discard_old_events(on);
   return IoStatus::ok;
 }
 

@@ -11,7 +11,7 @@ constexpr u32 kPort = 5, kStatus = 0x238 + 4 * kPort, kInterrupts = 0x26C + 4 * 
               kControlRegisters = 0x348 + 4 * kPort;
 constexpr u32 kSentDry = 1 << 3, kReceivedDry = 1 << 2, kReceivedOver = 1 << 0;
 
-u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
+u32& wrapper(u32 offset) { return registers[{AudioRegisterWindow::krov_wrapper, offset}]; }
 
 void start(DmaPort& port, u32 words) {
   ASSERT_EQ(port.setConfig(bytes_of(words)), IoStatus::ok);

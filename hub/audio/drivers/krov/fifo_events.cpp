@@ -31,7 +31,7 @@ IoStatus FifoEvents::enable_events(bool on, u32 events) {
   return IoStatus::ok;
 }
 
-void FifoEvents::reset_events(bool on) {
+void FifoEvents::discard_old_events(bool on) {
   if (!on) return clearInterrupt(all_events);
   occurred_ = 0;
   guard_.restart(HMX_get_time());

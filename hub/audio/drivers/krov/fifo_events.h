@@ -31,10 +31,10 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // enable_events() must be called before the FIFO is switched on or off, and reset_events() afterwards. `on` is
+  // enable_events() must be called before the FIFO is switched on or off, and discard_old_events() afterwards. `on` is
   // the FIFO's new state.
   IoStatus enable_events(bool on, u32 events = all_events);
-  void reset_events(bool on);
+  void discard_old_events(bool on);
 
   virtual void on_interrupt_events(u32 /*events*/) {}
 

@@ -22,10 +22,10 @@ class AudioControl::Operation {
   }
   Operation(const Operation&) = delete;
 
-  bool did(const char* step, IoStatus status) {
+  bool check_step(const char* step, IoStatus status) {
     if (status != IoStatus::ok && is_debugged_)
       KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s) != 0", step);
-    status_ = first_failure(status_, driver_failure(FailureKind::call, step, status));
+    status_ = first_failure(status_, driver_failure(FailureKind::call, step, status, "did"));
     return status == IoStatus::ok;
   }
   IoStatus status() const { return status_; }
@@ -48,31 +48,35 @@ void AudioControl::setIsDebugEnabled(bool on) {
 IoStatus AudioControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
   if (is_on()) return driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
-  Operation operation(*this, AudioEvent::processor_loaded, kMaxRecordBytes);
-  const auto did = [&](const char* step, IoStatus status) { return operation.did(step, status); };
+  Operation operation(*this, AudioEvent::processor_firmware_loaded, kMaxRecordBytes);
+  const auto check_step = [&](const char* step, IoStatus status) {
+    return operation.check_step(step, status);
+  };
   is_configured_ =
-      did("mKROVComposite.powerEnable(true)", composite.powerEnable(true)) &&
-      did("mKROV.enable(true)", core_.enable(true, [](bool on) { return core.enable(on); })) &&
+      check_step("mKROVComposite.powerEnable(true)", composite.powerEnable(true)) &&
+      check_step("mKROV.enable(true)", core_.enable(true, [](bool on) { return core.enable(on); })) &&
       (!stream_.isClockGenEnabled() ||
-       did("mMCAStream->enableClockGen(true)",
-           clock_generator_.enable(true, [this](bool on) { return stream_.enableClockGen(on); }))) &&
-      did("mKROV.reset()", core.reset()) &&
-      did("mKROV.setMaxHeapSize(config->_maxHeapSize)", core.setMaxHeapSize(kMaxRecordBytes)) &&
-      did("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
-          core.loadFirmware(firmware)) &&
-      did("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
-          composite.setConfig(bytes_of(kCompositeConfiguration))) &&
-      did("mKROVComposite.configure()", composite.configure());
+       check_step("mMCAStream->enableClockGen(true)",
+                  clock_generator_.enable(true, [this](bool on) { return stream_.enableClockGen(on); }))) &&
+      check_step("mKROV.reset()", core.reset()) &&
+      check_step("mKROV.setMaxHeapSize(config->_maxHeapSize)", core.setMaxHeapSize(kMaxRecordBytes)) &&
+      check_step("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
+                 core.loadFirmware(firmware)) &&
+      check_step("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
+                 composite.setConfig(bytes_of(kCompositeConfiguration))) &&
+      check_step("mKROVComposite.configure()", composite.configure());
   if (!is_configured_) release(operation);
   return driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
 }
 
 void AudioControl::release(Operation& operation) {
-  if (composite.isPowered()) operation.did("mKROVComposite.powerEnable(false)", composite.powerEnable(false));
-  if (composite.isConfigSet()) operation.did("mKROVComposite.clearConfig()", composite.clearConfig());
-  operation.did("mMCAStream->enableClockGen(false)",
-                clock_generator_.enable(false, [this](bool on) { return stream_.enableClockGen(on); }));
-  operation.did("mKROV.enable(false)", core_.enable(false, [](bool on) { return core.enable(on); }));
+  if (composite.isPowered())
+    operation.check_step("mKROVComposite.powerEnable(false)", composite.powerEnable(false));
+  if (composite.isConfigSet()) operation.check_step("mKROVComposite.clearConfig()", composite.clearConfig());
+  operation.check_step("mMCAStream->enableClockGen(false)", clock_generator_.enable(false, [this](bool on) {
+    return stream_.enableClockGen(on);
+  }));
+  operation.check_step("mKROV.enable(false)", core_.enable(false, [](bool on) { return core.enable(on); }));
   is_configured_ = composite.isPowered() || composite.isConfigSet() || clock_generator_ || core_;
 }
 
@@ -82,17 +86,17 @@ IoStatus AudioControl::enable(bool on) {
   if (!is_configured_ || is_enabled_)
     return driver_failure(FailureKind::call, "_getNextState(kEnable)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_enabled);
-  is_enabled_ = operation.did("mMCAStream->startData(true)", stream_.startData(true)) &&
-                operation.did("mKROVComposite.enable(true)", composite.enable(true)) &&
-                operation.did("mKROVComposite.primeFIFO()", composite.primeFIFO());
+  is_enabled_ = operation.check_step("mMCAStream->startData(true)", stream_.startData(true)) &&
+                operation.check_step("mKROVComposite.enable(true)", composite.enable(true)) &&
+                operation.check_step("mKROVComposite.primeFIFO()", composite.primeFIFO());
   if (!is_enabled_) stop_data_stream(operation);
   return driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
 }
 
 void AudioControl::stop_data_stream(Operation& operation) {
-  if (stream_.isDataStarted()) operation.did("mMCAStream->startData(false)", stream_.startData(false));
-  if (composite.isEnabled() && operation.did("mKROVComposite.enable(false)", composite.enable(false)))
-    operation.did("mKROVComposite.primeFIFO()", composite.primeFIFO());
+  if (stream_.isDataStarted()) operation.check_step("mMCAStream->startData(false)", stream_.startData(false));
+  if (composite.isEnabled() && operation.check_step("mKROVComposite.enable(false)", composite.enable(false)))
+    operation.check_step("mKROVComposite.primeFIFO()", composite.primeFIFO());
   is_enabled_ = stream_.isDataStarted() || composite.isEnabled();
 }
 
@@ -102,7 +106,7 @@ IoStatus AudioControl::enableSyncClocks(bool on) {
   if (!is_configured_ || has_clocks_)
     return driver_failure(FailureKind::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
   Operation operation(*this, Operation::kNoEvent);
-  has_clocks_ = operation.did("mMCAStream->enableSyncClocks(true)", stream_.enableSyncClocks(true));
+  has_clocks_ = operation.check_step("mMCAStream->enableSyncClocks(true)", stream_.enableSyncClocks(true));
   return driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
 }
 
@@ -115,7 +119,8 @@ IoStatus AudioControl::reset() {
   IoStatus status = IoStatus::ok;
   if (has_clocks_) {
     Operation operation(*this, Operation::kNoEvent);
-    has_clocks_ = !operation.did("mMCAStream->enableSyncClocks(false)", stream_.enableSyncClocks(false));
+    has_clocks_ =
+        !operation.check_step("mMCAStream->enableSyncClocks(false)", stream_.enableSyncClocks(false));
     status = operation.status();
   }
   if (is_enabled_) {

@@ -19,12 +19,12 @@ namespace {
 constexpr std::array<std::byte, 4> kFirmware{};
 
 u32 level(ClockBlockId domain) {
-  return registers[{AudioWindow::power_manager, clock_block_descriptor(domain).offset}] & 0xF;
+  return registers[{AudioRegisterWindow::power_manager, clock_block_descriptor(domain).offset}] & 0xF;
 }
 
 struct AudioProcessor : testing::Test {
   AudioProcessor() {
-    registers[{AudioWindow::krov_memory, 0xF0'0008}] = 1;
+    registers[{AudioRegisterWindow::krov_memory, 0xF0'0008}] = 1;
     stuck = 0;
     loaded = IoStatus::ok;
   }

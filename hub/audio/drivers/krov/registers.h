@@ -4,6 +4,7 @@
 #include "hub/audio/drivers/windows.h"
 
 namespace krov {
-constexpr SoCBusHandler kMemory(AudioWindow::krov_memory),
-    kControlRegisters(AudioWindow::krov_memory, 0xF0'0000), kWrapperRegisters(AudioWindow::krov_wrapper);
+constexpr SoCBusHandler kMemory(AudioRegisterWindow::krov_memory),
+    kControlRegisters(AudioRegisterWindow::krov_memory, 0xF0'0000),
+    kWrapperRegisters(AudioRegisterWindow::krov_wrapper);
 }  // namespace krov

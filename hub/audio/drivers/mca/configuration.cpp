@@ -55,7 +55,7 @@ bool is_master(const Stream& stream) {
   const u32 source = stream.frame_generator ? stream.frame_generator->source : 0;
   return getClockGenIndex(source) && (!stream.clock_generator || stream.clock_generator->generator == source);
 }
-bool has_external_data(const Stream& stream) {
+bool is_data_generated_externally(const Stream& stream) {
   return stream.units.size() == 1 && stream.units[0].unit == kExternalDataId;
 }
 
@@ -102,7 +102,7 @@ bool validateSyncClocksConfig(const Stream& stream) {
 }
 
 bool validateDataConfig(const Stream& stream) {
-  if (has_external_data(stream))
+  if (is_data_generated_externally(stream))
     return check(stream.units[0].transmits && stream.units[0].pins <= kAllPinBits,
                  "MCAStreamConfiguratorZ7740::validateDataConfig() FNX pin mask too large");
   return check(validateSyncClocksConfig(stream),

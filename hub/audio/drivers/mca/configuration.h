@@ -58,7 +58,7 @@ std::optional<u32> getSerDesIndex(u32 id);
 
 bool has_master_clock(const Stream& stream);  // whether the stream uses its own master clock
 bool is_master(const Stream& stream);         // whether the stream generates the clock of its frames itself
-bool has_external_data(const Stream& stream);
+bool is_data_generated_externally(const Stream& stream);
 
 // These functions log the reason if they return false.
 bool validateMCLKConfig(const Stream& stream);

@@ -8,7 +8,7 @@
 
 namespace mca {
 namespace {
-enum Register : u32 { kConfiguration, kReset = 4, kFillLevels = 8, kSent = 0xC, kReceived = 0x10 };
+enum Register : u32 { kConfiguration, kReset = 4, kFillLevels = 8, kTransmitData = 0xC, kReceiveData = 0x10 };
 
 union Configuration {
   u32 word = 0;
@@ -40,7 +40,8 @@ constinit std::array<FifoPair, 12> processor_fifos =
 bool Fifo::is_valid(const FifoConfiguration& config) const {
   const bool is_sample = config.sample_bytes <= 4 && std::has_single_bit(config.sample_bytes);
   return is_sample && config.shift < 32 &&
-         (!has_threshold() || (config.sample_bytes <= config.threshold && config.threshold <= get_depth()));
+         (!supports_threshold() ||
+          (config.sample_bytes <= config.threshold && config.threshold <= get_depth()));
 }
 
 IoStatus Fifo::perform_configure() {
@@ -50,12 +51,12 @@ IoStatus Fifo::perform_configure() {
   if (transmits_) {
     value.sent_shift = settings_.shift;
     value.sent_size = size;
-    if (has_threshold()) value.threshold = settings_.threshold;
+    if (supports_threshold()) value.threshold = settings_.threshold;
   } else {
     value.received_shift = settings_.shift;
     value.received_size = size;
   }
-  const u32 mask = (transmits_ ? 0x8000'007F : 0x8000'7F00) | (has_threshold() ? 0x7F'0000 : 0);
+  const u32 mask = (transmits_ ? 0x8000'007F : 0x8000'7F00) | (supports_threshold() ? 0x7F'0000 : 0);
   registers_.changeRegBits(kConfiguration, mask, value.word);
   return IoStatus::ok;
 }
@@ -76,17 +77,17 @@ u32 Fifo::get_level() const {
   return transmits_ ? levels.sent : levels.received;
 }
 u32 Fifo::get_depth() const {
-  constexpr u32 kReceived = 64;
-  return transmits_ ? +Configuration{registers_.readReg(kConfiguration)}.depth : kReceived;
+  constexpr u32 kReceiverDepth = 64;
+  return transmits_ ? +Configuration{registers_.readReg(kConfiguration)}.depth : kReceiverDepth;
 }
 IoStatus Fifo::read(u32& word) const {
   if (transmits_) return IoStatus::unsupported;
-  word = registers_.readReg(kReceived);
+  word = registers_.readReg(kReceiveData);
   return IoStatus::ok;
 }
 IoStatus Fifo::write(u32 word) const {
   if (!transmits_) return IoStatus::unsupported;
-  registers_.writeReg(kSent, word);
+  registers_.writeReg(kTransmitData, word);
   return IoStatus::ok;
 }
 }  // namespace mca

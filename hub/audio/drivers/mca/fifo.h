@@ -18,7 +18,8 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
       : ConfiguredComponent(id_of(owner, number, transmits), type_of(owner, transmits)),
         owner_(owner),
         transmits_(transmits),
-        registers_(owner == port ? AudioWindow::serial_fifos : AudioWindow::krov_fifos, 0x4000 * number) {}
+        registers_(owner == port ? AudioRegisterWindow::serial_fifos : AudioRegisterWindow::krov_fifos,
+                   0x4000 * number) {}
 
   u32 get_level() const;
   u32 get_depth() const;
@@ -35,7 +36,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
     return transmits ? 'letf' : 'lerf';
   }
 
-  bool has_threshold() const { return owner_ == port && transmits_; }
+  bool supports_threshold() const { return owner_ == port && transmits_; }
   bool is_valid(const FifoConfiguration& configuration) const override;
   IoStatus perform_configure() override;
   IoStatus perform_reset() override;

@@ -12,7 +12,7 @@ constexpr ClockBlockId power_domain_of_port(u32 port) {
   return port ? ClockBlockId::mca1 : ClockBlockId::mca0;
 }
 constexpr SoCBusHandler registers_of_port(u32 port, u32 start = 0) {
-  return SoCBusHandler(AudioWindow::serial_audio, kPortStride * port + start);
+  return SoCBusHandler(AudioRegisterWindow::serial_audio, kPortStride * port + start);
 }
 
 // Source of a clock

@@ -31,7 +31,7 @@ class SerDes final : public Unit<SerDesConfig> {
   static constexpr SoCBusHandler registers_of(u32 number, bool transmits) {
     const u32 unit = (number % 2 ? 0x400 : 0x200) + (transmits ? 0x100 : 0);
     if (number < kUnitsPerPort) return registers_of_port(number / 2, unit);
-    return SoCBusHandler(AudioWindow::krov_serial, 0x800 * ((number - kUnitsPerPort) / 2) + unit);
+    return SoCBusHandler(AudioRegisterWindow::krov_serial, 0x800 * ((number - kUnitsPerPort) / 2) + unit);
   }
 
   bool is_valid(const SerDesConfig& configuration) const override;

@@ -10,7 +10,7 @@ using namespace mca;
 namespace {
 template <typename Enable>
 IoStatus enable_each_pin(u32 pins, bool on, Enable enable) {
-  return enable_each(kPortCount, on, [&](u64 port, bool on) {
+  return enable_all_or_none(kPortCount, on, [&](u64 port, bool on) {
     return pins >> port & 1 ? enable(ports[port], on) : IoStatus::ok;
   });
 }
@@ -41,7 +41,7 @@ IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream
   const LockGuard guard(audio_drivers_lock);
   return users.modifyRefCountAndCb(on, [&](bool on) {
     if (!is_valid(configuration_)) return IoStatus::bad_argument;
-    return enable_each(steps.size(), on, [&](u64 i, bool on) {
+    return enable_all_or_none(steps.size(), on, [&](u64 i, bool on) {
       const auto& [text, enable] = steps[i];
       const IoStatus status = (this->*enable)(on);
       if (status != IoStatus::ok && is_debugged_)
@@ -122,35 +122,36 @@ IoStatus MCAStream::enable_sync_pins(bool on) {
 IoStatus MCAStream::enable_frames(bool on) {
   return enable_in_order(3, on, [&](u64 step, bool on) {
     if (step == 0) return is_master(configuration_) ? enableClockGen(on) : IoStatus::ok;
-    return step == 1 ? configure_frames(on) : frame_generator().enable(on);
+    return step == 1 ? configure_frame_generator(on) : frame_generator().enable(on);
   });
 }
 
 // Sets up the frame generator or releases it. The stream's serial units and its clock pins both need the generator, so
 // its users are counted.
-IoStatus MCAStream::configure_frames(bool on) {
+IoStatus MCAStream::configure_frame_generator(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();
   return frames_.modifyRefCountAndCb(on, [&](bool on) {
     return enable_in_order(2, on, [&](u64 step, bool on) {
-      return step ? generator.hold_configuration(on, bytes_of(configuration)) : generator.powerEnable(on);
+      return step ? generator.apply_or_clear_configuration(on, bytes_of(configuration))
+                  : generator.powerEnable(on);
     });
   });
 }
 
 IoStatus MCAStream::await_last_frames(bool on) {
   constexpr u32 kLastFrames = 200;  // in microseconds
-  if (!on && !has_external_data(configuration_)) HMX_sleep_us(kLastFrames);
+  if (!on && !is_data_generated_externally(configuration_)) HMX_sleep_us(kLastFrames);
   return IoStatus::ok;
 }
 
 IoStatus MCAStream::enable_units(bool on) {
-  if (has_external_data(configuration_)) return IoStatus::ok;
+  if (is_data_generated_externally(configuration_)) return IoStatus::ok;
   if (on && frame_generator().isEnabled())
     return driver_failure(FailureKind::condition,
                           "!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())", IoStatus::busy);
-  return enable_each(configuration_.units.size(), on,
-                     [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
+  return enable_all_or_none(configuration_.units.size(), on,
+                            [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
 }
 
 IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
@@ -161,12 +162,13 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
     if (index >= kUnitsPerPort) return IoStatus::ok;
     Fifo& fifo = port_fifos[index].select_direction(unit.transmits);
     const IoStatus status = on ? IoStatus::ok : fifo.reset();
-    return status == IoStatus::ok ? fifo.hold_configuration(on, bytes_of(getFIFOConfig(unit))) : status;
+    return status == IoStatus::ok ? fifo.apply_or_clear_configuration(on, bytes_of(getFIFOConfig(unit)))
+                                  : status;
   };
-  enum : u64 { kFrames, kPower, kFifo, kReset, kUnit, kStepCount };
+  enum : u64 { kFrameGenerator, kPower, kFifo, kReset, kSerialUnit, kStepCount };
   return enable_in_order(kStepCount, on, [&](u64 step, bool on) {
     switch (step) {
-      case kFrames: return configure_frames(on);
+      case kFrameGenerator: return configure_frame_generator(on);
       case kPower: return serial_unit.powerEnable(on);
       case kFifo: return enable_fifo(on);
       case kReset: return on ? IoStatus::ok : serial_unit.reset();
@@ -176,7 +178,7 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
 }
 
 IoStatus MCAStream::enable_outputs(bool on) {
-  return enable_each(configuration_.units.size(), on, [&](u64 i, bool on) {
+  return enable_all_or_none(configuration_.units.size(), on, [&](u64 i, bool on) {
     const StreamUnit& unit = configuration_.units[i];
     return enable_each_pin(getI2SDOUTMask(unit), on,
                            [&](Port& port, bool on) { return enable_output(port.data, unit.unit, on); });

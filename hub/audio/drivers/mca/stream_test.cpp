@@ -7,7 +7,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-using enum AudioWindow;
+using enum AudioRegisterWindow;
 
 struct McaStream : testing::Test {
   McaStream() {

@@ -6,9 +6,9 @@
 
 class SimulatedDevice {
  public:
-  static constexpr u32 kInterval = 5000;
-  static constexpr Vector3 kBias{0.02f, -0.01f,
-                                 0.015f};  // the gyroscope's bias, which is passed to the inputs
+  static constexpr u32 kSampleInterval = 5000;
+  static constexpr Vector3 kGyroBias{0.02f, -0.01f,
+                                     0.015f};  // the gyroscope's bias, which is passed to the inputs
 
   struct Sample {
     Vector3 rate, acceleration, field;  // in radians a second, g, and microtesla
@@ -21,16 +21,16 @@ class SimulatedDevice {
   void set_movements(std::vector<soc::Wrist::Phase> phases) {
     wrist_ = soc::Wrist(std::move(phases));
     time_ = 0;
-    inputs_.onGyroBias({.bias = kBias, .variance = {1e-7f, 1e-7f, 1e-7f}, .is_ready = true});
+    inputs_.onGyroBias({.bias = kGyroBias, .variance = {1e-7f, 1e-7f, 1e-7f}, .is_ready = true});
   }
 
   template <typename OnSample>
   void simulate(double seconds, OnSample on_sample) {
     for (const u64 end = time_ + static_cast<u64>(seconds * 1e6); time_ < end;) {
-      time_ += kInterval;
+      time_ += kSampleInterval;
       const auto readings = wrist_.readings_at(static_cast<double>(time_) * 1e-6);
-      on_sample(Sample{to_vector3(readings.rotation) + kBias, to_vector3(readings.acceleration),
-                       to_vector3(readings.field), time_, time_ % (2 * kInterval) == 0});
+      on_sample(Sample{to_vector3(readings.rotation) + kGyroBias, to_vector3(readings.acceleration),
+                       to_vector3(readings.field), time_, time_ % (2 * kSampleInterval) == 0});
     }
   }
 

@@ -1,4 +1,4 @@
-#include "hub/motion/elevation/speed_partition.h"
+#include "hub/motion/elevation/speed_segmentation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,19 +22,19 @@ struct SquaredDeviation {
 };
 }  // namespace
 
-void SpeedPartition::compute_costs(std::span<const float> speeds, u32 first) {
+void SpeedSegmentation::compute_costs(std::span<const float> speeds, u32 first) {
   SquaredDeviation deviation;
   for (u64 i = speeds.size(); i-- > first;) cost_[i] = deviation.add(speeds[i]);
 }
 
-float SpeedPartition::compute_penalty(std::span<const float> speeds) const {
+float SpeedSegmentation::compute_penalty(std::span<const float> speeds) const {
   SquaredDeviation deviation;
   float all = 0;
   for (u64 i = speeds.size(); i-- > 0;) all = deviation.add(std::fabs(speeds[i]));
   return std::clamp(7.5f * all / static_cast<float>(speeds.size()), 0.2f, 4.2f);
 }
 
-std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
+std::span<const u16> SpeedSegmentation::find(std::span<const float> speeds) {
   const u32 n = static_cast<u32>(speeds.size());
   if (n <= kMinSegmentLength) return {};
   const float penalty = compute_penalty(speeds);
@@ -55,7 +55,7 @@ std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
 
 // Chooses the best start of the last segment. Removes start positions whose cost already exceeds the lowest cost,
 // because they cannot become better.
-void SpeedPartition::compute_best_segment_start(u32 end, float penalty) {
+void SpeedSegmentation::compute_best_segment_start(u32 end, float penalty) {
   float& best = best_[end + 1];
   const auto candidates = std::span(candidates_).first(candidate_count_);
   for (const u16 start : candidates)

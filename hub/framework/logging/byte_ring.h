@@ -6,7 +6,7 @@
 
 #include "common/types.h"
 
-struct CyclicBytes {
+struct ByteRing {
   std::byte* data = nullptr;
   u32 capacity = 0;
 

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-class SpeedPartition {
+class SpeedSegmentation {
  public:
   static constexpr u32 kMaxSpeeds = 300, kMaxBoundaries = 37;
 
