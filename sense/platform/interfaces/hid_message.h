@@ -119,7 +119,7 @@ struct StateChange {
 struct WakeReason {
   u8 report = kWakeReason;
   u8 interface;
-  u64 time;
+  u64 time;  // in microseconds
 };
 #pragma pack(pop)
 static_assert(sizeof(AnnouncedDevice) == 22 && sizeof(hid_prop) == 36 && sizeof(WakeReason) == 10);

@@ -1,4 +1,7 @@
 // The touch reports to the host: a header, followed by a record for each contact.
+//
+// While the device only reports gestures, the host may get no report that a finger was lifted. When the device reports
+// contacts again, its first report contains only those that are still on the glass.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
