@@ -60,6 +60,26 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
+// While too much light saturates the photodiodes, no beats are found. The times of later beats must include this gap.
+TEST(SecondGenerationHeartRate, BeatTimesStayCorrectAfterTooMuchLight) {
+  constexpr u8 kBeats = 6;
+  Wearer wearer("sensefw_wx74");
+  std::vector<double> delays;  // from each beat to its report, plus the start of the measurement
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (const auto beat = host::heart_beat(report))
+      delays.push_back(static_cast<double>(report.time) / soc::kSecond - beat->time);
+  };
+  wearer.set(kMode, {kBeats});
+  wearer.machine.session.run_for(5 * soc::kSecond);
+  ASSERT_FALSE(delays.empty());
+  const double before = delays.back();
+  wearer.machine.skin.daylight = 8;
+  wearer.machine.session.run_for(5 * soc::kSecond);
+  wearer.machine.skin.daylight = soc::Skin{}.daylight;
+  wearer.machine.session.run_for(5 * soc::kSecond);
+  EXPECT_NEAR(delays.back(), before, 1);
+}
+
 // If the always-on processor has never sent a motion sample, the wrist counts as still.
 TEST(SecondGenerationHeartRate, IsMeasuredEvenWithoutMotionSamples) {
   Wearer wearer("sensefw_wx74");

@@ -32,7 +32,9 @@ struct DrosselReportRow {
   struct {
     float light[2], dark[2];
   } upper, lower;
-  u32 motion[3];  // for each axis an s32 or, if the first generation reports medians, a float
+  // For each axis an s32 or, if the first generation reports medians, a float. Medians are those of the latest half
+  // second, so they lag behind the light by a quarter of a second.
+  u32 motion[3];
 };
 static_assert(sizeof(DrosselReportRow) == 48);
 struct DrosselReport {

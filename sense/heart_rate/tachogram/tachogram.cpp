@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "sense/platform/timebase.h"
 
@@ -83,19 +84,26 @@ void Tachogram::tachogram_timebase_restart(float offset) {
   level_ = 0;
   gap_ = 0;
   is_saturated_ = false;
-  tachogram_peaks_reset(offset);
+  tachogram_peaks_reset();
   light_.reset();
   darkness_.reset();
   medians_.clear();
 }
 
-void Tachogram::tachogram_peaks_reset(float offset) {
+void Tachogram::tachogram_peaks_reset() {
   for (Ring& ring : channel_peaks_) ring.clear();
   peaks_.clear();
-  const u32 seconds = offset > 0 ? static_cast<u32>(offset) : 0;
-  for (PeakTracker& tracker : channel_trackers_) tracker.skip_samples(seconds * kTachogramSampleRate);
-  rising_.skip_samples(seconds * kTachogramSampleRate);
-  falling_.skip_samples(seconds * kTachogramSampleRate);
+  has_restarted_ = true;
+}
+
+// Called with the time of the first usable sample after a restart. The trackers skip all samples since the last one that
+// they have received, so that the times of later beats are correct. The filters begin with this sample.
+void Tachogram::skip_gap_before(u64 time) {
+  const double seconds = static_cast<double>(time - start_) / sensing_second;
+  const u32 number = static_cast<u32>(std::lround(seconds * kTachogramSampleRate));
+  const u32 next = rising_.count() + 1;  // the sample's number if there were no gap
+  gap_ = number > next ? number - next : 0;
+  skip_samples();
   selected_ = rising_.count();
 }
 
@@ -113,6 +121,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   } else {
     add_light_sample(input);
     if (!is_saturated_) {
+      if (std::exchange(has_restarted_, false)) skip_gap_before(input.time);
       filter(input);
       find_peaks();
     }

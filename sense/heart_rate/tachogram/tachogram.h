@@ -98,7 +98,8 @@ class Tachogram {
   void confirm_beat(Peak& beat, const Peak& before, u32 upper) const;
   void report_beats(const PeakRange& beats);
   TachogramBeat measure_beat_quality(const Peak& beat) const;
-  void tachogram_peaks_reset(float offset);
+  void tachogram_peaks_reset();
+  void skip_gap_before(u64 time);
   void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range);
 
   const TachogramSettings& settings_;
@@ -107,6 +108,7 @@ class Tachogram {
 
   u64 start_ = 0;
   bool is_first_ = true, is_saturated_ = false;
+  bool has_restarted_ = false;  // whether no usable sample has followed the latest restart yet
   u32 last_number_ = 0, number_before_ = 0;
   u32 gap_ = 0;  // number of samples that the filters have missed
   TachogramValues difference_{}, last_difference_{}, filtered_{};

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -114,16 +116,41 @@ TEST_F(TachogramTest, RestartsAfterLongGapsOnly) {
   EXPECT_NEAR(rate(beats.size() - 8), 60, 1);
 }
 
-TEST_F(TachogramTest, TimesOfBeatsIncludeRestartsOfTheOpticalChip) {
-  constexpr u32 kPause = 10;  // in seconds
+// The pulse continues during a gap in the usable samples. With one beat per second, all beats are at the same fraction of
+// a second.
+TEST_F(TachogramTest, TimesOfBeatsIncludeAllGaps) {
+  const auto lose_samples = [&](float seconds) {
+    pulse.reflected_share_after(seconds);
+    input.time += static_cast<u64>(seconds * 24'000'000);
+  };
+  const struct {
+    const char* cause;
+    std::function<void(float seconds)> cause_gap;
+  } kGaps[] = {{"lost samples",
+                [&](float seconds) {
+                  lose_samples(seconds);
+                  input.number += static_cast<u32>(seconds * 256);
+                }},
+               {"too much light",
+                [&](float seconds) {
+                  input.saturated = 1;
+                  measure(seconds);
+                  input.saturated = 0;
+                }},
+               {"a restart of the optical chip", [&](float seconds) {
+                  lose_samples(seconds);
+                  tachogram->tachogram_timebase_restart(seconds);
+                  tachogram->set_next_sample_number(input.number + 1);
+                }}};
   measure(10);
-  input.number += kPause * 256;
-  input.time += kPause * 24'000'000;
-  tachogram->tachogram_timebase_restart(kPause);
-  tachogram->set_next_sample_number(input.number + 1);
-  measure(10);
-  EXPECT_NEAR(results.back().elapsed, 30, 1);
-  EXPECT_NEAR(beats.back().time, results.back().elapsed, 2);
+  const float fraction = std::fmod(beats.back().time, 1.f);
+  for (const auto& [cause, cause_gap] : kGaps)
+    for (const float seconds : {0.75f, 1.5f, 10.25f}) {
+      cause_gap(seconds);
+      measure(10);
+      EXPECT_NEAR(std::remainder(beats.back().time - fraction, 1.f), 0, 0.03) << cause << ' ' << seconds;
+      EXPECT_NEAR(beats.back().time, results.back().elapsed, 2) << cause << ' ' << seconds;
+    }
 }
 
 TEST_F(TachogramTest, OmitsBadAndSaturatedSamples) {
