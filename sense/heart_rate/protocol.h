@@ -16,7 +16,8 @@ struct HeartRateReport {
   u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
   u64 elapsed;   // since the start of the measurement
   // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch was
-  // taken off.
+  // taken off. The second generation measures the light only eight times a second in this mode. Therefore, it can report
+  // rates above 160 as much lower ones, even with a high confidence.
   u8 heart_rate;
   u8 best, valid;
   u8 confidence;    // 0 to 255
