@@ -199,10 +199,10 @@ void SensingHost::add_device(Bytes announcement) {
   const auto head = reader.read<AnnouncedDevice>();
   SensingDevice& device = devices[CommInterface{head.interface}] = {.name = string_in_field(head.name)};
   while (reader.remaining()) {
-    const auto block = reader.read<AnnouncedBlock>();
+    const auto block = reader.read<DeviceAnnouncementBlock>();
     const auto bytes = reader.read_bytes(block.length);
-    if (block.kind == AnnouncedBlock::descriptor) device.report_descriptor = to_vector(bytes);
-    if (block.kind != AnnouncedBlock::properties) continue;
+    if (block.kind == DeviceAnnouncementBlock::descriptor) device.report_descriptor = to_vector(bytes);
+    if (block.kind != DeviceAnnouncementBlock::properties) continue;
     for (Reader properties(bytes); properties.remaining() && !properties.failed();) {
       const auto property = properties.read<hid_prop>();
       device.properties[string_in_field(property.name)] = property.id;

@@ -16,7 +16,7 @@ void accel_send_client_report(u32 id, u32 clients) {
     u16 number;
     u64 time;
     u32 clients;
-  } report{static_cast<u8>(id), numbers[!is_first]++, sensing_now(), clients};
+  } report{static_cast<u8>(id), numbers[!is_first]++, current_sensing_time(), clients};
   static_assert(sizeof report == 15);
-  comm_iface_send(kTelurix, &report, sizeof report, kSendPlain);
+  comm_iface_send(kTelurix, &report, sizeof report, kSendImmediately);
 }

@@ -34,7 +34,7 @@ template <u8 id, typename Info, typename Entry>
 class KelsundEntryReport {
  public:
   void append(const Entry& entry, const Info& info, u64 time) {
-    count_entry(entry.head.flags);
+    update_clock_statistics(entry.head.flags);
     if (entry.head.flags & kKelsundFirstEntry) {
       if (report_.head.count) send();  // sends the rest of the previous stream, which had no last entry
       sequence_ = 0;
@@ -50,14 +50,14 @@ class KelsundEntryReport {
  private:
   static constexpr u32 kMaxEntries = 16;
 #pragma pack(push, 1)
-  struct Report {
+  struct Content {
     KelsundReportHeader head{.report = id};
     Info info{};
     Entry entries[kMaxEntries] = {};
   };
 #pragma pack(pop)
 
-  void count_entry(u32 flags) {
+  void update_clock_statistics(u32 flags) {
     const u32 group = (flags & kKelsundSharedClock) != 0;
     ++kelsund_clock_statistics[group].entries;
     kelsund_clock_statistics[group].stretches += group != kelsund_last_clock_group;
@@ -76,6 +76,6 @@ class KelsundEntryReport {
     report_ = {};
   }
 
-  Report report_;
+  Content report_;
   u16 sequence_ = 0;
 };

@@ -9,7 +9,7 @@ struct DeviceIdentity {
   u16 zero;
   KelsundBoardInfo board;
 };
-struct ConstantAnswer {
+struct FixedValuesAnswer {
   u8 two = 2;
   u32 values[2] = {0x40'0000, 0x40'0001};
 };
@@ -20,13 +20,13 @@ struct ClockStatisticsAnswer {
 #pragma pack(pop)
 static_assert(sizeof(DeviceIdentity) == 14);
 DeviceIdentity identity() { return {0, kelsund_board}; }
-ConstantAnswer constant_answer() { return {}; }
+FixedValuesAnswer fixed_values_answer() { return {}; }
 ClockStatisticsAnswer clock_statistics() {
   return {.groups = {kelsund_clock_statistics[0], kelsund_clock_statistics[1]}};
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x05, reads<constant_answer>()},
+    {0x05, reads<fixed_values_answer>()},
     {0x06, reads<clock_statistics>(), clears_if_confirmed<kelsund_clear_clock_statistics>()},
     {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
     {0x21, reads(kelsund_settings.sends_reports),

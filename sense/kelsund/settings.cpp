@@ -34,5 +34,5 @@ void kelsund_clear_clock_statistics() {
 }
 
 u32 kelsund_iface_send(const void* report, u32 length) {
-  return comm_iface_send(kKelsund, report, length, kSendPlain);
+  return comm_iface_send(kKelsund, report, length, kSendImmediately);
 }

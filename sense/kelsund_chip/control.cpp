@@ -16,7 +16,7 @@ bool kelsund_is_manual, kelsund_holds_link;
 namespace {
 u32 watchdog = kNoWatchdog;
 
-enum HaltCause : u8 { kFirstStart, kRestart, kStopped } cause;
+enum HaltCause : u8 { kFirstStart, kRestart, kUnexpectedStop } cause;
 struct {
   bool is_valid;
   KelsundState state;
@@ -25,9 +25,9 @@ bool is_after_restart;
 volatile bool is_unresponsive;  // set when the watchdog expires
 
 // Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, this is only the case
-// in the state kKelsundWaiting: a silent chip would otherwise never leave this state, and the host could not end its
-// direct control.
-bool uses_watchdog() { return !kelsund_is_manual || kls_state == kKelsundWaiting; }
+// in the state kKelsundAwaitingReadiness: a silent chip would otherwise never leave this state, and the host could not
+// end its direct control.
+bool uses_watchdog() { return !kelsund_is_manual || kls_state == kKelsundAwaitingReadiness; }
 
 void enable_watchdog(bool on) {
   if (uses_watchdog()) kls_wdg_set(on);
@@ -36,7 +36,8 @@ void enable_watchdog(bool on) {
 void kls_halt() {
   if (!saved.is_valid) saved = {true, kls_state};
   kls_state = kKelsundHalted;
-  for (const KelsundLine line : {kKelsundRunLine, kKelsundLowLine, kKelsundSecondRunLine, kKelsundStreamLine})
+  for (const KelsundLine line :
+       {kKelsundRunLine, kKelsundAlwaysLowLine, kKelsundRunLine2, kKelsundStreamLine})
     kls_line_set(line, false);
   kls_wdg_set(0);
 }
@@ -48,7 +49,7 @@ void kls_deliver(const KelsundCallbacks& callbacks) {
 void resume_after_halt(const KelsundCallbacks& callbacks) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
-  if (state >= kKelsundStarting && state != kKelsundStopping) {
+  if (state >= kKelsundStartingStream && state != kKelsundStopping) {
     ignore(kls_start(false));  // if the chip ran before, finish_start() lets it run again
     return;
   }
@@ -66,7 +67,7 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
   if (const CommStatus result = kls_shadow_flush(); !result) {
-    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // the next frame retries all of this
+    if (result == CommStatus::not_ready) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
   callbacks.on_reset();
@@ -78,7 +79,7 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
 }
 
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
-// that it can be set up, configure_after_waiting() does this with the next frame.
+// that it can be set up, configure_or_restart() does this with the next frame.
 void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   kls_read_back.pop_values();
   if (!status.has_stopped) {
@@ -89,11 +90,11 @@ void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callback
     kls_reinit(callbacks);
     return;
   }
-  kls_state = kKelsundWaiting;
+  kls_state = kKelsundAwaitingReadiness;
   enable_watchdog(true);
 }
 
-void configure_after_waiting(KelsundStatus status, const KelsundCallbacks& callbacks) {
+void configure_or_restart(KelsundStatus status, const KelsundCallbacks& callbacks) {
   enable_watchdog(false);
   if (status.can_be_set_up)
     kls_reinit(callbacks);
@@ -101,10 +102,10 @@ void configure_after_waiting(KelsundStatus status, const KelsundCallbacks& callb
     kls_stream_restart();
 }
 
-CommStatus start_running() {
+CommStatus start_kelsund_run() {
   for (const u32 level : {0u, 1u})
     if (const CommStatus result = kls_reg_write(kKelsundTrigger, level); !result) return result;
-  kls_line_set(kKelsundSecondRunLine, true);
+  kls_line_set(kKelsundRunLine2, true);
   kls_line_set(kKelsundRunLine, true);
   kls_state = kKelsundRunning;
   enable_watchdog(true);
@@ -118,10 +119,10 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
   }
   callbacks.on_started();
   const bool was_running =
-      saved.is_valid && (saved.state == kKelsundStartingToRun || saved.state == kKelsundRunning);
-  if (kls_state == kKelsundStartingToRun || was_running) {
-    kls_state = kKelsundStartingToRun;  // until the chip confirms that it runs
-    if (!start_running()) return;
+      saved.is_valid && (saved.state == kKelsundStartingStreamAndRun || saved.state == kKelsundRunning);
+  if (kls_state == kKelsundStartingStreamAndRun || was_running) {
+    kls_state = kKelsundStartingStreamAndRun;  // until the chip confirms that it runs
+    if (!start_kelsund_run()) return;
   } else {
     kls_state = kKelsundStreaming;
     enable_watchdog(false);
@@ -129,10 +130,10 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
   saved.is_valid = false;
 }
 
-void handle_run_end(const KelsundCallbacks& callbacks) {
+void finish_kelsund_run(const KelsundCallbacks& callbacks) {
   const bool ends = kls_state == kKelsundStopping;
   kls_line_set(kKelsundRunLine, false);
-  kls_line_set(kKelsundSecondRunLine, false);
+  kls_line_set(kKelsundRunLine2, false);
   kls_state = kKelsundStreaming;
   enable_watchdog(false);
   if (ends) ignore(kls_stop());
@@ -154,7 +155,7 @@ void kls_stream_restart() {
 CommStatus kls_start(bool runs) {
   if (kls_state > kKelsundReady) return CommStatus::ok;
   if (kls_state != kKelsundReady) return CommStatus::failed;
-  kls_state = runs ? kKelsundStartingToRun : kKelsundStarting;
+  kls_state = runs ? kKelsundStartingStreamAndRun : kKelsundStartingStream;
   kls_stream_update();
   kls_line_set(kKelsundStreamLine, true);
   ignore(kls_reg_write(kKelsundRunBit, 1));
@@ -175,7 +176,7 @@ CommStatus kls_stop() {
 
 CommStatus kls_enter_run() {
   if (kls_state == kKelsundRunning) return CommStatus::ok;
-  return kls_state == kKelsundStreaming ? start_running() : CommStatus::failed;
+  return kls_state == kKelsundStreaming ? start_kelsund_run() : CommStatus::failed;
 }
 
 bool kls_is_active() {
@@ -201,7 +202,8 @@ bool kls_control_start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = kls_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'a', 'u', 'x'}};
   kls_registers.load_defaults();
-  for (const KelsundLine line : {kKelsundRunLine, kKelsundLowLine, kKelsundSecondRunLine, kKelsundStreamLine})
+  for (const KelsundLine line :
+       {kKelsundRunLine, kKelsundAlwaysLowLine, kKelsundRunLine2, kKelsundStreamLine})
     kls_line_set(line, false);
   if (!kls_ep_attach()) return false;
   watchdog = wdg_register(&kWatchdog);
@@ -211,16 +213,16 @@ bool kls_control_start() {
 void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks) {
   if (kls_state != kKelsundHalted && status.has_stopped) {
     kls_halt();
-    cause = kStopped;
-    kelsund_count_error(kKelsundStops);
+    cause = kUnexpectedStop;
+    kelsund_count_error(kKelsundUnexpectedStops);
   }
   switch (kls_state) {
     case kKelsundHalted: configure_after_halt(status, callbacks); break;
-    case kKelsundWaiting: configure_after_waiting(status, callbacks); break;
-    case kKelsundStarting:
-    case kKelsundStartingToRun: finish_start(status, callbacks); break;
+    case kKelsundAwaitingReadiness: configure_or_restart(status, callbacks); break;
+    case kKelsundStartingStream:
+    case kKelsundStartingStreamAndRun: finish_start(status, callbacks); break;
     case kKelsundPausing:
-    case kKelsundStopping: handle_run_end(callbacks); break;
+    case kKelsundStopping: finish_kelsund_run(callbacks); break;
     case kKelsundRunning: kls_deliver(callbacks); break;
     default: break;
   }

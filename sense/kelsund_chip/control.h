@@ -7,10 +7,10 @@
 
 enum KelsundState : u32 {
   kKelsundHalted,
-  kKelsundWaiting,  // after a halt: the next frame shows whether the chip can be configured
-  kKelsundReady,    // configured; the link is off
-  kKelsundStarting,
-  kKelsundStartingToRun,
+  kKelsundAwaitingReadiness,  // after a halt: the next frame shows whether the chip can be configured
+  kKelsundReady,              // configured; the link is off
+  kKelsundStartingStream,
+  kKelsundStartingStreamAndRun,
   kKelsundStreaming,
   kKelsundPausing,   // will return to streaming
   kKelsundStopping,  // will stop instead of returning to streaming

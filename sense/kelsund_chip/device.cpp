@@ -85,7 +85,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kelsund_is_manual = true;
-    if (kls_state != kKelsundWaiting) kls_wdg_set(0);
+    if (kls_state != kKelsundAwaitingReadiness) kls_wdg_set(0);
     return result_to_io_status(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
@@ -106,43 +106,43 @@ IoStatus keep_link_on(const u8& on) {
 // The host can mark two periods of time, `first` and `second`, during a measurement. The entries of a marked period
 // carry a flag. Lengths are in 1/2048 s; 0: the period lasts until the host ends it.
 
-struct PeriodMarks {
+struct MarkedPeriodsRequest {
   u8 first, second, first_length, second_length;
 };
-struct MarkFlags {
+struct MarkedPeriodFlags {
   u8 first, second;
 };
-union MarkRegister {
+union MarkedPeriodRegister {
   u32 word = 0;
   Field32<0, 4> second_length;
   Field32<8, 12> first_length;
   Bit32<13> second;
   Bit32<14> first;
 };
-MarkFlags kls_get_reg0f_flags() {
+MarkedPeriodFlags kls_get_reg0f_flags() {
   u16 word = 0;
   // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
-  if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarks.address, 1))
-    word = kls_registers.get(kKelsundMarks);
-  const MarkRegister marks{word};
+  if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarkedPeriods.address, 1))
+    word = kls_registers.get(kKelsundMarkedPeriods);
+  const MarkedPeriodRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
-CommStatus kls_set_reg0f(const PeriodMarks& periods) {
+CommStatus kls_set_reg0f(const MarkedPeriodsRequest& periods) {
   constexpr u32 kKept = 0x80E0;
   if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
-  MarkRegister marks{kls_registers.get(kKelsundMarks) & kKept};
+  MarkedPeriodRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
   marks.first = periods.first != 0;
   marks.second = periods.second != 0;
   marks.first_length = periods.first_length;
   marks.second_length = periods.second_length;
-  ignore(kls_reg_write(kKelsundMarks, marks.word));
+  ignore(kls_reg_write(kKelsundMarkedPeriods, marks.word));
   return CommStatus::ok;
 }
-constexpr u8 kMaxMarkLength = 31;
-IoStatus mark_periods(const PeriodMarks& marks) {
+constexpr u8 kMaxMarkedPeriodLength = 31;
+IoStatus mark_measurement_periods(const MarkedPeriodsRequest& marks) {
   const auto [first, second, first_length, second_length] = marks;
-  if (first_length > kMaxMarkLength || second_length > kMaxMarkLength || (!first && first_length) ||
-      (!second && second_length))
+  if (first_length > kMaxMarkedPeriodLength || second_length > kMaxMarkedPeriodLength ||
+      (!first && first_length) || (!second && second_length))
     return IoStatus::bad_argument;
   if ((first_length && kelsund_marked_periods[0].is_open()) ||
       (second_length && kelsund_marked_periods[1].is_open()))
@@ -155,25 +155,25 @@ IoStatus mark_periods(const PeriodMarks& marks) {
   kelsund_marked_periods[1].set_marked(second, second_length, now);
   return IoStatus::ok;
 }
-IoStatus mark_periods_directly(const PeriodMarks& marks) {
-  if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkLength ||
-      marks.second_length > kMaxMarkLength)
+IoStatus mark_measurement_periods_manually(const MarkedPeriodsRequest& marks) {
+  if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkedPeriodLength ||
+      marks.second_length > kMaxMarkedPeriodLength)
     return IoStatus::error;
   return result_to_io_status(kls_set_reg0f(marks));
 }
 
 // Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
 
-u8 second_run_line() { return kls_line_get(kKelsundSecondRunLine); }
-IoStatus set_second_run_line(const u8& on) {
+u8 level_of_run_line_2() { return kls_line_get(kKelsundRunLine2); }
+IoStatus set_run_line_2(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (kelsund_is_manual || kls_line_is_held[kKelsundSecondRunLine]) return IoStatus::ok;
-  return comm_status_to_hid_status(kls_line_drive(kKelsundSecondRunLine, on));
+  if (kelsund_is_manual || kls_line_is_held[kKelsundRunLine2]) return IoStatus::ok;
+  return comm_status_to_hid_status(kls_line_drive(kKelsundRunLine2, on));
 }
-struct LineOverride {
+struct ControlLineOverride {
   u8 line, holds, level;
 };
-IoStatus override_line(const LineOverride& request) {
+IoStatus override_control_line(const ControlLineOverride& request) {
   const auto [line, holds, level] = request;
   if (line >= kKelsundLineCount || holds > 1 || level > 1) return IoStatus::error;
   kls_line_is_held[line] = holds;
@@ -199,14 +199,14 @@ IoStatus set_sync_period(const u16& period) {
 
 // Requests with which the host controls the chip directly.
 
-IoStatus refuse_reading_range(Writer& answer) {
+IoStatus refuse_to_read_measurement_range(Writer& answer) {
   answer.write(u8{0});
   return IoStatus::bad_argument;
 }
-IoStatus set_range(const u8& range) {
+IoStatus set_measurement_range(const u8& range) {
   constexpr u8 kMaxValue = 4;
   if (!kls_is_active() || range > kMaxValue) return IoStatus::bad_argument;
-  if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundRange, range));
+  if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundMeasurementRange, range));
   return IoStatus::ok;
 }
 
@@ -265,7 +265,7 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   return result_to_io_status(kls_block_write(range.first, values, range.count));
 }
-IoStatus read_values(Writer& answer) { return answer_read_back_values(kls_read_back, answer); }
+IoStatus read_register_values(Writer& answer) { return answer_read_back_values(kls_read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kRegistersPerPage) return IoStatus::bad_argument;
   return result_to_io_status(kls_read_back.append(
@@ -277,10 +277,11 @@ constexpr u8 kZeroAnswer = 0;
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<kls_get_reg0f_flags>(), writes<mark_periods>()},
-    {0x02, reads<second_run_line>(), writes<set_second_run_line>()},
+    {0x01, reads<kls_get_reg0f_flags>(), writes<mark_measurement_periods>()},
+    {0x02, reads<level_of_run_line_2>(), writes<set_run_line_2>()},
     {0x03, reads(kZeroAnswer), writes<refuse_writing>()},
-    {0x04, reads<refuse_reading_range>(), writes<set_range>(), nullptr, kFullLengthForRefusedGet},
+    {0x04, reads<refuse_to_read_measurement_range>(), writes<set_measurement_range>(), nullptr,
+     kRefusedGetAnswerHasFullLength},
     {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},
@@ -289,13 +290,13 @@ constexpr HidRequest kRequestTable[] = {
     {0x0C, reads(kZeroAnswer), writes<refuse_unsupported<1>>()},
     {0x30, reads(kelsund_is_manual), writes<set_manual_mode>()},
     {0x32, reads<running_state>(), writes<run>(), require_manual_mode},
-    {0x33, reads<kls_get_reg0f_flags>(), writes<mark_periods_directly>(), require_manual_mode},
+    {0x33, reads<kls_get_reg0f_flags>(), writes<mark_measurement_periods_manually>(), require_manual_mode},
     {0x34, reads<streaming_state>(), writes<stream>(), require_manual_mode},
     {0x35, reads<channels>(), writes<set_channel>(), require_manual_mode},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
-    {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
+    {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
     {0x49, reads<read_pin_levels<kResetPin>>(), writes<hold_in_reset>()},
-    {0x4A, {}, writes<override_line>()},
+    {0x4A, {}, writes<override_control_line>()},
     {0x4D, reads(kelsund_errors), clears_if_confirmed<kelsund_clear_errors>()},
     {0xA0, reads(property_status)},
 };

@@ -11,10 +11,10 @@ enum KelsundError : u32 {
   kKelsundStatusBit15 = 5,
   kKelsundStatusBit11 = 6,
   kKelsundStatusBit9 = 7,
-  kKelsundMarkedSamples = 8,
-  kKelsundOutOfRange = 9,
+  kKelsundSamplesMarkedByChip = 8,
+  kKelsundSamplesOutOfRange = 9,
   kKelsundBadChecksums = 10,
-  kKelsundStops = 12,
+  kKelsundUnexpectedStops = 12,
   kKelsundErrorCount
 };
 extern SaturatingCounter kelsund_errors[kKelsundErrorCount], kelsund_statistics[kKelsundErrorCount];

@@ -5,8 +5,8 @@
 enum KelsundLine : u32 {
   kKelsundHostLine,
   kKelsundRunLine,
-  kKelsundLowLine,
-  kKelsundSecondRunLine,
+  kKelsundAlwaysLowLine,
+  kKelsundRunLine2,
   kKelsundStreamLine,
   kKelsundLineCount
 };

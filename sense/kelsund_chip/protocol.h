@@ -35,7 +35,7 @@ static_assert(sizeof(KelsundFrame) == 154);
 union KelsundStatus {
   u32 word = 0;
   Bit32<0> is_ready;
-  Bit32<9> is_flagged;
+  Bit32<9> bit9;
   Bit32<10> error10;
   Bit32<11> error11;
   Bit32<12> error12;

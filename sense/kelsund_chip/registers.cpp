@@ -25,7 +25,7 @@ constexpr u32 kRegisterCount = 256;
 CommStatus kls_xact(u32 words) {
   switch (kls_exchange(words)) {
     case KelsundExchangeResult::valid: return CommStatus::ok;
-    case KelsundExchangeResult::unavailable: return CommStatus::not_now;
+    case KelsundExchangeResult::unavailable: return CommStatus::not_ready;
     case KelsundExchangeResult::invalid: break;
   }
   kelsund_count_error(kKelsundBadChecksums);
@@ -52,7 +52,7 @@ CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
   const auto list = kls_registers.write_update_commands(kls_command_words());
   const CommStatus result = kls_xact(static_cast<u32>(list.size()));
-  if (result == CommStatus::not_now) kls_registers.mark_all_changed();
+  if (result == CommStatus::not_ready) kls_registers.mark_all_changed();
   return result;
 }
 
@@ -62,7 +62,7 @@ CommStatus kls_reg_write(const RegisterField& field, u32 value) {
   list[0] = chip_command(kWriteRegisters, field.address);
   list[1] = kls_registers.get({0, field.address, 0, 16});
   const CommStatus result = kls_xact(2);
-  if (result == CommStatus::not_now) kls_registers.set(field, value);
+  if (result == CommStatus::not_ready) kls_registers.set(field, value);
   return result;
 }
 

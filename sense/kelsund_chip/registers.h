@@ -5,9 +5,9 @@
 #include "sense/platform/comm_status.h"
 
 constexpr RegisterField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
-    kKelsundFastRate{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
-    kKelsundMarks{0, 0x0F, 0, 16}, kKelsundReference{0, 0x40, 0, 4}, kKelsundTrigger{0, 0x40, 15, 1},
-    kKelsundChannelPair{0, 0xB6, 0, 2};
+    kKelsundFastRate{0, 0x03, 0, 1}, kKelsundMeasurementRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
+    kKelsundMarkedPeriods{0, 0x0F, 0, 16}, kKelsundReferenceSample{0, 0x40, 0, 4},
+    kKelsundTrigger{0, 0x40, 15, 1}, kKelsundChannelPair{0, 0xB6, 0, 2};
 constexpr RegisterField kelsund_channel_disable(u32 channel) {
   return {0, static_cast<u8>(0x0C + channel), 15, 1};
 }
@@ -24,7 +24,7 @@ struct KelsundTrimCalibration {
 extern KelsundTrimCalibration kelsund_trim;
 void kls_apply_calibration();
 
-// If the chip does not accept a command, it is restarted and configured again. If the link is not ready (not_now), the
+// If the chip does not accept a command, it is restarted and configured again. If the link is not ready, the
 // values are written later together with all other changes.
 CommStatus kls_shadow_flush();  // writes all changes
 CommStatus kls_reg_write(const RegisterField& field, u32 value);

@@ -15,15 +15,15 @@
 #include "sense/platform/timebase.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 
-KelsundMarkedPeriod kelsund_marked_periods[2];
+KelsundHostMarkedPeriod kelsund_marked_periods[2];
 KelsundScaleCalibration kelsund_scale;
 
-bool KelsundMarkedPeriod::contains(u64 time) const {
+bool KelsundHostMarkedPeriod::contains(u64 time) const {
   if (!is_on) return false;
   return start <= end ? time > start && time < end : time > start || time < end;
 }
 
-void KelsundMarkedPeriod::set_marked(bool on, u32 length, u64 now) {
+void KelsundHostMarkedPeriod::set_marked(bool on, u32 length, u64 now) {
   constexpr u32 kUnit = 16;
   if (on == is_open()) return;
   if (!on) {
@@ -64,7 +64,7 @@ bool is_calibrated, has_seen_frame;
 KelsundFrame frame;
 // Level of the chip's control line C when the frame was removed from the queue. At the end of a stream,
 // kls_handle_frame() sets the line to low before the last frame is reported.
-bool is_second_run_line_high;
+bool is_run_line_2_high;
 
 KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }
 
@@ -86,7 +86,7 @@ bool check_status(KelsundStatus status) {
                 {status.error12 != 0, kKelsundStatusBit12, true},
                 {status.error15 != 0, kKelsundStatusBit15, true},
                 {status.error11 != 0, kKelsundStatusBit11, true},
-                {status.is_flagged != 0, kKelsundStatusBit9, false}};
+                {status.bit9 != 0, kKelsundStatusBit9, false}};
   bool is_bad = false;
   for (const auto& [happened, error, counts] : checks) {
     if (!happened) continue;
@@ -96,7 +96,7 @@ bool check_status(KelsundStatus status) {
   constexpr u64 kMarked = 1 << 15 | 1 << 8;
   if (kls_state == kKelsundRunning)
     for (const u64 sample : frame.samples)
-      if ((sample & kMarked) == kMarked) kelsund_count_error(kKelsundMarkedSamples);
+      if ((sample & kMarked) == kMarked) kelsund_count_error(kKelsundSamplesMarkedByChip);
   return !is_bad;
 }
 
@@ -107,15 +107,15 @@ bool is_out_of_range(KelsundSample sample) {
 
 // Counts the frame's samples that are out of range, even if the frame is not reported, for example while the host
 // controls the chip directly.
-void count_out_of_range() {
+void count_samples_out_of_range() {
   for (const u64 word : frame.samples) {
     const KelsundSample sample{word};
-    if (sample.is_valid && is_out_of_range(sample)) kelsund_count_error(kKelsundOutOfRange);
+    if (sample.is_valid && is_out_of_range(sample)) kelsund_count_error(kKelsundSamplesOutOfRange);
   }
 }
 
 // The samples' scale depends on their rate, and is corrected with the host's calibration.
-void update_scale() {
+void update_sample_scale() {
   const u32 base = kls_registers.get(kKelsundFastRate) ? 0x400 : 0x200;
   is_calibrated = kelsund_scale.is_known;
   if (!is_calibrated) {
@@ -129,27 +129,26 @@ void update_scale() {
 }
 
 enum EntryFlag : u32 {
-  kSecondRunLineLow = 0x40,
+  kRunLine2IsLow = 0x40,
   kSampleBit59 = 0x100,
-  kInFirstPeriod = 0x200,
-  kInSecondPeriod = 0x400,
+  kInFirstMarkedPeriod = 0x200,
+  kInSecondMarkedPeriod = 0x400,
   kCalibrated = 0x800
 };
-enum EntryDetail : u32 {
+enum EntryDetailFlag : u32 {
   kDetailBit1 = 0x2,
   kOutOfRange = 0x4,
   kDetailBit5 = 0x20,
-  kStatusFlagged = 0x40,
+  kDetailStatusBit9 = 0x40,
   kCrownHeld = 0x80
 };
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 
 // Returns the part that all entries of a frame have in common.
 KelsundEntryHeader common_header() {
-  return {
-      .flags = flag_if(!is_second_run_line_high, kSecondRunLineLow) | flag_if(is_calibrated, kCalibrated) |
-               flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
-      .detail = flag_if(status_of(frame).is_flagged, kStatusFlagged) | flag_if(frame.is_held, kCrownHeld)};
+  return {.flags = flag_if(!is_run_line_2_high, kRunLine2IsLow) | flag_if(is_calibrated, kCalibrated) |
+                   flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
+          .detail = flag_if(status_of(frame).bit9, kDetailStatusBit9) | flag_if(frame.is_held, kCrownHeld)};
 }
 
 u32 confirm_pending_mode() {
@@ -164,8 +163,8 @@ void kelsund_frame_report(bool is_after_restart) {
   const u32 stream_flags = confirm_pending_mode();
   const u64 time = frame.time * 64 / 46875;
   const s32 unit = kls_registers.get(kKelsundFastRate) ? 32 : 64,
-            reference = kls_registers.get(kKelsundReference);
-  const Info info{scale, static_cast<u8>(kls_registers.get(kKelsundRange)),
+            reference = kls_registers.get(kKelsundReferenceSample);
+  const Info info{scale, static_cast<u8>(kls_registers.get(kKelsundMeasurementRange)),
                   static_cast<u8>(kls_registers.get(kKelsundMode))};
   const KelsundEntryHeader common = common_header();
   const auto is_valid = [](u64 word) { return KelsundSample{word}.is_valid != 0; };
@@ -182,8 +181,8 @@ void kelsund_frame_report(bool is_after_restart) {
                         flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
                         flag_if(is_last, stream_flags & kKelsundLastEntry) |
                         flag_if(sample.bit59, kSampleBit59) |
-                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstPeriod) |
-                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondPeriod);
+                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstMarkedPeriod) |
+                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondMarkedPeriod);
     entry.head.detail |= flag_if(sample.detail_bit1, kDetailBit1) | flag_if(is_out, kOutOfRange) |
                          flag_if(sample.detail_bit5, kDetailBit5);
     report.append(entry, info, sample_time);
@@ -223,9 +222,9 @@ void kls_frame_process() {
     return;
   }
   has_seen_frame = true;
-  if (!status.has_stopped) count_out_of_range();
-  is_second_run_line_high = kls_line_get(kKelsundSecondRunLine);
-  kls_handle_frame(status, {kelsund_frame_report, kelsund_state_notify_once, update_scale});
+  if (!status.has_stopped) count_samples_out_of_range();
+  is_run_line_2_high = kls_line_get(kKelsundRunLine2);
+  kls_handle_frame(status, {kelsund_frame_report, kelsund_state_notify_once, update_sample_scale});
 }
 }  // namespace
 

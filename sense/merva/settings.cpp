@@ -12,7 +12,7 @@ void MervaSettings::apply_calibrated_defaults() {
 }
 
 u32 merva_rate_index_for_setting(u8 setting) {
-  constexpr u8 kRateIndices[] = {kMervaMaxRateIndex, 9, kMervaDefaultRateIndex, 11, kMervaTurningRateIndex,
-                                 kMervaMaxRateIndex};
-  return setting < sizeof kRateIndices ? kRateIndices[setting] : kMervaDefaultRateIndex;
+  constexpr u8 kCountedRateIndices[] = {
+      kMervaMaxRateIndex, 9, kMervaDefaultRateIndex, 11, kMervaTurningRateIndex, kMervaMaxRateIndex};
+  return setting < sizeof kCountedRateIndices ? kCountedRateIndices[setting] : kMervaDefaultRateIndex;
 }

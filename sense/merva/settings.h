@@ -4,22 +4,22 @@
 
 enum MervaRunState : u8 {
   kMervaOff,
-  kMervaTracking,      // detects turns
-  kMervaDetecting,     // waits for a turn that shows how the watch is worn
-  kMervaDirectAccess,  // the host controls the chip
+  kMervaTrackingTurns,  // detects turns
+  kMervaDetectingTurn,  // waits for a turn that shows how the watch is worn
+  kMervaDirectAccess,   // the host controls the chip
 };
 enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseSteps, kMervaNoTrackingSummaries };
 enum MervaBaseline : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };
 
 #pragma pack(push, 1)
-struct MervaDetentGenerator {
+struct MervaDetentGeneratorSettings {
   u8 is_on = 0;
   u32 period = 0;  // in frames
   s16 steps = 0;
   u32 duration = 0;  // in microseconds
 };
 #pragma pack(pop)
-static_assert(sizeof(MervaDetentGenerator) == 11);
+static_assert(sizeof(MervaDetentGeneratorSettings) == 11);
 
 // The host changes these settings with requests. After the host has sent the calibration,
 // apply_calibrated_defaults() sets `dead_band`, `contrast`, `baseline` and `orientation`.
@@ -37,7 +37,7 @@ struct MervaSettings {
     u8 are_sent = 0, are_reported = 0;
     u16 threshold = 9;       // in steps
     u16 min_pause = 15'000;  // in microseconds
-    MervaDetentGenerator generator = {};
+    MervaDetentGeneratorSettings generator = {};
   } detents;
 
   struct {

@@ -3,7 +3,7 @@
 //
 //   constinit optical_alg_desc drossel{.alg_id = kDrossel, .process = process, .configure = configure,
 //                                      .start = start, .stop = stop};
-//   optical_alg_register(kHeartRateGroup, kPrimaryList, &drossel);
+//   optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, &drossel);
 //
 // The arithmetic is in separate modules that do not depend on frames: `process` passes samples to them and sends their
 // results.
@@ -89,12 +89,18 @@ struct optical_alg_requirement {
   u64 requests = 0;  // a combination of measurements for the arbiter
 };
 
-enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOpticalGroupCount };
-enum OpticalList : u8 {
-  kPrimaryList,    // one of them runs, depending on the group's mode
-  kCompanionList,  // runs together with a primary algorithm
-  kAuxiliaryList,  // only in kHeartRateGroup: run with every frame (second generation: every frame for the heart rate)
-  kOpticalListCount
+enum OpticalAlgorithmGroup : u8 {
+  kHeartRateGroup,
+  kFerraneGroup,
+  kVandrelGroup,
+  kOpticalAlgorithmGroupCount
+};
+enum OpticalAlgorithmListKind : u8 {
+  kPrimaryAlgorithmList,    // one of them runs, depending on the group's mode
+  kCompanionAlgorithmList,  // runs together with a primary algorithm
+  // Only in kHeartRateGroup: run with every frame (second generation: every frame for the heart rate).
+  kAuxiliaryAlgorithmList,
+  kOpticalAlgorithmListCount
 };
 enum OpticalAlgorithmState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRunning };
 constexpr u8 kNoAlgorithm = 255;
@@ -114,8 +120,8 @@ struct optical_alg_desc {
 
   u64 next_frame = 0;  // time of the next frame for the algorithm; only used by the first generation
 
-  // Functions can be null. Frames are passed to `process` for algorithms in kPrimaryList, and to `process_companion`
-  // for those in the other lists.
+  // Functions can be null. Frames are passed to `process` for algorithms in kPrimaryAlgorithmList, and to
+  // `process_companion` for those in the other lists.
   u32 (*process)(const AlgorithmInput& input) = nullptr;
   u32 (*process_companion)(const AlgorithmInput& input) = nullptr;
   u32 (*configure)(optical_alg_requirement* needs, u8 mode_key) = nullptr;
@@ -125,16 +131,17 @@ struct optical_alg_desc {
   u64 requests = 0;  // requests that the arbiter has granted
 };
 
-// The table of algorithms: each OpticalGroup has one or more lists (OpticalList) of up to eight algorithms. Adds an
-// algorithm to a list unless it is full, and returns how many the list then contains; 0: the group has no such list.
+// The table of algorithms: each OpticalAlgorithmGroup has one or more lists (see OpticalAlgorithmListKind) of up to
+// eight algorithms. Adds an algorithm to a list unless it is full, and returns how many the list then contains; 0: the
+// group has no such list.
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);
 struct OpticalAlgorithmList {
   u32 count, running;  // `running` has a bit for each position
   optical_alg_desc* algorithms[8];
 };
-extern OpticalAlgorithmList optical_lists[kOpticalGroupCount][kOpticalListCount];
+extern OpticalAlgorithmList optical_lists[kOpticalAlgorithmGroupCount][kOpticalAlgorithmListCount];
 inline std::span<optical_alg_desc* const> optical_algorithms(u8 group, u8 list) {
-  if (group >= kOpticalGroupCount || list >= kOpticalListCount) return {};
+  if (group >= kOpticalAlgorithmGroupCount || list >= kOpticalAlgorithmListCount) return {};
   return std::span(optical_lists[group][list].algorithms).first(optical_lists[group][list].count);
 }
 void optical_alg_set_state(optical_alg_desc& algorithm, OpticalAlgorithmState state);

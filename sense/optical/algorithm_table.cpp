@@ -2,7 +2,7 @@
 
 #include "sense/optical/algorithm.h"
 
-OpticalAlgorithmList optical_lists[kOpticalGroupCount][kOpticalListCount];
+OpticalAlgorithmList optical_lists[kOpticalAlgorithmGroupCount][kOpticalAlgorithmListCount];
 
 namespace {
 constinit optical_alg_mode heart_rate_modes[] = {{kContinuousKey, 0, kVarianceArbiter, kHeartRateScheduler},
@@ -10,18 +10,20 @@ constinit optical_alg_mode heart_rate_modes[] = {{kContinuousKey, 0, kVarianceAr
                                                  {kFastGainControlKey, 0, kFastGainControl},
                                                  {kTachogramKey, 0, kTachogram},
                                                  {kBandPassKey, 0, kBandPass},
-                                                 {kIdleHeartRateKey, 1, kIdleHeartRate},
+                                                 {kHeartRateIdleKey, 1, kHeartRateIdleAlgorithm},
                                                  {kSlowGainControlKey, 0, kSlowGainControl},
                                                  {kQuollaKey, 0, kQuollaMeasurement},
                                                  {kDrosselKey, 0, kDrossel}};
-constinit optical_alg_mode ferrane_modes[] = {{kIdleFerraneKey, 1, kIdleFerrane},
+constinit optical_alg_mode ferrane_modes[] = {{kFerraneIdleKey, 1, kFerraneIdleAlgorithm},
                                               {kFerraneKey, 0, kFerraneDetector}};
-constinit optical_alg_mode vandrel_modes[] = {{kIdleVandrelKey, 1, kIdleVandrel},
-                                              {kVandrelKey, 0, kVandrelMeasurement},
-                                              {kVandrelEpisodesKey, 0, kVandrelPause, kVandrelScheduler}};
+constinit optical_alg_mode vandrel_modes[] = {
+    {kVandrelIdleKey, 1, kVandrelIdleAlgorithm},
+    {kVandrelKey, 0, kVandrelMeasurement},
+    {kVandrelEpisodesKey, 0, kVandrelPauseAlgorithm, kVandrelScheduler}};
 
 bool list_exists(u8 group, u8 list) {
-  return group < kOpticalGroupCount && list < (group == kHeartRateGroup ? kOpticalListCount : kAuxiliaryList);
+  return group < kOpticalAlgorithmGroupCount &&
+         list < (group == kHeartRateGroup ? kOpticalAlgorithmListCount : kAuxiliaryAlgorithmList);
 }
 }  // namespace
 
@@ -74,15 +76,17 @@ u32 optical_alg_running_mask(u8 group, u8 list) {
 
 u32 optical_alg_running_mask_all() {
   u32 mask = 0;
-  for (u8 group = 0; group < kOpticalGroupCount; ++group)
-    for (u8 list = 0; list < kOpticalListCount; ++list) mask |= optical_alg_running_mask(group, list);
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
+      mask |= optical_alg_running_mask(group, list);
   return mask;
 }
 
 u32 optical_alg_enabled_mask_all() {
   u32 mask = 0;
-  for (u8 group = 0; group < kOpticalGroupCount; ++group) {
-    if (!optical_alg_count(group, kPrimaryList)) continue;  // some generations do not have the group's device
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group) {
+    // Some generations do not have the group's device.
+    if (!optical_alg_count(group, kPrimaryAlgorithmList)) continue;
     for (const optical_alg_mode& mode : optical_alg_modes(group))
       if (mode.enabled) mask |= 1u << mode.key;
   }

@@ -30,7 +30,7 @@ constinit Listener listeners[] = {
     {kTelurix, 0x91FF, 0x8'A17F}, {kFerrane, 0x600, 0x1E00}, {kVandrel, 0x6800, 0x7'4000}};
 }  // namespace
 
-void optical_report_ready(std::initializer_list<u8> devices) {
+void optical_send_ready_reports(std::initializer_list<u8> devices) {
   static bool is_reported;
   if (is_reported) return;
   is_reported = true;
@@ -42,7 +42,7 @@ void optical_mode_report() {
   static u32 last_enabled, last_running;
   static constinit StateReport state_report(kOptical);
   ModeReport report{.number = number++,
-                    .time = sensing_now(),
+                    .time = current_sensing_time(),
                     .enabled = optical_alg_enabled_mask_all(),
                     .running = optical_alg_running_mask_all()};
   optical_state_send(state_report, &report, sizeof report);

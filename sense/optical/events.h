@@ -8,7 +8,7 @@
 extern void (*optical_override_hook)(u8 value);
 
 // Reports to the host, only once, that these optical devices are ready.
-void optical_report_ready(std::initializer_list<u8> devices);
+void optical_send_ready_reports(std::initializer_list<u8> devices);
 
 // Sends report 0x43: the running algorithms and their modes.
 void optical_mode_report();

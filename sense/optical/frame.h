@@ -9,8 +9,8 @@ enum FrameSectionKind : u8 {
   kMotionSection = 1,
   kTemperatureSection = 4,
   kLightPowerSection = 6,
-  kSecondSampleCodeSection = 7,  // second generation only
-  kSampleCodeSection = 8,
+  kSecondGenerationSampleCodeSection = 7,
+  kFirstGenerationSampleCodeSection = 8,
   kContextSection = 9,
 };
 
@@ -26,7 +26,7 @@ enum FrameStatus : u16 {
   kFrameIsSelected = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameHasMotionVariance = 0x0100,
   // Like kFrameConfigurationApplied, for the second of the front end's two measuring units (second generation only).
-  kFrameSkinConfigurationApplied = 0x0200,
+  kFrameSecondUnitConfigurationApplied = 0x0200,
   kFrameStartsFerraneMode = 0x0400,
   kFrameEndsFerraneMode = 0x0800,
   kFrameStartsVandrelMode = 0x1000,
@@ -111,7 +111,7 @@ struct FrameContext {
   u32 running = 0, enabled = 0;
   u8 flags = 0;
   u32 gain_flags = 0;  // GainFlags
-  u8 missing[3] = {};  // for each OpticalGroup; 1: a requested measurement is not made
+  u8 missing[3] = {};  // for each OpticalAlgorithmGroup; 1: a requested measurement is not made
   u16 rates[3] = {};
   u8 reserved[3] = {};
 };

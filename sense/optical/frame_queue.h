@@ -45,12 +45,12 @@ class FrameQueue {
   static constexpr u32 kFrameCount = capacity + 1;  // including the frame that is being built
 
   bool find_motion(u64 time, bool may_wait, MotionSample& motion) {
-    const MotionLookup found = motion_at(time, &motion);
-    const bool is_late = may_wait && found == MotionLookup::pending;
+    const MotionLookupResult found = motion_at(time, &motion);
+    const bool is_late = may_wait && found == MotionLookupResult::pending;
     if (is_late && waiting_ < capacity) return false;
     if (is_late) ++statistics.late_motion;
-    if (found == MotionLookup::missing) ++statistics.missing_motion;
-    motion.status = found == MotionLookup::available ? kMotionValid : kMotionMissing;
+    if (found == MotionLookupResult::missing) ++statistics.missing_motion;
+    motion.status = found == MotionLookupResult::available ? kMotionValid : kMotionMissing;
     return true;
   }
 

@@ -53,17 +53,17 @@ bool start_algorithm(u8 group, u8 list, u8 alg_id, u8 key) {
   optical_alg_desc* algorithm;
   if (alg_id == kNoAlgorithm || optical_alg_find_by_id(group, list, &algorithm, alg_id)) return false;
   optical_alg_set_state(*algorithm, kAlgorithmPending);
-  return list == kPrimaryList && hw_arbiter_pattern_update(algorithm, key);
+  return list == kPrimaryAlgorithmList && hw_arbiter_pattern_update(algorithm, key);
 }
 
-void set_companion_parameters(u32 client, u32 key) {
+void set_companion_algorithm_parameters(u32 client, u32 key) {
   if (key == kContinuousKey)
-    optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, kVarianceArbiter);
+    optical_alg_set_param(kHeartRateGroup, kCompanionAlgorithmList, kHeartRateScheduler, kVarianceArbiter);
   if (key == kVandrelEpisodesKey)
-    optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, kVandrelPause);
+    optical_alg_set_param(kVandrelGroup, kCompanionAlgorithmList, kVandrelScheduler, kVandrelPauseAlgorithm);
   optical_alg_mode* mode;
   optical_alg_mode_find(algorithm_group(client), &mode, static_cast<u8>(key));
-  if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, mode->primary_id);
+  if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryAlgorithmList, kPimbo, mode->primary_id);
 }
 }  // namespace
 
@@ -99,26 +99,26 @@ CommStatus check_host_measurement(u32 client) {
   u32 next = requested != none ? requested : mode;
   if (current.client == kHeartRateClient) next = kClientModes[current.index].mode;
   if (next == kQuollaKey) return CommStatus::wrong_state;
-  return mode == kQuollaKey ? CommStatus::not_now : CommStatus::ok;
+  return mode == kQuollaKey ? CommStatus::not_ready : CommStatus::ok;
 }
 }  // namespace
 
-CommStatus optical_client_request(u32 client, u32 mode) {
+CommStatus optical_request_mode(u32 client, u32 mode) {
   if (front_end_is_in_direct_mode() || optical_override.is_active) return CommStatus::wrong_state;
   if (!optical_mode_valid(client, mode)) return CommStatus::failed;
   if (const CommStatus result = check_host_measurement(client); !result) return result;
   OpticalClientState& state = optical_clients[client];
   // While a request is pending, even a request for the running mode is refused.
-  if (state.requested != state.none) return CommStatus::not_now;
+  if (state.requested != state.none) return CommStatus::not_ready;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
-  if (!front_end_accepts_modes()) return CommStatus::not_now;
+  if (!front_end_is_ready_for_modes()) return CommStatus::not_ready;
   state.requested = mode;
   // An idle or silent front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() != FrontEndState::busy) front_end_wake();
   return CommStatus::ok;
 }
 
-void optical_level_vote(u32 client, ActivityLevel level) {
+void optical_vote_for_activity_level(u32 client, ActivityLevel level) {
   constexpr ActivityLevelClient kLevels[] = {kHeartRateLevelClient, kFerraneLevelClient, kVandrelLevelClient};
   client_level_vote(kLevels[client], level);
 }
@@ -136,14 +136,15 @@ void start_next_mode(u32* flags) {
   const u8 primary = wanted ? wanted->primary_id : kNoAlgorithm,
            companion = wanted ? wanted->companion_id : kNoAlgorithm;
   current = {.index = key, .client = client, .is_in_progress = true, .waits = false};
-  const bool changes = start_algorithm(algorithm_group(client), kPrimaryList, primary, static_cast<u8>(key));
-  start_algorithm(algorithm_group(client), kCompanionList, companion, static_cast<u8>(key));
+  const bool changes =
+      start_algorithm(algorithm_group(client), kPrimaryAlgorithmList, primary, static_cast<u8>(key));
+  start_algorithm(algorithm_group(client), kCompanionAlgorithmList, companion, static_cast<u8>(key));
   current.waits = changes;
-  set_companion_parameters(client, key);
+  set_companion_algorithm_parameters(client, key);
   optical_clients[client].requested = optical_clients[client].none;
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
     if (hook.on_begin) hook.on_begin(client, mode);
-  optical_level_vote(client, ActivityLevel::high);
+  optical_vote_for_activity_level(client, ActivityLevel::high);
   if (!changes) optical_mode_switch_end(flags);
 }
 }  // namespace
@@ -193,13 +194,13 @@ void optical_mode_switch_end(u32* flags) {
   const u32 client = current.client, key = current.index, mode = kClientModes[key].mode;
   if (mode) *flags |= kBegins[client];
   const u8 group = algorithm_group(client);
-  optical_alg_start_pending(group, kPrimaryList);
-  optical_alg_start_pending(group, kCompanionList);
+  optical_alg_start_pending(group, kPrimaryAlgorithmList);
+  optical_alg_start_pending(group, kCompanionAlgorithmList);
   for (optical_alg_mode& each : optical_alg_modes(group)) each.enabled = each.key == key;
   optical_clients[client].current = mode;
   optical_mode_report();
   if (mode == 0) {
-    optical_level_vote(client, ActivityLevel::idle);
+    optical_vote_for_activity_level(client, ActivityLevel::idle);
     hw_arbiter_reset(key);
   }
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))

@@ -25,11 +25,11 @@ u32 optical_mode_of(u32 client);
 //   ok           if the mode will begin, or is already set,
 //   failed       if the client has no such mode,
 //   wrong_state  if the host controls the front end directly, or measures something that it has defined itself,
-//   not_now      if the client's previous request is still pending, or the front end is not ready.
-CommStatus optical_client_request(u32 client, u32 mode);
-inline CommStatus ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
+//   not_ready    if the client's previous request is still pending, or the front end is not ready.
+CommStatus optical_request_mode(u32 client, u32 mode);
+inline CommStatus ferrane_mode_request(u32 mode) { return optical_request_mode(kFerraneClient, mode); }
 
-void optical_level_vote(u32 client, ActivityLevel level);
+void optical_vote_for_activity_level(u32 client, ActivityLevel level);
 
 void optical_restart_modes();  // called when the host has stopped controlling the front end directly
 

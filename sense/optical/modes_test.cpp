@@ -13,7 +13,7 @@ bool is_programmed;
 }  // namespace
 
 FrontEndState front_end_state() { return FrontEndState::idle; }
-bool front_end_accepts_modes() { return true; }
+bool front_end_is_ready_for_modes() { return true; }
 bool front_end_is_in_direct_mode() { return false; }
 void front_end_wake() { ++wakes; }
 bool hw_arbiter_pattern_update(optical_alg_desc*, u8) { return is_programmed = true; }
@@ -29,8 +29,8 @@ namespace {
 TEST(OpticalModes, ChangeOnlyOnTheFrontEndsThread) {
   constexpr u32 kBandPassMode = 7;
   static optical_alg_desc band_pass{.alg_id = 6};
-  optical_alg_register(kHeartRateGroup, kPrimaryList, &band_pass);
-  EXPECT_EQ(optical_client_request(kHeartRateClient, kBandPassMode), CommStatus::ok);
+  optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, &band_pass);
+  EXPECT_EQ(optical_request_mode(kHeartRateClient, kBandPassMode), CommStatus::ok);
   EXPECT_EQ(wakes, 1u);
   EXPECT_FALSE(is_programmed);
 

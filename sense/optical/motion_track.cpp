@@ -16,21 +16,21 @@ void copy_axes(MotionSample* motion, const accel_sample& sample) {
 }  // namespace
 
 // All algorithms that receive a frame request the movement at the frame's time stamp, so the latest result is cached.
-MotionLookup motion_at(u64 time, MotionSample* motion) {
+MotionLookupResult motion_at(u64 time, MotionSample* motion) {
   static accel_sample cached;
   if (cached.flags && cached.time == time) {
     copy_axes(motion, cached);
-    return MotionLookup::available;
+    return MotionLookupResult::available;
   }
   const auto [before, after] = accel_svc_samples_around(time);
-  if (!before.flags) return MotionLookup::missing;
+  if (!before.flags) return MotionLookupResult::missing;
   if (before.time == time) {
     copy_axes(motion, before);
-    return MotionLookup::available;
+    return MotionLookupResult::available;
   }
   if (!after.flags) {
     copy_axes(motion, before);
-    return MotionLookup::pending;
+    return MotionLookupResult::pending;
   }
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);
@@ -38,7 +38,7 @@ MotionLookup motion_at(u64 time, MotionSample* motion) {
   motion->y = interpolate(before.y, after.y, passed, distance);
   motion->z = interpolate(before.z, after.z, passed, distance);
   cached = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
-  return MotionLookup::available;
+  return MotionLookupResult::available;
 }
 
 void motion_update_statistics(const FrameContext& context) {

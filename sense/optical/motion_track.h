@@ -3,11 +3,11 @@
 #include "sense/optical/algorithm_id.h"
 #include "sense/optical/frame.h"
 
-enum class MotionLookup { available, pending, missing };
+enum class MotionLookupResult { available, pending, missing };
 
 // `pending`: no sample after this time has arrived. `motion` is then the latest sample before this time, since some
 // algorithms need a value with each frame: without gravity, a still wrist would seem to move.
-MotionLookup motion_at(u64 time, MotionSample* motion);
+MotionLookupResult motion_at(u64 time, MotionSample* motion);
 
 // Returns whether accel_latest_motion() was up to date during the frame. Only the continuous heart rate updates it.
 inline bool has_latest_motion(const FrameContext& context) {

@@ -10,13 +10,13 @@ OpticalReportStatistics optical_reports;
 namespace {
 void count_report(bool is_sent) {
   auto& result = is_sent ? optical_reports.sent : optical_reports.failed;
-  result.last = sensing_now();
+  result.last = current_sensing_time();
   result.count = saturating_add(result.count, 1);
 }
 }  // namespace
 
 void optical_iface_send(const void* report, u32 length) {
-  count_report(comm_iface_send(kOptical, report, length, kSendPlain) == 0);
+  count_report(comm_iface_send(kOptical, report, length, kSendImmediately) == 0);
 }
 void optical_iface_send_wake(const void* report, u32 length) {
   count_report(comm_iface_send(kOptical, report, length, kSendWithWake) == 0);

@@ -5,7 +5,7 @@
 
 struct [[gnu::packed]] OpticalReportStatistics {
   struct [[gnu::packed]] {
-    u64 last;  // time of the last report, see sensing_now()
+    u64 last;  // time of the last report, see current_sensing_time()
     u32 count;
   } sent, failed;
 };

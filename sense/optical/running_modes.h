@@ -3,7 +3,7 @@
 #include "sense/optical/arbiter.h"
 #include "sense/optical/frame.h"
 
-class RunningModes {
+class RunningOpticalModes {
  public:
   // Must be called with the status of each frame. Returns whether the frame numbers for the host restart: this happens
   // when a mode begins while no other device's mode continues.

@@ -6,7 +6,7 @@
 #include "sense/platform/links/smc.h"
 #include "sense/platform/startup.h"
 
-u8 optical_votes_are_disabled[2];
+u8 optical_smc_votes_are_disabled[2];
 
 namespace {
 constexpr u64 kMeasurementStartedMessage = 0xB8B0, kMeasurementEndedMessage = 0xB8B1, kNoMessage = 0;
@@ -22,7 +22,7 @@ u32 send_vote_change() {
   constexpr u64 kRetryAfter = 5'000'000;  // in microseconds
   const smc_msg message{.word =
                             gain_control + others ? kMeasurementStartedMessage : kMeasurementEndedMessage};
-  const bool is_disabled = optical_votes_are_disabled[0] || optical_votes_are_disabled[1];
+  const bool is_disabled = optical_smc_votes_are_disabled[0] || optical_smc_votes_are_disabled[1];
   if (is_disabled || last_accepted == message.word) return 0;
   const u32 status = smc_ep_send_sync(&message);
   last_accepted = status ? kNoMessage : message.word;
@@ -58,8 +58,8 @@ u32 hw_arbiter_client_unvote(u32 client) {
   return send_vote_change();
 }
 
-void optical_votes_disable(bool first, bool second) {
-  optical_votes_are_disabled[0] = first;
-  optical_votes_are_disabled[1] = second;
+void optical_disable_smc_votes(bool first, bool second) {
+  optical_smc_votes_are_disabled[0] = first;
+  optical_smc_votes_are_disabled[1] = second;
   ignore(_ksq_event_source_signal(&retry));
 }

@@ -12,5 +12,5 @@ inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind);
 inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 
 // Disables the notifications while at least one of the two flags is set. Both are settings of the host.
-void optical_votes_disable(bool first, bool second);
-extern u8 optical_votes_are_disabled[2];
+void optical_disable_smc_votes(bool first, bool second);
+extern u8 optical_smc_votes_are_disabled[2];

@@ -3,7 +3,7 @@
 #include "common/io_status.h"
 
 enum class [[nodiscard]] CommStatus : u32{
-    ok = 0, failed = 1, bad_argument = 2, wrong_state = 4, not_now = 5, unsupported = 11,
+    ok = 0, failed = 1, bad_argument = 2, wrong_state = 4, not_ready = 5, unsupported = 11,
 };
 
 constexpr bool operator!(CommStatus status) { return status != CommStatus::ok; }

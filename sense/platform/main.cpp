@@ -31,7 +31,7 @@ bool start_power_domains() {
   return true;
 }
 
-bool start_processor() {
+bool start_core_hardware() {
   return apply_register_patches(soc_reg_patches) == KSQ_ST_OK && KSQ_dev_platform.start() == KSQ_ST_OK &&
          start_power_domains() && KSQ_mbi_log_create(0) == KSQ_ST_OK &&
          _ksq_power_register_sleep_callback(cpu_power_state_changed, nullptr) == KSQ_ST_OK &&
@@ -71,7 +71,7 @@ void require_started(bool started, const char* failure) {
 
 int main() {
   if (watch_model_config.traces_start) start_event_trace();
-  require_started(start_processor(), "[app]: cpu initialization failure");
+  require_started(start_core_hardware(), "[app]: cpu initialization failure");
   route_interrupts();
   require_started(start_power_manager(), "[app]: pmgr initialization failure");
   start_idle_thread();

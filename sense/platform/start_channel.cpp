@@ -8,7 +8,7 @@
 namespace {
 bool start_host_channel() {
   if (!tl_scm_start() || !start_comm_device()) return false;
-  mbox_ll_client_ready();
+  mbox_ll_on_clients_ready();
   return true;
 }
 

@@ -5,15 +5,15 @@
 OPTIONAL_SLOTS(sensing_starts, ALL_START_SLOTS)
 
 namespace {
-struct StartSlot {
+struct ModuleStart {
   SensingStartFunction* const* start;
   const char* failure;
 };
-#define START_SLOT_ENTRY(slot, failure) {&sensing_starts::slot, failure},
-constexpr StartSlot kStartSlots[] = {ALL_START_SLOTS(START_SLOT_ENTRY)};
+#define MODULE_START_ENTRY(slot, failure) {&sensing_starts::slot, failure},
+constexpr ModuleStart kModuleStarts[] = {ALL_START_SLOTS(MODULE_START_ENTRY)};
 }  // namespace
 
 void start_modules() {
-  for (const auto& [start, failure] : kStartSlots)
+  for (const auto& [start, failure] : kModuleStarts)
     if (start && !(*start)() && failure) KSQ_abort("%s", failure);
 }

@@ -9,6 +9,6 @@ extern const u64 sensing_second;
 inline u64 to_sensing_time(u64 count, u64 per_second) {  // converts a time from another unit
   return count / per_second * sensing_second + count % per_second * sensing_second / per_second;
 }
-inline u64 sensing_now() { return to_sensing_time(_ksq_timebase_now(), kTicksPerSecond); }
+inline u64 current_sensing_time() { return to_sensing_time(_ksq_timebase_now(), kTicksPerSecond); }
 
 inline u64 timebase_now_32k() { return _ksq_timebase_now() * 64 / 46875; }  // in units of 1/32768 s

@@ -51,7 +51,8 @@ Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
   }
 }
 std::size_t position_of_key_count(const Bytes& frame) {
-  return find_section(frame, {kSampleCodeSection, kSecondSampleCodeSection}).records +
+  return find_section(frame, {kFirstGenerationSampleCodeSection, kSecondGenerationSampleCodeSection})
+             .records +
          offsetof(decltype(OpticalFrame::sample_codes), count);
 }
 

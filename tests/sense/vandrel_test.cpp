@@ -36,7 +36,7 @@ struct Vandrel : testing::Test {
   host::SensingHost& host = machine.host;
 };
 constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
-VandrelRow row_of(const Bytes& report) { return host::value_at<VandrelRow>(report, 3); }
+VandrelMeasurementRow row_of(const Bytes& report) { return host::value_at<VandrelMeasurementRow>(report, 3); }
 }  // namespace
 
 TEST_F(Vandrel, SendsLightMeasurementsContinuously) {
@@ -45,9 +45,9 @@ TEST_F(Vandrel, SendsLightMeasurementsContinuously) {
   EXPECT_EQ(get(kMode), Bytes{1});
   const auto& rows = reports[kRow];
   ASSERT_GT(rows.size(), 10u);
-  const VandrelRow row = row_of(rows[10]);
-  EXPECT_EQ(+row.flags, VandrelRow::kContinuous);
-  for (const s32 light : row.ring) EXPECT_LT(light, 0) << "daylight less our own";
+  const VandrelMeasurementRow row = row_of(rows[10]);
+  EXPECT_EQ(+row.flags, VandrelMeasurementRow::kInContinuousMode);
+  for (const s32 light : row.infrared) EXPECT_LT(light, 0) << "daylight less our own";
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
@@ -106,7 +106,7 @@ TEST_F(Vandrel, ContinuesUntilTheHostStopsIt) {
   reports[kRow].clear();
   machine.session.run_for(soc::kSecond);
   ASSERT_GT(reports[kRow].size(), 50u);
-  const VandrelRow row = row_of(reports[kRow].back());
+  const VandrelMeasurementRow row = row_of(reports[kRow].back());
   constexpr s32 kRange = 6'574'794;
   for (const s32 light : row.pulse) {
     EXPECT_LT(light / 256, -kRange / 5);
@@ -171,7 +171,7 @@ TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
   machine.session.run_for(4 * soc::kMillisecond);
   machine.skin.daylight = daylight;
   machine.session.run_for(soc::kSecond);
-  EXPECT_FALSE(flags() & VandrelRow::kLastRow);
+  EXPECT_FALSE(flags() & VandrelMeasurementRow::kLastRow);
   EXPECT_GT(reports[kRow].size(), 50u);
   EXPECT_TRUE(reports[kEnds].empty());
 }

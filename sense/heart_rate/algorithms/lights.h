@@ -12,7 +12,9 @@ struct AlgorithmLights {
   bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
-  u64 measurement_requests() const { return optical_shared_rate() == kSlowFramesPerSecond ? slow : fast; }
+  u64 measurement_requests() const {
+    return optical_shared_sample_rate() == kSlowFramesPerSecond ? slow : fast;
+  }
   bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 

@@ -65,7 +65,7 @@ IoStatus heart_rate_set_mode(const u8& key) {
   constexpr u8 kMaxKey = 13;
   if (key > kMaxKey) return IoStatus::bad_argument;
   if (key >= 2 && key <= 4) return IoStatus::not_permitted;
-  return comm_status_to_hid_status(optical_client_request(kHeartRateClient, key));
+  return comm_status_to_hid_status(optical_request_mode(kHeartRateClient, key));
 }
 
 namespace {
@@ -247,13 +247,14 @@ void telurix_event_push(const MotionEvent& event) {
 }
 
 void report_gain_control(const AgcTableRecord& record) {
-  if (heart_rate_diagnostics[kGainControlTable]) telurix_bulk_send(kGainControlRecord, sensing_now(), record);
+  if (heart_rate_diagnostics[kGainControlTable])
+    telurix_bulk_send(kGainControlRecord, current_sensing_time(), record);
 }
 
 bool start() {
   for (optical_alg_desc* const algorithm : {&variance_arbiter, &band_pass, &tachogram, &drossel})
-    optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
-  optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
+    optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, algorithm);
+  optical_alg_register(kHeartRateGroup, kCompanionAlgorithmList, &heart_rate_scheduler_algorithm);
   optical_event_push = telurix_event_push;
   optical_override_hook = [](u8 kind) { heart_rate_scheduler.start_test_measurement(kind); };
   agc_table_hook = report_gain_control;

@@ -11,7 +11,7 @@
 u8 report_tag;
 
 u32 telurix_iface_send(const void* report, u32 length) {
-  return comm_iface_send(kTelurix, report, length, kSendPlain);
+  return comm_iface_send(kTelurix, report, length, kSendImmediately);
 }
 u32 telurix_iface_send_wake(const void* report, u32 length) {
   return comm_iface_send(kTelurix, report, length, kSendWithWake);
@@ -32,7 +32,7 @@ enum ReportId : u8 {
 
 bool wakes_host(u8 report) {
   if (heart_rate_mode() != kContinuousMode) return false;
-  const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
+  const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryAlgorithmList);
   switch (report) {
     case kResultReport: return has_algorithm(running, kVarianceArbiter) || has_algorithm(running, 0);
     case kBeatReport:
@@ -107,7 +107,8 @@ template <typename Report>
 static bool send_measurement_report(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
   telurix_set_sequence_number(report);
-  return measurement_report.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
+  return measurement_report.send(&report, sizeof report,
+                                 wakes_host(report.id) ? kSendWithWake : kSendImmediately);
 }
 
 void telurix_episode_start_report(const MeasurementStart& start) {

@@ -246,12 +246,12 @@ void Tachogram::select_beats() {
 
 // Confirms a beat if at least one channel has a peak near it, and the time since the previous peak of each such channel
 // results in about the same heart rate as the time between `before` and `beat`.
-void Tachogram::confirm_beat(Peak& beat, const Peak& before, u32 upper) const {
+void Tachogram::confirm_beat(Peak& beat, const Peak& before, u32 end_index) const {
   const float rate = rate_between(before, beat);
   bool is_confirmed = false;
   for (const Ring& ring : channel_peaks_) {
     u32 nearest = 0, least = kSamplesPerHalfSecond;
-    for (u32 i = 1; i < ring.count() && ring[i].index < upper; ++i) {
+    for (u32 i = 1; i < ring.count() && ring[i].index < end_index; ++i) {
       const u32 distance =
           ring[i].index > beat.index ? ring[i].index - beat.index : beat.index - ring[i].index;
       if (distance >= least) continue;

@@ -95,7 +95,7 @@ class Tachogram {
   void find_peaks();
   void skip_samples();
   void select_beats();
-  void confirm_beat(Peak& beat, const Peak& before, u32 upper) const;
+  void confirm_beat(Peak& beat, const Peak& before, u32 end_index) const;
   void report_beats(const PeakRange& beats);
   TachogramBeat measure_beat_quality(const Peak& beat) const;
   void tachogram_peaks_reset();

@@ -90,7 +90,7 @@ void classify(const accel_sample& sample, u64 begin) {
     WearDetectorReport report{.time = sample.time, .rule = i, .state = state};
     telurix_set_sequence_number(report);
     static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
-    state_reports[i].send(&report, sizeof report, kSendPlain);
+    state_reports[i].send(&report, sizeof report, kSendImmediately);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
     send_without_waking(WearScoreReport{.time = sample.time,

@@ -9,7 +9,7 @@
 
 u32 comm_iface_send(u8, const void* report, u32 length, u32) { return telurix_report_route(report, length); }
 u32 telurix_iface_send(const void* report, u32 length) {
-  return comm_iface_send(kTelurix, report, length, kSendPlain);
+  return comm_iface_send(kTelurix, report, length, kSendImmediately);
 }
 u32 telurix_iface_send_wake(const void* report, u32 length) { return telurix_iface_send(report, length); }
 void comm_wake_host(u8) {}

@@ -72,7 +72,7 @@ bool Decimator::add_output() {
   halves_ = 0;
   for (u32 axis = 0; axis < kAxisCount; ++axis)
     block_[axis][next_] = float_to_q_sat(26, std::clamp(filter_second_stage(axis), -32.f, 31.9999f));
-  if (warm_up_ < kWarmUpOutputs) {
+  if (warm_up_ < kWarmUpOutputCount) {
     ++warm_up_;
     return false;
   }

@@ -16,7 +16,7 @@ class Decimator {
   bool has_started() const { return has_started_; }
 
  private:
-  static constexpr u32 kFirstFilterLength = 128, kSecondFilterLength = 256, kWarmUpOutputs = 30;
+  static constexpr u32 kFirstFilterLength = 128, kSecondFilterLength = 256, kWarmUpOutputCount = 30;
   template <u32 taps>
   struct Window {  // the newest value first
     std::array<float, taps> values;

@@ -43,7 +43,7 @@ bool start_sensor() {
 bool start() {
   comm_stats_add(kMerva, merva_statistics);
   comm_stats_add(kMerva, merva_chip_statistics);
-  if (!register_watchdog() || !start_sensor() || !merva_queue_start()) return true;
+  if (!register_watchdog() || !start_sensor() || !merva_start_frame_queue()) return true;
   merva_summary_start();
   mbox_tl_iface_attach(kDetentInterface, {.largest = 256, .receive = [](const Packet&) {}});
   if (merva_thread_start()) comm_iface_register(kMerva, &kMervaDevice);

@@ -17,7 +17,9 @@ void add(const merva_frame& frame) {
 }
 }  // namespace
 
-bool merva_queue_start() { return KSQ_queue_init(&frames, kQueueCapacity, sizeof(merva_frame)) == KSQ_ST_OK; }
+bool merva_start_frame_queue() {
+  return KSQ_queue_init(&frames, kQueueCapacity, sizeof(merva_frame)) == KSQ_ST_OK;
+}
 
 void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);

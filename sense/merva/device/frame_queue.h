@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/merva/frame.h"
 
-bool merva_queue_start();
+bool merva_start_frame_queue();
 void merva_frame_enqueue(const merva_frame* frame, u32 count);  // adds one frame; `count` is ignored
 void merva_frames_enqueue(const merva_frame* frames, u32 count);
 void merva_queue_drain();  // discards all frames, and clears the fault

@@ -8,7 +8,7 @@
 // Clearing the counters does not reset the queue's high-water mark, so that only longer queues count afterwards.
 TEST(MervaFrameQueue, ReportsGrowthOnlyAboveItsPreviousMaximumLength) {
   native_start_threads();
-  ASSERT_TRUE(merva_queue_start());
+  ASSERT_TRUE(merva_start_frame_queue());
   const auto growth_after = [](u32 frames) {
     merva_counters_clear();
     constexpr merva_frame kFrame{};

@@ -22,12 +22,12 @@ inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 
 // Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>
-IoStatus merva_run_if_confirmed(std::span<const u8> data) {
+IoStatus merva_run_action_if_confirmed(std::span<const u8> data) {
   if (data.empty() || data[0] != kClearConfirmationValue) return IoStatus::bad_argument;
   action();
   return IoStatus::ok;
 }
 template <auto action>
-constexpr HidWriter merva_runs_if_confirmed() {
-  return writes<merva_run_if_confirmed<action>>();
+constexpr HidWriter merva_runs_action_if_confirmed() {
+  return writes<merva_run_action_if_confirmed<action>>();
 }

@@ -20,7 +20,7 @@ bool merva_is_calibrated;
 namespace {
 void restart_algorithms() {
   merva_queue_drain();
-  merva_restart_records();
+  merva_reset_records();
   merva_summary_reset();
   merva_rotation_reset();
 }
@@ -32,8 +32,8 @@ void leave_run_state(MervaRunState state) {
     merva_chip_reset(kMervaResetByPin);
     merva_chip_write_config();
   }
-  merva_summary_enable_ticks(state == kMervaTracking);
-  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_report_repetition();
+  merva_summary_enable_ticks(state == kMervaTrackingTurns);
+  if (state != kMervaTrackingTurns && state != kMervaDetectingTurn) merva_cancel_report_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);
   if (had_access) merva_chip_mode = kMervaSingleFrames;
@@ -45,39 +45,39 @@ void release_power_votes() {
   client_level_vote(kMervaLevelClient, ActivityLevel::idle);
 }
 
-void start_direct_access() {
+void start_direct_sensor_access() {
   merva_chip_mode = kMervaDirectFrames;
   power_hold_vote(kMervaHold, 1);
 }
 
-u32 start_tracking() {
-  merva_usage = kMervaTrackingTurns;
+u32 start_turn_tracking() {
+  merva_usage = kMervaUsedForTracking;
   merva_chip_mode = kMervaSingleFrames;
   merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
-void start_detecting() {
-  merva_usage = kMervaAwaitingTurns;
+void start_turn_detection() {
+  merva_usage = kMervaUsedForDetection;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
-  merva_set_detect_mode(kMervaWaiting);
+  merva_set_detect_mode(kMervaWaitingForMovement);
 }
 }  // namespace
 
 u32 merva_set_run_state(u32 requested_state) {
   const LockGuard guard(merva_lock);
   const MervaRunState state{static_cast<u8>(requested_state)};
-  const bool needs_calibration = state == kMervaTracking || state == kMervaDetecting;
+  const bool needs_calibration = state == kMervaTrackingTurns || state == kMervaDetectingTurn;
   if (requested_state > kMervaDirectAccess || (needs_calibration && !merva_is_calibrated)) return 1;
   if (state == merva_settings.run_state) return 0;
   leave_run_state(state);
   u32 result = 0;
   switch (state) {
     case kMervaOff: release_power_votes(); break;
-    case kMervaTracking: result = start_tracking(); break;
-    case kMervaDetecting: start_detecting(); break;
-    case kMervaDirectAccess: start_direct_access(); break;
+    case kMervaTrackingTurns: result = start_turn_tracking(); break;
+    case kMervaDetectingTurn: start_turn_detection(); break;
+    case kMervaDirectAccess: start_direct_sensor_access(); break;
   }
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
@@ -108,15 +108,15 @@ void merva_chip_recover() {
   merva_chip_stop(false);
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   constexpr u16 kRestartedBit = 1 << 5;
-  if (status & kRestartedBit) merva_increment_counter(kMervaStatusBit5);
+  if (status & kRestartedBit) merva_increment_counter(kMervaRestarts);
   merva_status_count(status);
   merva_chip_reset(kMervaResetByPin);
   merva_chip_write_config();
   if (state == kMervaOff) return;
   restart_algorithms();
-  if (state == kMervaDetecting) {
+  if (state == kMervaDetectingTurn) {
     merva_speed_reset();
-    merva_set_detect_mode(kMervaWaiting);
+    merva_set_detect_mode(kMervaWaitingForMovement);
   }
   merva_chip_start();
 }

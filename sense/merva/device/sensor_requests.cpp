@@ -9,7 +9,7 @@
 #include "sense/platform/devices.h"
 
 namespace {
-IoStatus select_profile(const u8& profile) { return accept_if(!merva_chip_select_profile(profile)); }
+IoStatus select_exposure_profile(const u8& profile) { return accept_if(!merva_chip_select_profile(profile)); }
 struct [[gnu::packed]] SelectedExposure {
   u8 profile;
   u16 exposure;
@@ -65,7 +65,7 @@ IoStatus write_configuration(std::span<const u8> data) {
 u8 unused_setting;
 
 constexpr HidRequest kSensorRequestTable[] = {
-    {0x10, reads(merva_exposure.profile), writes<select_profile>()},
+    {0x10, reads(merva_exposure.profile), writes<select_exposure_profile>()},
     {0x11, reads(merva_exposure.profiles[kMervaHostProfile]),
      writes(merva_exposure.profiles[kMervaHostProfile]), refuse_during_direct_access},
     {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMaxMervaExposure),

@@ -16,21 +16,21 @@ IoStatus read_counters(Writer& answer) {
   return accept_if(answer.write(kLastZero));
 }
 
-struct ReportedRates {
+struct ReportedFrameRates {
   MervaUsage use;
-  u8 first, count;  // range of MervaUsageStatistics::kRateIndices
+  u8 first, count;  // range of MervaUsageStatistics::kCountedRateIndices
 };
-constexpr ReportedRates kReportedRates[] = {
-    {kMervaTrackingTurns, 1, 5}, {kMervaAwaitingTurns, 0, 1}, {kMervaAwaitingTurns, 2, 4}};
+constexpr ReportedFrameRates kReportedFrameRates[] = {
+    {kMervaUsedForTracking, 1, 5}, {kMervaUsedForDetection, 0, 1}, {kMervaUsedForDetection, 2, 4}};
 
-IoStatus read_usage(Writer& answer) {
-  for (const auto [use, first, count] : kReportedRates)
+IoStatus read_crown_usage(Writer& answer) {
+  for (const auto [use, first, count] : kReportedFrameRates)
     answer.write(merva_usage_statistics[use].rates + first, sizeof(MervaUsageStatistics::Rate) * count);
   answer.write(u32{merva_detection_counts.starts});
   answer.write(u32{merva_detection_counts.ends});
   return accept_if(answer.write(merva_counters + kMervaSentDetents, 3 * sizeof *merva_counters));
 }
-void clear_usage() {
+void clear_crown_usage() {
   merva_rate_stats_clear();
   merva_detection_counts = {};
   std::fill_n(merva_counters + kMervaSentDetents, 3, SaturatingCounter{});
@@ -53,16 +53,16 @@ IoStatus read_calibration(Writer& answer) {
 }
 
 constexpr u16 kStepsPerTurn = kMervaStepsPerTurn;
-constexpr u8 kOneAnswer = 1;
+constexpr u8 kAlwaysOne = 1;
 
 constexpr HidRequest kStatisticsRequestTable[] = {
-    {0x16, reads(merva_usage_statistics), merva_runs_if_confirmed<merva_rate_stats_clear>()},
+    {0x16, reads(merva_usage_statistics), merva_runs_action_if_confirmed<merva_rate_stats_clear>()},
     {0x82, reads(kStepsPerTurn), writes<ignore_request>()},
-    {0xA0, reads<read_counters>(), merva_runs_if_confirmed<merva_counters_clear>()},
-    {0xA1, reads<read_usage>(), merva_runs_if_confirmed<clear_usage>()},
+    {0xA0, reads<read_counters>(), merva_runs_action_if_confirmed<merva_counters_clear>()},
+    {0xA1, reads<read_crown_usage>(), merva_runs_action_if_confirmed<clear_crown_usage>()},
     {0xF0, reads<identity>(), writes<ignore_request>()},
     {0xF3, reads<read_calibration>(), writes<ignore_request>()},
-    {0xFF, reads(kOneAnswer), writes<ignore_request>()},
+    {0xFF, reads(kAlwaysOne), writes<ignore_request>()},
 };
 }  // namespace
 

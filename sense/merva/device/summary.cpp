@@ -79,7 +79,7 @@ void merva_summary_enable_ticks(bool on) {
 }
 
 void merva_summary_tick() {
-  const bool is_detecting = merva_settings.run_state == kMervaDetecting;
+  const bool is_detecting = merva_settings.run_state == kMervaDetectingTurn;
   const bool is_new = is_detecting && summary.steps && merva_settings.summaries == kMervaAlwaysSummarise;
   if (!is_due.exchange(false) && !is_new) return;
   if (!is_detecting && merva_settings.summaries == kMervaNoTrackingSummaries) return;

@@ -25,9 +25,9 @@ constinit _ksq_timer_call repetition{.callback = merva_orient_timer_fired};
 
 void process_turn(const merva_frame& frame, u16 exposure) {
   const MervaSettings& settings = merva_settings;
-  const bool is_detecting = settings.run_state == kMervaDetecting;
-  if (settings.run_state == kMervaTracking || (is_detecting && merva_detect_mode != kMervaInactive))
-    merva_rotation_step(&frame, settings.reports_angles, is_detecting ? kMervaDetect : kMervaTrack,
+  const bool is_detecting = settings.run_state == kMervaDetectingTurn;
+  if (settings.run_state == kMervaTrackingTurns || (is_detecting && merva_detect_mode != kMervaInactive))
+    merva_rotation_step(&frame, settings.reports_angles, is_detecting ? kMervaDetectTurn : kMervaTrackTurns,
                         merva_detect_mode, settings.rate, exposure);
   merva_summary_tick();
   if (is_detecting) merva_orientation_tick();
@@ -43,7 +43,7 @@ void process_frame(merva_frame& frame) {
   if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
   frame.stamp = merva_hold_active();
   if (merva_settings.reports_images) merva_record_image(frame, exposure);
-  if (state == kMervaTracking || state == kMervaDetecting) {
+  if (state == kMervaTrackingTurns || state == kMervaDetectingTurn) {
     process_turn(frame, exposure);
     wdg_kick(merva_watchdog);
   }

@@ -29,8 +29,8 @@ bool merva_status_count(u16 status) {
 }
 
 MervaUsageStatistics::Rate* MervaUsageStatistics::at(u32 rate) {
-  const auto found = std::ranges::find(kRateIndices, rate);
-  return found == std::end(kRateIndices) ? nullptr : &rates[found - kRateIndices];
+  const auto found = std::ranges::find(kCountedRateIndices, rate);
+  return found == std::end(kCountedRateIndices) ? nullptr : &rates[found - kCountedRateIndices];
 }
 
 void merva_rate_stats_clear() { std::ranges::fill(merva_usage_statistics, MervaUsageStatistics{}); }

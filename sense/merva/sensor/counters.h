@@ -7,7 +7,7 @@
 enum MervaChipCounter : u32 {
   kMervaStatusBit2,
   kMervaStatusBit6,
-  kMervaStatusBit5,
+  kMervaRestarts,
   kMervaStatusBit1,
   kMervaStatusBit4,
   kMervaStatusBit3,
@@ -22,10 +22,10 @@ void merva_increment_counter(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaUsage : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUsageCount };
+enum MervaUsage : u8 { kMervaUsedForTracking, kMervaUsedForDetection, kMervaUsageCount };
 extern MervaUsage merva_usage;
 struct MervaUsageStatistics {
-  static constexpr u8 kRateIndices[] = {5, 9, 10, 11, 12, 13};
+  static constexpr u8 kCountedRateIndices[] = {5, 9, 10, 11, 12, 13};
   struct Rate {
     SaturatingCounter frames, selections;
   } rates[6];

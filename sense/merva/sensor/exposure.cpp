@@ -13,7 +13,7 @@ namespace {
 u16 applied, in_force, pending;
 bool is_sent_with_frame;  // a change is sent with the next frame's commands
 
-void set_current_exposure(u16 exposure) { in_force = pending = exposure; }
+void set_exposure_in_force(u16 exposure) { in_force = pending = exposure; }
 }  // namespace
 
 u32 merva_chip_select_profile(u32 index) {
@@ -41,7 +41,7 @@ u16 merva_exposure_code(u16 value) {
 
 void merva_exposure_start() {
   merva_exposure_cancel_change();
-  set_current_exposure(merva_exposure.target());
+  set_exposure_in_force(merva_exposure.target());
   applied = in_force;
   merva_exposure_word = merva_exposure_code(in_force);
   merva_chip_write_reg(kMervaExposureRegister, merva_exposure_word);
@@ -52,7 +52,7 @@ void merva_exposure_refresh() {
   const u16 code = merva_exposure_code(merva_exposure.target());
   if (code == merva_exposure_word) return;
   merva_chip_write_reg(kMervaExposureRegister, code);
-  set_current_exposure(merva_exposure.target());
+  set_exposure_in_force(merva_exposure.target());
   merva_exposure_word = code;
 }
 
@@ -74,5 +74,5 @@ void merva_exposure_cancel_change() {
   is_sent_with_frame = false;
 }
 
-void merva_exposure_update_applied() { applied = in_force; }
-u16 merva_exposure_applied() { return applied; }
+void merva_update_exposure_of_latest_frame() { applied = in_force; }
+u16 merva_exposure_of_latest_frame() { return applied; }

@@ -30,5 +30,6 @@ void merva_exposure_start();            // called when a stream starts
 void merva_exposure_refresh();          // sends a change between frames
 void merva_exposure_send_with_frame();  // sends a change with the next frame
 void merva_exposure_cancel_change();    // cancels a change that waits for the next frame
-void merva_exposure_update_applied();   // called first for each frame; updates merva_exposure_applied()
-u16 merva_exposure_applied();           // returns the exposure of the latest frame
+// Called first for each frame; updates merva_exposure_of_latest_frame().
+void merva_update_exposure_of_latest_frame();
+u16 merva_exposure_of_latest_frame();  // returns the exposure of the latest frame

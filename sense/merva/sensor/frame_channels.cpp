@@ -11,7 +11,7 @@
 namespace {
 constexpr u32 kFrameChannel = 1, kBatchTriggerChannel = 2;
 constexpr u32 kFrameWordCount = sizeof(merva_frame) / sizeof(u32);
-constexpr u16 kFetchCommand = chip_command(kStreamFromPort, 3),
+constexpr u16 kFetchFrameCommand = chip_command(kStreamFromPort, 3),
               kSetRateCommand = chip_command(kWriteRegisters, kMervaRateRegister);
 
 alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWordCount];
@@ -54,7 +54,7 @@ bool merva_channels_start() {
 void merva_channels_open(bool in_batches, scm_handler done) {
   const u32 frames = in_batches ? kMervaBatchSize : 1, room = in_batches ? kMervaBatchSize : 2;
   std::memset(commands, 0, sizeof commands);
-  for (auto& frame : commands) frame[0] = kFetchCommand;
+  for (auto& frame : commands) frame[0] = kFetchFrameCommand;
   if (in_batches) {
     commands[kMervaBatchSize - 1][1] = kSetRateCommand;
     commands[kMervaBatchSize - 1][2] = kMervaStoppedRate;

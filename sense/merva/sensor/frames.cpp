@@ -19,27 +19,27 @@ constexpr u16 kStartErrorBits = 0x1A, kErrorBits = kStartErrorBits | kRestartedB
 constexpr u16 kMaxRateMask = merva_rate_mask(kMervaMaxRateIndex);
 bool is_streaming;
 
-void count_status(u16 status) {
+void count_status_events(u16 status) {
   merva_status_count(status);
-  if (status & kRestartedBit) merva_increment_counter(kMervaStatusBit5);
+  if (status & kRestartedBit) merva_increment_counter(kMervaRestarts);
 }
 
 void call_statistics_hook(const merva_frame& frame) {
-  if (merva_hooks.statistics) merva_hooks.statistics(frame, merva_exposure_applied());
+  if (merva_hooks.statistics) merva_hooks.statistics(frame, merva_exposure_of_latest_frame());
 }
 
 // Returns false if the chip has reported an error.
 bool check(merva_frame& frame) {
-  merva_exposure_update_applied();
+  merva_update_exposure_of_latest_frame();
   if (frame.rate == kMaxRateMask) merva_exposure_send_with_frame();
-  count_status(frame.status);
+  count_status_events(frame.status);
   if (frame.status & kErrorBits) {
     merva_increment_counter(kMervaErrorFrames);
     if (merva_hooks.error) merva_hooks.error();
     return false;
   }
   call_statistics_hook(frame);
-  frame.stamp = merva_exposure_applied();
+  frame.stamp = merva_exposure_of_latest_frame();
   return true;
 }
 
@@ -61,12 +61,12 @@ void merva_frame_done(Sequencer*, u32, void*) {
 void merva_batch_done(Sequencer*, u32, void*) {
   merva_frame frames[kMervaBatchSize];
   merva_pop_batch(frames);
-  merva_exposure_update_applied();
+  merva_update_exposure_of_latest_frame();
   u16 status = 0;
   for (merva_frame& frame : frames) {
-    count_status(frame.status);
+    count_status_events(frame.status);
     status |= frame.status;
-    frame.stamp = merva_exposure_applied();
+    frame.stamp = merva_exposure_of_latest_frame();
   }
   if (!status) {
     call_statistics_hook(frames[0]);
@@ -109,7 +109,7 @@ bool write_and_verify(MervaRegister address, u16 value) {
 
 bool merva_chip_bringup() {
   constexpr u16 kIdentity = 0xA8, kRevision = 1;
-  if (!crown_sequencer.table || !merva_registers_start()) return false;
+  if (!crown_sequencer.table || !merva_start_register_access()) return false;
   merva_identity = merva_chip_read_reg(kMervaIdentityRegister);
   return (merva_identity & ~kRevision) == kIdentity &&
          write_and_verify(kMervaOutputRegister, merva_output_word) &&
@@ -126,7 +126,7 @@ void merva_chip_start() {
   merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
   handle_start_status();
   merva_exposure_start();
-  if (merva_chip_mode == kMervaSingleFrames) merva_send_rate();
+  if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
   if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().starts;
 }
 

@@ -16,7 +16,7 @@ u32 merva_rate_index_from_mask(u16 mask) {
   return mask == merva_rate_mask(index) && kKnown >> index & 1 ? index : kMervaDefaultRateIndex;
 }
 
-void merva_send_rate() {
+void merva_write_frame_rate() {
   merva_chip_write_reg(kMervaRateRegister, merva_rate_mask(merva_rate_index));
   if (auto* const rate = merva_current_usage_statistics().at(merva_rate_index)) ++rate->selections;
 }
@@ -25,5 +25,5 @@ void merva_chip_set_rate(u32 index) {
   if (merva_chip_mode == kMervaDirectFrames) return;
   power_hold_vote(kMervaHold, index > kMervaDefaultRateIndex);
   const bool changes = std::exchange(merva_rate_index, index) != index;
-  if (changes && merva_is_streaming() && merva_chip_mode == kMervaSingleFrames) merva_send_rate();
+  if (changes && merva_is_streaming() && merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
 }

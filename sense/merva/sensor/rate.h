@@ -12,4 +12,4 @@ constexpr u16 merva_rate_mask(u32 index) { return static_cast<u16>((0x8000 >> in
 u32 merva_rate_index_from_mask(u16 mask);
 
 void merva_chip_set_rate(u32 index);
-void merva_send_rate();  // called when the chip begins to stream
+void merva_write_frame_rate();  // called when the chip begins to stream

@@ -81,7 +81,7 @@ bool merva_channel_configure(u32 channel, u32 parameter) {
   return _ksq_scm_configure_channel(&crown_sequencer, channel, &config) == KSQ_ST_OK;
 }
 
-bool merva_registers_start() { return for_threads.start() && for_handlers.start(); }
+bool merva_start_register_access() { return for_threads.start() && for_handlers.start(); }
 
 u32 merva_chip_xfer(u16 command, std::span<u16> words) {
   if (words.empty() || words.size() > kMervaMaxTransferWords) return 1;

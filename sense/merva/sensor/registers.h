@@ -21,7 +21,7 @@ enum MervaRegister : u8 {
 constexpr u16 kMervaStoppedRate = 0xFFFF;  // the rate that stops the sensor
 constexpr u16 kMervaPixelOrder[] = {0x1632, 0x0457};
 
-bool merva_registers_start();
+bool merva_start_register_access();
 bool merva_channel_configure(u32 channel, u32 parameter = 4);
 void merva_seq_timing_defaults(scm_trigger* trigger);
 void merva_seq_spi_defaults(scm_serial_request* request);

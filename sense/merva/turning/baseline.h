@@ -14,7 +14,7 @@ struct MervaBaselines {
     std::ranges::copy(dark, pixels[kMervaTrackedBaseline]);
     std::ranges::copy(dark, pixels[kMervaCalibratedBaseline]);
   }
-  void update_tracked(const u16 (&reference)[kMervaPixelCount]) {
+  void update_tracked_baseline(const u16 (&reference)[kMervaPixelCount]) {
     u16(&tracked)[kMervaPixelCount] = pixels[kMervaTrackedBaseline];
     for (u32 i = 0; i < kMervaPixelCount; ++i) {
       const u32 kept = static_cast<u32>(static_cast<s16>(tracked[i]) * 240) >> 8;

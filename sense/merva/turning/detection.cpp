@@ -29,7 +29,7 @@ void check_for_motion() {
   constexpr s32 kSpeed = 5461;
   if (std::abs(speed_seen) < kSpeed) return;
   merva_summary_restart();
-  merva_set_detect_mode(kMervaCollecting);
+  merva_set_detect_mode(kMervaCollectingSteps);
 }
 
 void report_turn(s16 result, u64 now) {
@@ -51,7 +51,7 @@ void detect_turn() {
     return;
   }
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
-  if (idle >= kTimeout) merva_set_detect_mode(kMervaWaiting);
+  if (idle >= kTimeout) merva_set_detect_mode(kMervaWaitingForMovement);
 }
 }  // namespace
 
@@ -95,9 +95,9 @@ s16 MervaTurnCounter::result(bool filters, bool counts_both_directions) const {
 }
 
 void merva_detection_add_step(s16 step, s32 speed) {
-  if (merva_detect_mode == kMervaWaiting) {
+  if (merva_detect_mode == kMervaWaitingForMovement) {
     speed_seen = std::exchange(is_first_frame, false) ? 0 : speed;
-  } else if (merva_detect_mode == kMervaCollecting) {
+  } else if (merva_detect_mode == kMervaCollectingSteps) {
     const auto& settings = merva_settings.orientation;
     counter.add(step, microseconds_now(), settings.filters, settings.counts_both_directions);
     merva_step_output(step);
@@ -105,9 +105,9 @@ void merva_detection_add_step(s16 step, s32 speed) {
 }
 
 void merva_orientation_tick() {
-  if (merva_detect_mode == kMervaWaiting)
+  if (merva_detect_mode == kMervaWaitingForMovement)
     check_for_motion();
-  else if (merva_detect_mode == kMervaCollecting)
+  else if (merva_detect_mode == kMervaCollectingSteps)
     detect_turn();
 }
 
@@ -127,14 +127,14 @@ void merva_set_detect_mode(MervaDetectionPhase mode) {
   const MervaDetectionPhase before = merva_detect_mode;
   if (mode == before) return;
   merva_chip_stop(true);
-  if (mode == kMervaWaiting) {
-    if (before == kMervaCollecting) ++merva_detection_counts.ends;
+  if (mode == kMervaWaitingForMovement) {
+    if (before == kMervaCollectingSteps) ++merva_detection_counts.ends;
     speed_seen = 0;
     is_first_frame = true;
     merva_chip_mode = merva_settings.saves_power ? kMervaFrameBatches : kMervaSingleFrames;
     merva_chip_set_rate(kMervaIdleRateIndex);
   } else {
-    if (before == kMervaWaiting) {
+    if (before == kMervaWaitingForMovement) {
       ++merva_detection_counts.starts;
       ++merva_statistics.collections;
     }

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-enum MervaDetectionPhase : u8 { kMervaWaiting, kMervaCollecting, kMervaInactive };
+enum MervaDetectionPhase : u8 { kMervaWaitingForMovement, kMervaCollectingSteps, kMervaInactive };
 extern MervaDetectionPhase merva_detect_mode;
 void merva_set_detect_mode(MervaDetectionPhase mode);
 

@@ -19,7 +19,7 @@ u32 generated_frames;
 
 // Generates detents for tests of the haptics.
 void generate_test_detent() {
-  const MervaDetentGenerator& generator = merva_settings.detents.generator;
+  const MervaDetentGeneratorSettings& generator = merva_settings.detents.generator;
   if (!generator.is_on || ++generated_frames < generator.period) return;
   merva_detent_send(generator.steps, generator.duration);
   generated_frames = 0;

@@ -28,19 +28,19 @@ consteval Coefficients design_pulse_filter(double rate) {
   return coefficients;
 }
 
-struct RateSettings {
+struct SampleRateSettings {
   u32 rate;
   ChannelFeatureExtractor::Window window;
   Coefficients filter;
 };
-constexpr RateSettings kRateSettings[] = {
+constexpr SampleRateSettings kSampleRateSettings[] = {
     {64, {512, 400}, design_pulse_filter(64)},
     {128, {1024, 800}, design_pulse_filter(128)},
     {256, {2048, 1000}, design_pulse_filter(256)},
     {0, {256, 200}, design_pulse_filter(32)}};  // used for all other rates
 
-const RateSettings& settings_for_rate(u32 rate) {
-  const RateSettings* found = kRateSettings;
+const SampleRateSettings& settings_for_rate(u32 rate) {
+  const SampleRateSettings* found = kSampleRateSettings;
   while (found->rate && found->rate != rate) ++found;
   return *found;
 }
@@ -51,7 +51,7 @@ ChannelFeatureExtractor::Window ChannelFeatureExtractor::window_for(u32 rate) {
 }
 
 void ChannelFeatureExtractor::configure(u32 rate) {
-  const RateSettings& wanted = settings_for_rate(rate);
+  const SampleRateSettings& wanted = settings_for_rate(rate);
   rate_ = rate;
   window_ = wanted.window;
   count_ = -window_.warm_up;

@@ -38,7 +38,7 @@ class ChannelFeatureExtractor {
                                      const std::optional<Acceleration>& acceleration = {});
 
  private:
-  static constexpr u32 kSectionCount = 3, kMaxExtremes = 40;
+  static constexpr u32 kFilterSectionCount = 3, kMaxExtremes = 40;
   struct Extremes {
     float sum = 0;
     u32 count = 0;
@@ -59,7 +59,7 @@ class ChannelFeatureExtractor {
   u32 rate_ = 0;
   s32 count_ = 0;  // number of frames in the window; negative while the filter settles
   Window window_{};
-  std::optional<Biquads<kSectionCount>> filter_;
+  std::optional<Biquads<kFilterSectionCount>> filter_;
   float last_[2] = {};
   Sums sums_;
 };

@@ -20,7 +20,7 @@ ChannelFeatureExtractor channels[8];
 u8 channel_of[kUnusedFeatureCode];  // the channel for each sample code, counted from 1; 0: none
 
 // Bit n of `context.enabled` stands for mode n, and bit n of `context.running` for algorithm n.
-u32 profile_number_for(const FrameContext& context) {
+u32 feature_profile_number(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << kVandrelKey | 1 << kVandrelEpisodesKey;
   if (context.enabled & kVandrelModes) return 1;
   if (context.enabled >> kContinuousKey & 1 && has_algorithm(context.running, kTachogram)) return 2;
@@ -61,7 +61,7 @@ void optical_features_step(const FeatureInput& input) {
   // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while slow
   // measurements run, but its profile is only selected when they end.
   measured_modes = running_modes_after(measured_modes, status);
-  const u32 wanted = profile_number_for(input.context);
+  const u32 wanted = feature_profile_number(input.context);
   if (wanted != selected || std::exchange(optical_features_must_restart, u8{0}))
     quolla_profile_select(wanted);
   if (status & profile->begins)

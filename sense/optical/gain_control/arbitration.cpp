@@ -89,8 +89,8 @@ void arbitrate_sample(u32 client, u32 mode, u32 active, u32 code, u32 green_prio
   const bool adopts_rate =
       te_quolla_get_optical_led_wl(code / 4) == kGreenLight && green_priority < priority(leader);
   if (adopts_rate && settings.state >= kAgcTuned && settings.state <= kAgcMerged)
-    settings.state = static_cast<u8>(settings.state + kAgcTunedAtOtherRate - kAgcTuned);
-  const bool merges = mode != kClientAlone && (mode == kClientLeft || client != kAgcHostClient);
+    settings.state = static_cast<u8>(settings.state + kAgcTunedAtRateOfOtherClient - kAgcTuned);
+  const bool merges = mode != kClientIgnoresOthers && (mode == kClientLeft || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge_settings(settings, others);
   entries[entry_count++] = {static_cast<u16>(code), settings};
 }

@@ -17,7 +17,7 @@ u8 initial_gain(u32 measurement, u32 photodiode) {
 }
 
 constexpr s32 kMaxPhotodiodeValue = 0x7F'FFFF;  // largest value of a photodiode
-bool is_at_maximum(const OpticalSample& sample) {
+bool is_photodiode_at_maximum(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kMaxPhotodiodeValue;
 }
 
@@ -31,7 +31,7 @@ struct AppliedSettings {
 // the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,
 // since they show that there is too much light.
 AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSamples& samples) {
-  const u16 status = is_at_maximum(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
+  const u16 status = is_photodiode_at_maximum(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
   AppliedSettings applied{.is_good = status == 0};
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 photodiode = samples.codes[i] % 4u, wanted = agc_gain_from_code(channel.gains[photodiode]);
@@ -53,7 +53,7 @@ bool waits_for_common_rate(const AgcChannel& channel) {
          te_quolla_get_optical_led_wl(channel.measurement) == kGreenLight;
 }
 
-void apply_found_settings(AgcChannel& channel) {
+void apply_search_result(AgcChannel& channel) {
   for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode) {
     if (!channel.is_photodiode_tuned(photodiode)) continue;
     channel.gain_changed[photodiode] = true;
@@ -87,7 +87,7 @@ void update_averages(AgcChannel& channel, const AgcSamples& samples) {
 bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 photodiode = samples.codes[i] % 4u;
-    if (!is_at_maximum(samples.all[i]) || !channel.is_photodiode_tuned(photodiode) ||
+    if (!is_photodiode_at_maximum(samples.all[i]) || !channel.is_photodiode_tuned(photodiode) ||
         !optical_meas_type_active(samples.all[i].type))
       continue;
     const bool can_be_dimmed =
@@ -108,7 +108,7 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
     case kAgcSearching:
       agc_led_currents(channel);
       channel.state = waits_for_common_rate(channel) ? kAgcAwaitingRate : kAgcAveragingAgain;
-      if (channel.state == kAgcAveragingAgain) apply_found_settings(channel);
+      if (channel.state == kAgcAveragingAgain) apply_search_result(channel);
       return false;
     case kAgcChecking: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the

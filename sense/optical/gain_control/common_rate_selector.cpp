@@ -23,7 +23,7 @@ void for_each_measurement(u64 measurements, auto channels, Function function) {
 }
 
 // Returns the rates in the host's new settings for green measurements with a fixed gain.
-u8 fixed_rate_classes() {
+u8 host_rate_classes_with_fixed_gain() {
   u8 classes = 0;
   for (const auto& [code, settings] : agc_arbitrated_settings()) {
     const bool is_fixed = settings.state == kAgcKeepsGain || settings.state == kAgcMerged;
@@ -72,7 +72,7 @@ void CommonRateSelector::begin(std::span<AgcChannel> channels) {
       for_each_measurement(std::exchange(searching_, 0), channels,
                            [&](AgcChannel& channel) { channel.rate_classes = classes; });
     is_fixed_ = false;
-  } else if (const u8 fixed = fixed_rate_classes(); std::has_single_bit(fixed)) {
+  } else if (const u8 fixed = host_rate_classes_with_fixed_gain(); std::has_single_bit(fixed)) {
     rate_ = static_cast<u16>(agc_rate_from_index(static_cast<u32>(std::countr_zero(fixed))));
     is_fixed_ = true;
   } else if (std::exchange(is_fixed_, false)) {

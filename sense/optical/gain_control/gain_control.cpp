@@ -115,9 +115,9 @@ void agc_set_client_manual(u32 client, bool on) {
   const u32 bit = 1u << client;
   manual_clients = on ? manual_clients | bit : manual_clients & ~bit;
 }
-u16 optical_shared_rate() { return agreement.rate(); }
+u16 optical_shared_sample_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
-u32 agc_settling_measurements() { return settling; }
+u32 agc_unsettled_measurement_mask() { return settling; }
 
 // Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or again and again, its
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not

@@ -13,8 +13,8 @@ u32 agc_active_clients();  // a bit for each active client
 // also cause an adjustment.
 void agc_set_client_manual(u32 client, bool on);
 std::span<AgcChannel> agc_channels();
-u32 agc_settling_measurements();  // a bit for each measurement whose light or gain is about to change
-u16 optical_shared_rate();        // common rate that the measurements have selected
+u32 agc_unsettled_measurement_mask();  // a bit for each measurement whose light or gain is about to change
+u16 optical_shared_sample_rate();      // common rate that the measurements have selected
 
 // Some measurements use the common rate, but take no part in its selection. `hold`: whether these measurements wait
 // until the rate has been selected.

@@ -343,7 +343,8 @@ TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   skin = &case_;
   join_with_a_choice(kCode);
   settle(kCode);
-  EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
+  EXPECT_TRUE(optical_shared_sample_rate() == 64 || optical_shared_sample_rate() == 128)
+      << optical_shared_sample_rate();
   agc_client_enable(kAgcHostClient, 0);
 }
 
@@ -379,12 +380,12 @@ TEST(GainControl, FinishesIfAnotherClientDeterminesTheSamplingRate) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
   skin = &case_;
-  agc_client_enable(kAgcSlowLightClient, 1);
+  agc_client_enable(kAgcSlowGainControlClient, 1);
   join_with_a_choice(kCode);
   settle(kCode);
-  EXPECT_EQ(optical_shared_rate(), 64);
+  EXPECT_EQ(optical_shared_sample_rate(), 64);
   agc_client_enable(kAgcHostClient, 0);
-  agc_client_enable(kAgcSlowLightClient, 0);
+  agc_client_enable(kAgcSlowGainControlClient, 0);
 }
 
 // Pimbo's client allows 64 and 256 samples per second, and the other client only 64.
@@ -392,12 +393,12 @@ TEST(GainControl, SelectsASamplingRateThatAllClientsSupport) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
   skin = &case_;
-  agc_client_enable(kAgcSlowLightClient, 1);
+  agc_client_enable(kAgcSlowGainControlClient, 1);
   agc_client_enable(kAgcSecondPimboClient, 1);
   settle(kCode);
-  EXPECT_EQ(optical_shared_rate(), 64);
+  EXPECT_EQ(optical_shared_sample_rate(), 64);
   agc_client_enable(kAgcSecondPimboClient, 0);
-  agc_client_enable(kAgcSlowLightClient, 0);
+  agc_client_enable(kAgcSlowGainControlClient, 0);
 }
 
 // For tests, the host sets the gain, the LED current and the rate itself.
@@ -410,10 +411,10 @@ TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
   for (const u16 rate : {256, 64}) {
     agc_test_config(kAgcMerged, 50, 0, static_cast<u8>(agc_rate_index(rate)), &agc_host_settings[0]);
     agc_client_enable(kAgcHostClient, 1);
-    EXPECT_EQ(optical_shared_rate(), rate);
+    EXPECT_EQ(optical_shared_sample_rate(), rate);
   }
   agc_client_enable(kAgcHostClient, 0);
-  EXPECT_EQ(optical_shared_rate(), 256) << "the test has ended";
+  EXPECT_EQ(optical_shared_sample_rate(), 256) << "the test has ended";
 }
 
 // A rate without noise limits cannot show whether the light is bright enough. While it is the best one, the search
@@ -446,7 +447,8 @@ TEST(GainControl, AdjustsTheGreenLedAfterSelectingTheSamplingRate) {
   EXPECT_EQ(led.state, kAgcHolding);
   settle(kCode);
   EXPECT_EQ(led.state, kAgcAveraging);
-  EXPECT_EQ(agc_rate_from_index(static_cast<u32>(std::countr_zero(led.rate_classes))), optical_shared_rate());
+  EXPECT_EQ(agc_rate_from_index(static_cast<u32>(std::countr_zero(led.rate_classes))),
+            optical_shared_sample_rate());
   EXPECT_TRUE(std::has_single_bit(led.rate_classes));
   agc_client_enable(kTachogram, 0);
   agc_client_enable(kAgcHostClient, 0);

@@ -8,7 +8,7 @@
 
 struct AgcMeasurementInfo {
   static constexpr u8 kNoPosition = 255;
-  u8 light = kOtherLight;  // a LightClass; unknown values have the effect of `kOtherLight`
+  u8 light = kUnclassifiedLight;  // a LightClass; unknown values have the effect of `kUnclassifiedLight`
   u8 first_current = 14;
   u8 position = kNoPosition;  // position of its LED around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
@@ -42,7 +42,7 @@ const AgcMeasurementInfo& agc_measurement_info(u32 number);
 // `min_quality` is the ratio of the LED's light to the noise of a sample. Gain control selects the dimmest LED that
 // reaches it, because the LEDs need most of the front end's energy. If it is infinite, gain control selects the
 // brightest LED that the photodiodes can measure.
-constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 other_class, float min_quality) {
+constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 second_rate_class, float min_quality) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
           .current = 43,
@@ -50,17 +50,19 @@ constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 other_class, float mi
           .max_gain = 3,
           .dark_limit = 70,
           .light_limit = 45,
-          .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
+          .rate_classes = static_cast<u8>(1 << rate_class | 1 << second_rate_class),
           .photodiode_limit = 0,
           .noise_limits = {min_quality, min_quality, min_quality, min_quality},
           .daylight_limits = {kNever, kNever, kNever, kNever}};
 }
 // For the pulse. In cold or dark skin, it changes the light by only 0.2 %, which is then 40 times the noise.
 constexpr float kMinPulseQuality = 20'000;
-constexpr AgcSettings agc_pulse_settings(u8 rate_class, u8 other_class) {
-  return agc_tuned_settings(rate_class, other_class, kMinPulseQuality);
+constexpr AgcSettings agc_heartbeat_settings(u8 rate_class, u8 second_rate_class) {
+  return agc_tuned_settings(rate_class, second_rate_class, kMinPulseQuality);
 }
-constexpr AgcSettings agc_pulse_settings(u8 rate_class) { return agc_pulse_settings(rate_class, rate_class); }
+constexpr AgcSettings agc_heartbeat_settings(u8 rate_class) {
+  return agc_heartbeat_settings(rate_class, rate_class);
+}
 // For measurements that depend on the amount of light.
 constexpr AgcSettings agc_brightest_settings(u8 rate_class) {
   return agc_tuned_settings(rate_class, rate_class, std::numeric_limits<float>::infinity());

@@ -11,13 +11,13 @@
 u8 host_leds[16];
 
 namespace {
-constexpr u32 kLedCount = kNoLed, kCoefficientCount = 4;
+constexpr u32 kLedCount = kNoLed, kLedCurveCoefficientCount = 4;
 constexpr float kMilliamperesPerStep = 0.702f;  // increase of an LED's current for each step of its setting
 
 struct LedCalibration {
   u8 magic, version;
   u16 size;
-  float leds[kLedCount][kCoefficientCount];
+  float leds[kLedCount][kLedCurveCoefficientCount];
   s8 frequencies[16];  // relative error of the frequency of modulated light in each slot, in 1/512
 };
 static_assert(sizeof(LedCalibration) <= sizeof optical_light_calibration);

@@ -3,7 +3,13 @@
 #include "common/types.h"
 
 // Classes of light.
-enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
+enum LightClass : u8 {
+  kInfraredLight = 0,
+  kGreenLight = 1,
+  kRedLight = 2,
+  kDark = 7,
+  kUnclassifiedLight = 8
+};
 u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of the measurement's LED
 // Returns the position of the measurement's LED around the glass; 255: the LED has no defined position.
 u32 te_quolla_get_led_position(u32 measurement);

@@ -7,11 +7,11 @@
 #include "sense/optical/gain_control/generation.h"
 
 namespace {
-constexpr u32 kCheckCount = 3;
+constexpr u32 kGainCheckCount = 3;
 
 struct Candidate {
   AgcChannel::FoundSettings settings;
-  float ratios[AgcChannel::kPhotodiodeCount][kCheckCount];
+  float ratios[AgcChannel::kPhotodiodeCount][kGainCheckCount];
   bool is_over;
   u32 checked, passed;
 };
@@ -73,7 +73,7 @@ bool is_better(const AgcChannel& channel, const Candidate& best, const Candidate
     if (!channel.is_photodiode_tuned(photodiode)) continue;
     const float *const old = best.ratios[photodiode], *const now = next.ratios[photodiode];
     if (old[1] == 1 && old[2] == 1 && now[1] == 1 && now[2] == 1) return true;
-    for (u32 i = 0; i < kCheckCount; ++i)
+    for (u32 i = 0; i < kGainCheckCount; ++i)
       if (old[i] < 1 && old[i] < now[i] * handicap) return true;
   }
   return false;

@@ -6,13 +6,13 @@
 #include "sense/optical/gain_control/generation.h"
 
 AgcSettings agc_host_settings[64];
-AgcHostSlot agc_host_slots[64];
+AgcHostMeasurementSlot agc_host_slots[64];
 u8 agc_host_slot_count;
 
 namespace {
 const AgcSettings* host_settings(u32 code) {
   const auto slots = std::span(agc_host_slots).first(agc_host_slot_count);
-  const auto slot = std::ranges::find(slots, code, &AgcHostSlot::code);
+  const auto slot = std::ranges::find(slots, code, &AgcHostMeasurementSlot::code);
   return slot == slots.end() ? nullptr : &agc_host_settings[slot->settings];
 }
 

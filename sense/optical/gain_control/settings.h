@@ -10,9 +10,9 @@ enum AgcSettingsKind : u8 {
   kAgcKeepsGain = 2,
   kAgcMerged = 3,
   // Like the previous three, but another client, which has a higher priority, determines the sample rate.
-  kAgcTunedAtOtherRate = 4,
-  kAgcKeepsGainAtOtherRate = 5,
-  kAgcMergedAtOtherRate = 6
+  kAgcTunedAtRateOfOtherClient = 4,
+  kAgcKeepsGainAtRateOfOtherClient = 5,
+  kAgcMergedAtRateOfOtherClient = 6
 };
 
 #pragma pack(push, 1)
@@ -46,9 +46,9 @@ constexpr float daylight_limit(const AgcSettings& settings, u32 rate_class) {
 }
 
 constexpr bool is_tuned(const AgcSettings& settings) {
-  return settings.state == kAgcTuned || settings.state == kAgcTunedAtOtherRate;
+  return settings.state == kAgcTuned || settings.state == kAgcTunedAtRateOfOtherClient;
 }
-// Returns whether the state is kAgcFixed, kAgcMerged or kAgcMergedAtOtherRate.
+// Returns whether the state is kAgcFixed, kAgcMerged or kAgcMergedAtRateOfOtherClient.
 constexpr bool has_fixed_current(const AgcSettings& settings) { return settings.state % 3 == 0; }
 
 // Clients of gain control. The host uses the same numbers.
@@ -61,11 +61,11 @@ enum AgcClientNumber : u32 {
   kAgcLightCheckClient = 6,
   kAgcQuickCheckClient = 7,
   kAgcContactClient = 8,
-  // The algorithms of kAgcFastLightClient and kAgcSlowLightClient do not evaluate samples. They only keep the gains up
-  // to date for other algorithms.
-  kAgcFastLightClient = 9,
-  kAgcSlowLightClient = 10,
-  kAgcVandrelRestClient = 23,
+  // The algorithms of kAgcFastGainControlClient and kAgcSlowGainControlClient do not evaluate samples. They only keep
+  // the gains up to date for other algorithms.
+  kAgcFastGainControlClient = 9,
+  kAgcSlowGainControlClient = 10,
+  kAgcVandrelPauseClient = 23,
   kAgcFirstPimboClient = 24,
   kAgcSecondPimboClient = 25,
   kAgcHostClient = 26,
@@ -85,12 +85,12 @@ bool agc_client_uses_measurement(u32 client, u32 measurement);
 
 // The host controls measurements as the client kAgcHostClient. A slot assigns agc_host_settings[settings] to a
 // measurement and photodiode (`code`, see sample_code()).
-struct AgcHostSlot {
+struct AgcHostMeasurementSlot {
   u16 code;
   u8 settings;
 };
 extern AgcSettings agc_host_settings[64];
-extern AgcHostSlot agc_host_slots[64];
+extern AgcHostMeasurementSlot agc_host_slots[64];
 extern u8 agc_host_slot_count;
 // Creates settings with this current and gain only, instead of a range of gains.
 void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings);

@@ -57,7 +57,7 @@ u8 forced_acquisition_mode() {
 }
 
 IoStatus read_usage_statistics(Writer& answer) {
-  answer.write(static_cast<u8>(kOpticalUsageCount));
+  answer.write(static_cast<u8>(kOpticalUsageEntryCount));
   answer.write(optical_usage);
   return IoStatus::ok;
 }
@@ -71,12 +71,12 @@ struct BytePair {
 };
 BytePair idle_led_settings() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
-IoStatus disable_votes(const BytePair& flags) {
-  optical_votes_disable(flags.first, flags.second);
+IoStatus disable_smc_votes(const BytePair& flags) {
+  optical_disable_smc_votes(flags.first, flags.second);
   return IoStatus::ok;
 }
 
-BytePair override_state() { return {optical_override.is_active, optical_override.selection}; }
+BytePair algorithm_override_state() { return {optical_override.is_active, optical_override.selection}; }
 IoStatus override_algorithm(const BytePair& request) {
   constexpr struct {
     u8 group, key, alg_id, value;
@@ -109,17 +109,19 @@ struct [[gnu::packed]] IndexedSettings {
   u8 index;
   AgcSettings settings;
 };
-IndexedSettings first_host_settings() { return {0, agc_host_settings[0]}; }
-IoStatus set_host_settings(const IndexedSettings& request) {
+IndexedSettings first_host_gain_settings() { return {0, agc_host_settings[0]}; }
+IoStatus set_host_gain_settings(const IndexedSettings& request) {
   if (request.index >= std::size(agc_host_settings)) return IoStatus::error;
   agc_host_settings[request.index] = request.settings;
   return IoStatus::ok;
 }
-struct HostSlotRequest {
+struct HostMeasurementSlotRequest {
   u8 restarts, code, settings;
 };
-BytePair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].code), agc_host_slots[0].settings}; }
-IoStatus add_host_slot(const HostSlotRequest& request) {
+BytePair first_host_measurement_slot() {
+  return {static_cast<u8>(agc_host_slots[0].code), agc_host_slots[0].settings};
+}
+IoStatus add_host_measurement_slot(const HostMeasurementSlotRequest& request) {
   const u8 place = request.restarts ? u8{0} : agc_host_slot_count;
   if (request.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
     return IoStatus::error;
@@ -216,17 +218,17 @@ constexpr HidRequest kRequestTable[] = {
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
     {0x21, reads(optical_settings.enables), writes_each(optical_settings.enables, 1)},
-    {0x22, reads<override_state>(), writes<override_algorithm>()},
+    {0x22, reads<algorithm_override_state>(), writes<override_algorithm>()},
     {0x23, {}, writes<replay>()},
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
     {0x26, reads<accel_svc_latency>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},
-    {0x2A, reads(optical_votes_are_disabled), writes<disable_votes>()},
+    {0x2A, reads(optical_smc_votes_are_disabled), writes<disable_smc_votes>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
     {0x3F, reads(optical_settings.report_clock), writes<set_report_clock>()},
     {0xA0, reads<status>(), clears_if_confirmed<optical_status_clear>()},
-    {0xB0, reads<first_host_settings>(), writes<set_host_settings>()},
-    {0xB1, reads<first_host_slot>(), writes<add_host_slot>()},
+    {0xB0, reads<first_host_gain_settings>(), writes<set_host_gain_settings>()},
+    {0xB1, reads<first_host_measurement_slot>(), writes<add_host_measurement_slot>()},
     {0xF0, reads<identity>()},
 };
 

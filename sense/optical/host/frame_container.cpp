@@ -56,7 +56,7 @@ void optical_send_container(u32 wakes_host, std::span<const SectionView> section
   std::fill(container + writer.used(), container + bytes, u8{0});
   const ContainerHeader head{.report = report,
                              .number = number++,
-                             .time = sensing_now(),
+                             .time = current_sensing_time(),
                              .sections = static_cast<u8>(sections.size())};
   std::memcpy(container, &head, sizeof head);
   optical_iface_send_wake(container, bytes);

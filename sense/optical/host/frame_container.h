@@ -72,8 +72,8 @@ bool read_common_section(const FrameSection& head, Reader records,
       frame.context_section = head;
       frame.context = records.read<FrameContext>();
       return head.count == 1 && !records.failed();
-    case kSampleCodeSection:
-    case kSecondSampleCodeSection:
+    case kFirstGenerationSampleCodeSection:
+    case kSecondGenerationSampleCodeSection:
       frame.sample_code_section = head;
       return read_sample_codes(records, frame.sample_codes);
     default: return false;

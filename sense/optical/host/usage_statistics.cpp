@@ -9,7 +9,7 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/algorithm_switch.h"
 
-OpticalUsage optical_usage[kOpticalUsageCount];
+OpticalUsage optical_usage[kOpticalUsageEntryCount];
 u32 optical_light_usage[8][8][5];
 OpticalStatus optical_status;
 
@@ -42,7 +42,7 @@ u8 heart_rate_usage_index(u32 running, u32 enabled, u32 rate) {
 void count(u8& last, u8 use) {
   const bool is_switching = optical_is_mode_switch_waiting() || optical_switch.waits;
   if (use == kNoUsage && is_switching) use = last;
-  if (use >= kOpticalUsageCount) return;
+  if (use >= kOpticalUsageEntryCount) return;
   OpticalUsage& counted = optical_usage[use];
   if (std::exchange(last, use) != use) ++counted.entries;
   ++counted.frames;
@@ -73,7 +73,7 @@ void count_light_usage(std::span<const OpticalSample> samples) {
 }  // namespace
 
 void optical_usage_clear() {
-  for (u32 i = 0; i < kOpticalUsageCount; ++i)
+  for (u32 i = 0; i < kOpticalUsageEntryCount; ++i)
     optical_usage[i] = {.number = static_cast<u8>(i), .entries = 0, .frames = 0};
 }
 void optical_stats_reset() {
@@ -85,11 +85,11 @@ void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& ra
                           std::span<const OpticalSample> samples) {
   constexpr u8 kNone = 0xFF;
   static u8 last_heart_rate = kNone, last_skin = kNone;
-  constexpr u32 kHeartRateIsIdle = 1 << kIdleHeartRateKey, kSkinIsIdle = 1 << kIdleFerraneKey;
+  constexpr u32 kHeartRateIsIdle = 1 << kHeartRateIdleKey, kSkinIsIdle = 1 << kFerraneIdleKey;
   if (samples.empty()) return;
   if (samples[0].status & kFrameStartsHeartRateMode) last_heart_rate = kNone;
   if (samples[0].status & kFrameStartsFerraneMode) last_skin = kNone;
-  static struct CachedUse {
+  static struct CachedUsageIndex {
     u32 running, enabled, rate;
     u8 use;
   } cached;

@@ -4,12 +4,12 @@
 
 #include "sense/optical/frame.h"
 
-constexpr u32 kOpticalUsageCount = 28;
+constexpr u32 kOpticalUsageEntryCount = 28;
 struct [[gnu::packed]] OpticalUsage {
   u8 number;
   u32 entries, frames;
 };
-extern OpticalUsage optical_usage[kOpticalUsageCount];
+extern OpticalUsage optical_usage[kOpticalUsageEntryCount];
 void optical_usage_clear();
 
 // Number of samples, indexed by OpticalSample::mark, gain code and range of the LED's current.

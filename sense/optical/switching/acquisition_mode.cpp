@@ -6,7 +6,7 @@
 #include "sense/platform/timebase.h"
 
 OpticalAcquisitionState optical_acquisition{.state = kLedsIdle};
-OpticalLightStatistics optical_light_statistics;
+OpticalLedSwitchStatistics optical_led_switch_statistics;
 
 namespace {
 // The algorithms that need exclusive use of the LEDs, with a bit for each. `exclusive` contains those that run.
@@ -56,10 +56,11 @@ void optical_sensing_enable() {
   if (on != lights.are_on) {
     lights.are_on = on;
     if (on) {
-      ++optical_light_statistics.switched_on;
-      ++optical_light_statistics.off_times[optical_off_time_bucket(microseconds_now() - lights.off_since)];
+      ++optical_led_switch_statistics.switched_on;
+      ++optical_led_switch_statistics
+            .off_times[optical_off_time_bucket(microseconds_now() - lights.off_since)];
     } else {
-      ++optical_light_statistics.switched_off;
+      ++optical_led_switch_statistics.switched_off;
       lights.off_since = microseconds_now();
     }
   }

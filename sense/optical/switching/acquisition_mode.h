@@ -34,10 +34,10 @@ void optical_mode_release(u8 mode_key);  // records that the algorithms of a mod
 
 // Statistics for the host about the periods without light.
 u32 optical_off_time_bucket(u64 duration);  // returns 0 to 7
-struct OpticalLightStatistics {
+struct OpticalLedSwitchStatistics {
   SaturatingCounter switched_off, switched_on, off_times[8];  // indexed by their class
 };
-extern OpticalLightStatistics optical_light_statistics;
+extern OpticalLedSwitchStatistics optical_led_switch_statistics;
 
 // Functions that the front end implements.
 CommStatus front_end_set_acquisition_mode(u8 mode);

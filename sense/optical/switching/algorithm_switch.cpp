@@ -13,13 +13,13 @@ OpticalAlgorithmOverride optical_override;
 
 namespace {
 // For each group of algorithms, the one that runs while the group measures nothing.
-constexpr u8 kIdleAlgorithms[] = {kIdleHeartRate, kIdleFerrane, kVandrelPause};
+constexpr u8 kIdleAlgorithms[] = {kHeartRateIdleAlgorithm, kFerraneIdleAlgorithm, kVandrelPauseAlgorithm};
 
 u32 overridden;  // a bit for each algorithm that the host has started
 
 optical_alg_desc* find(u8 group, u8 alg_id) {
   optical_alg_desc* algorithm = nullptr;
-  if (alg_id != kNoAlgorithm) optical_alg_find_by_id(group, kPrimaryList, &algorithm, alg_id);
+  if (alg_id != kNoAlgorithm) optical_alg_find_by_id(group, kPrimaryAlgorithmList, &algorithm, alg_id);
   return algorithm;
 }
 
@@ -54,7 +54,7 @@ void optical_alg_switch_begin(u32* flags) {
   if (wanted.enable_id == wanted.disable_id)
     KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id,
               wanted.disable_id);
-  if (wanted.group >= kOpticalGroupCount) KSQ_abort("[optical mode switch] Invalid client");
+  if (wanted.group >= kOpticalAlgorithmGroupCount) KSQ_abort("[optical mode switch] Invalid client");
   optical_alg_desc *const disabled = find(wanted.group, wanted.disable_id), *const enabled =
                                                                                 find(wanted.group,
                                                                                      wanted.enable_id);
@@ -65,7 +65,8 @@ void optical_alg_switch_begin(u32* flags) {
     optical_alg_set_state(*enabled, kAlgorithmPending);
     changes = hw_arbiter_pattern_update(enabled, enabled_mode_key(wanted.group));
   }
-  optical_level_vote(wanted.group, wanted.group == kFerraneGroup ? ActivityLevel::low : ActivityLevel::high);
+  optical_vote_for_activity_level(wanted.group,
+                                  wanted.group == kFerraneGroup ? ActivityLevel::low : ActivityLevel::high);
   wanted.is_requested = false;
   wanted.waits = changes;
   if (!changes) optical_alg_switch(flags);
@@ -73,18 +74,18 @@ void optical_alg_switch_begin(u32* flags) {
 
 void optical_alg_switch(u32* flags) {
   const auto [enable_id, disable_id, group, is_requested, waits] = optical_switch;
-  optical_alg_start_pending(group, kPrimaryList);
+  optical_alg_start_pending(group, kPrimaryAlgorithmList);
   optical_mode_report();
-  if (enable_id == kIdleAlgorithms[group]) optical_level_vote(group, ActivityLevel::idle);
+  if (enable_id == kIdleAlgorithms[group]) optical_vote_for_activity_level(group, ActivityLevel::idle);
   if (!flags) KSQ_abort("[Optical] switch_flags NULL");
   if (group == kVandrelGroup) *flags |= kFrameStartsVandrelMode;
   if (group == kHeartRateGroup) *flags |= kFrameStartsHeartRateMode;
   if (enable_id != kNoAlgorithm) {
     if (group == kVandrelGroup)
-      optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);
+      optical_alg_set_param(kVandrelGroup, kCompanionAlgorithmList, kVandrelScheduler, enable_id);
     if (group == kHeartRateGroup)
-      optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, enable_id);
-    optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, enable_id);
+      optical_alg_set_param(kHeartRateGroup, kCompanionAlgorithmList, kHeartRateScheduler, enable_id);
+    optical_alg_set_param(kHeartRateGroup, kAuxiliaryAlgorithmList, kPimbo, enable_id);
   }
   optical_alg_switch_finish(group);
 }
@@ -92,7 +93,7 @@ void optical_alg_switch(u32* flags) {
 void optical_alg_switch_finish(u8 group) {
   if (optical_switch.group == group) {
     optical_switch = {};
-  } else if (optical_switch.group != kOpticalGroupCount) {
+  } else if (optical_switch.group != kOpticalAlgorithmGroupCount) {
     optical_switch.is_requested = true;
     optical_switch.waits = false;
   }
@@ -106,7 +107,7 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
     optical_alg_set_state(algorithm, kAlgorithmRunning);
     overridden |= 1u << algorithm.alg_id;
   };
-  for (optical_alg_desc* companion : optical_algorithms(group, kCompanionList)) {
+  for (optical_alg_desc* companion : optical_algorithms(group, kCompanionAlgorithmList)) {
     if (!mode || mode->companion_id != companion->alg_id) continue;
     run(*companion);
     companion->param = alg_id;
@@ -122,15 +123,15 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
 }
 
 void optical_alg_override_stop() {
-  for (u8 group = 0; group < kOpticalGroupCount; ++group)
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list))
         if (algorithm->state == kAlgorithmRunning && overridden & 1u << algorithm->alg_id)
           optical_alg_stop(algorithm);
   overridden = 0;
   // Auxiliary algorithms also process the frames of a test, and may have begun episodes. `stop` ends these episodes,
   // since no further frame may come that could end them. The algorithms themselves remain active.
-  for_each_running_algorithm(kHeartRateGroup, kAuxiliaryList, [](const optical_alg_desc& algorithm) {
+  for_each_running_algorithm(kHeartRateGroup, kAuxiliaryAlgorithmList, [](const optical_alg_desc& algorithm) {
     if (algorithm.stop) algorithm.stop();
   });
 }

@@ -6,7 +6,8 @@
 struct OpticalAlgorithmSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
   u8 group =
-      kOpticalGroupCount;  // group whose algorithm is replaced; kOpticalGroupCount: no switch is requested
+      // Group whose algorithm is replaced; kOpticalAlgorithmGroupCount: no switch is requested.
+      kOpticalAlgorithmGroupCount;
   bool is_requested = false;
   bool waits = false;  // whether the switch waits for the front end's new configuration
 };

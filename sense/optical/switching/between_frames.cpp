@@ -6,7 +6,7 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 
-void optical_begin_switches(u32* flags) {
+void optical_begin_mode_switches(u32* flags) {
   optical_alg_switch_begin(flags);
   // An algorithm switch and a mode change both replace running algorithms, so the mode change waits until the algorithm
   // switch is complete.

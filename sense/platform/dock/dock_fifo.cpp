@@ -129,11 +129,11 @@ KSQ_status DockFifo::transfer_with_options(u32 flags, u8* buffer, u32* length, s
   return KSQ_ST_OK;
 }
 
-// Waits until the complete transfer is possible; with kAllowPartial, until a part of it is.
+// Waits until the complete transfer is possible; with kAllowPartialTransfer, until a part of it is.
 KSQ_status DockFifo::wait_until_ready(u32 flags, u32* length, s64 limit) {
   const Registers registers(*this);
   const bool receives = is_receiving(flags), polls = flags & kPoll && !receives;
-  const u32 enough = flags & kAllowPartial ? 1 : *length;
+  const u32 enough = flags & kAllowPartialTransfer ? 1 : *length;
   const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
   for (;;) {
     const u32 level = receives ? u32{read<ReceivedBytesRegister>(registers).bytes} : free_bytes();

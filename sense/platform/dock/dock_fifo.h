@@ -12,9 +12,9 @@ class DockFifo : public KSQ_dev_handle {
   using NotifyCallback = void (*)(void* context, u32 reason);  // called in interrupt context
 
   static constexpr s64 kForever = 0x7FFF'FFFF'FFFF'FFFF;
-  enum Flags : u32 {         // options of a transfer, combined with its direction
-    kAllowPartial = 1 << 3,  // transfers as much as possible, at least one byte
-    kPoll = 1 << 14,         // waits for space without letting other threads run
+  enum Flags : u32 {                 // options of a transfer, combined with its direction
+    kAllowPartialTransfer = 1 << 3,  // transfers as much as possible, at least one byte
+    kPoll = 1 << 14,                 // waits for space without letting other threads run
     kWait = 1 << 15,
   };
 

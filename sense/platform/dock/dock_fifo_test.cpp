@@ -60,11 +60,11 @@ TEST_F(DockTest, TransfersAnyNumberOfBytes) {
 TEST_F(DockTest, RefusesPartialTransfersUnlessTheCallerAllowsThem) {
   EXPECT_EQ(move(kTransmit, kSize - 3), (Result{KSQ_ST_OK, kSize - 3}));
   EXPECT_EQ(move(kTransmit, 5), (Result{KSQ_ST_EMPTY, 0}));
-  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_OK, 3}));
-  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_EMPTY, 0}));
+  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartialTransfer, 5), (Result{KSQ_ST_OK, 3}));
+  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartialTransfer, 5), (Result{KSQ_ST_EMPTY, 0}));
   dock.send(std::span(bytes).first(3));
   EXPECT_EQ(move(kReceive, 5), (Result{KSQ_ST_EMPTY, 0}));
-  EXPECT_EQ(move(kReceive | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_OK, 3}));
+  EXPECT_EQ(move(kReceive | DockFifo::kAllowPartialTransfer, 5), (Result{KSQ_ST_OK, 3}));
 }
 
 TEST_F(DockTest, WaitsForTheHostUntilItsTimeout) {

@@ -67,7 +67,7 @@ HostRingLocation tl_scm_remote_location() {
   return requested;
 }
 
-bool tl_scm_remote_select_destination() {
+bool tl_scm_select_packet_destination() {
   const LockGuard guard(configuring);
   const bool is_other = std::exchange(is_new, false), was_used = is_used;
   if (is_other) {
@@ -80,7 +80,7 @@ bool tl_scm_remote_select_destination() {
   return has_changed;
 }
 bool tl_scm_remote_is_used() { return is_used; }
-bool tl_scm_remote_is_replaced() {
+bool tl_scm_remote_ring_is_replaced() {
   const LockGuard guard(configuring);
   return is_new;
 }
@@ -111,7 +111,7 @@ u32 tl_scm_remote_write(std::span<const u8> bytes) {
   return length;
 }
 
-void tl_scm_remote_publish(u32 incomplete) { publish(hidden - std::min(hidden, incomplete)); }
+void tl_scm_remote_publish_written_bytes(u32 incomplete) { publish(hidden - std::min(hidden, incomplete)); }
 
 bool tl_scm_remote_publish_index() {
   exchange_indices();

@@ -22,15 +22,15 @@ HostRingLocation tl_scm_remote_location();
 
 extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if the host provides a ring
 
-// The following functions are for the sending thread. tl_scm_remote_select_destination() selects the destination of the
+// The following functions are for the sending thread. tl_scm_select_packet_destination() selects the destination of the
 // next packets: the host's ring if it can be used, otherwise the dock's FIFO. Returns whether it has changed.
-bool tl_scm_remote_select_destination();
+bool tl_scm_select_packet_destination();
 bool tl_scm_remote_is_used();
-bool tl_scm_remote_is_replaced();  // whether the host has announced another ring since the last choice
+bool tl_scm_remote_ring_is_replaced();  // whether the host has announced another ring since the last choice
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
 // Must be called after each tl_scm_remote_write(). Allows the host to read the written bytes, except the last
 // `incomplete` ones: they belong to a packet that is repeated if the destination changes before it is complete.
-void tl_scm_remote_publish(u32 incomplete);
+void tl_scm_remote_publish_written_bytes(u32 incomplete);
 bool tl_scm_remote_publish_index();  // updates the index for the host; returns whether the host must be notified
 struct HostRingIndices {
   u32 write, read;  // the firmware's index, and the latest known index of the host

@@ -94,11 +94,11 @@ void tl_scm_hal_send_dummy_pkt() {
 
 // Notifies the host that its ring is full, and waits for a moment. Returns true if the packets' destination has changed
 // meanwhile: to a new ring in the host's memory, to the dock FIFO, or back.
-bool wait_for_host_ring() {
+bool wait_for_space_in_host_ring() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(kPause);
-  return tl_scm_remote_select_destination();
+  return tl_scm_select_packet_destination();
 }
 
 // Sends all data for which there is room. A packet stays in the ring until the host's ring contains all of it, since it
@@ -108,16 +108,16 @@ bool send_packets(PacketRing& ring) {
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   while (ring.used()) {
     auto part = ring.next(begun);
-    if (tl_scm_remote_is_used() && tl_scm_remote_is_replaced()) {
+    if (tl_scm_remote_is_used() && tl_scm_remote_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
       tl_scm_remote_publish_index();
-      tl_scm_remote_select_destination();
+      tl_scm_select_packet_destination();
       begun = 0;
     } else if (tl_scm_remote_is_used()) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
-        tl_scm_remote_publish(begun);
-      } else if (wait_for_host_ring()) {
+        tl_scm_remote_publish_written_bytes(begun);
+      } else if (wait_for_space_in_host_ring()) {
         begun = 0;
       }
     } else {
@@ -137,7 +137,7 @@ void tl_scm_tx_main(void*) {
     ignore(KSQ_semaphore_wait(&to_send));
     // The host may have requested another ring for the packets, or none. The change takes effect here, between two
     // packets.
-    tl_scm_remote_select_destination();
+    tl_scm_select_packet_destination();
     const bool notifies_of_all = notifies_always;
     const bool is_urgent = send_packets(interrupt_packets) | send_packets(urgent_packets),
                had_bulk = send_packets(bulk);
@@ -327,7 +327,7 @@ IoStatus comm_status_to_hid_status(CommStatus status) {
   switch (status) {
     case CommStatus::ok: return IoStatus::ok;
     case CommStatus::wrong_state: return IoStatus::not_permitted;
-    case CommStatus::not_now: return IoStatus::not_ready;
+    case CommStatus::not_ready: return IoStatus::not_ready;
     case CommStatus::unsupported: return IoStatus::unsupported;
     default: return IoStatus::bad_argument;
   }

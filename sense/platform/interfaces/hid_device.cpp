@@ -38,10 +38,10 @@ u32 announce(u8 interface, const hid_device& device) {
     if (property.name) *end++ = property_record(property);
   end = std::ranges::copy(device.more, end).out;
   const std::span properties(all, end);
-  const AnnouncedBlock reports_head{AnnouncedBlock::descriptor, block_size(device.reports)},
-      properties_head{AnnouncedBlock::properties, block_size(properties)};
+  const DeviceAnnouncementBlock reports_head{DeviceAnnouncementBlock::descriptor, block_size(device.reports)},
+      properties_head{DeviceAnnouncementBlock::properties, block_size(properties)};
   constexpr struct {
-    AnnouncedBlock head{AnnouncedBlock::end, 6};
+    DeviceAnnouncementBlock head{DeviceAnnouncementBlock::end, 6};
     u8 zeros[6] = {};
   } kEnd;
   const u32 has_reports = !device.reports.empty(), has_properties = !properties.empty();
@@ -116,7 +116,7 @@ u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags) {
 
 u32 comm_iface_notify_state(u8 interface, u16 state) {
   if (!comm_iface_known(interface)) return 2;
-  const StateChange change{.interface = interface, .state = state};
+  const DeviceStateChange change{.interface = interface, .state = state};
   if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotification);
   static constinit StateReport states[kCommInterfaceCount];
   states[interface].send(&change, sizeof change, kSendNotification);

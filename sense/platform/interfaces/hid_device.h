@@ -6,7 +6,7 @@
 //                                .properties = {kProperties, &property_status},
 //                                .trigger = begin};
 //   comm_iface_register(kOptical, &kDevice);
-//   comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+//   comm_iface_send(kOptical, &report, sizeof report, kSendImmediately);
 #pragma once
 #include <array>
 
@@ -44,9 +44,10 @@ const hid_device* comm_iface_device(u8 interface);  // returns null if no device
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
-  kSendInBulk = 0,        // waits for an urgent message, or until there is enough data
-  kSendNotification = 1,  // urgent, i.e. sent immediately; kSendPlain and kSendEvent have the same effect
-  kSendPlain = 2,
+  kSendInBulk = 0,  // waits for an urgent message, or until there is enough data
+  // Urgent, i.e. sent immediately; kSendImmediately and kSendEvent have the same effect.
+  kSendNotification = 1,
+  kSendImmediately = 2,
   kSendEvent = 4,
   kSendWithWake = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotification
 };

@@ -3,7 +3,7 @@
 //
 // 1. waits until the device has announced itself (AnnouncedDevice); earlier requests to it get no answer,
 // 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
-// 3. starts the device (kStartDevice), and waits for its StateChange, which most devices send only once,
+// 3. starts the device (kStartDevice), and waits for its DeviceStateChange, which most devices send only once,
 // 4. selects the device's mode (kDeviceModeReportId), if it has modes. Mode 0 ends the measurement.
 //
 // kFerrane, kTelurix and kVandrel are started together with kOptical. The second generation refuses their modes with
@@ -101,7 +101,7 @@ struct AnnouncedDevice {
   char name[16];
   u16 reserved = 0;
 };
-struct AnnouncedBlock {
+struct DeviceAnnouncementBlock {
   enum Kind : u16 { descriptor, properties, end } kind;
   u16 length;
 };
@@ -111,7 +111,7 @@ struct hid_prop {
   u16 id;
   char name[32];
 };
-struct StateChange {
+struct DeviceStateChange {
   u8 report = kStateChange;
   u8 interface;
   u16 state;  // 0: the device works, otherwise it does not

@@ -39,12 +39,13 @@ struct HidWriter {
 // The length of answers to a SET or to a refused GET. Normally, they only contain the report's number, so their length
 // is 1. For some reports, however, hosts expect the length of the request in these cases:
 enum HidAnswerLength : u8 {
-  kShortAnswers,                      // never
-  kRequestLengthForSet,               // for each SET
-  kRequestLengthForWrongLength,       // for a SET with a wrong length
-  kRequestLengthForRefusedSet,        // for each refused SET
-  kRequestLengthForSetAndRefusedGet,  // for each SET and for a refused GET
-  kFullLengthForRefusedGet            // a refused GET is answered with the length of a successful answer
+  kShortAnswers,                            // never
+  kSetAnswerHasRequestLength,               // for each SET
+  kWrongLengthAnswerHasRequestLength,       // for a SET with a wrong length
+  kRefusedSetAnswerHasRequestLength,        // for each refused SET
+  kSetAndRefusedGetAnswerHasRequestLength,  // for each SET and for a refused GET
+  // A refused GET is answered with the length of a successful answer.
+  kRefusedGetAnswerHasFullLength
 };
 
 struct HidRequest {
@@ -118,7 +119,7 @@ constexpr HidWriter writes(T& variable, u32 largest, IoStatus refusal = IoStatus
           largest,
           refusal};
 }
-IoStatus write_each(u8* bytes, std::span<const u8> data, auto max_value_of) {
+IoStatus write_bytes_within_limits(u8* bytes, std::span<const u8> data, auto max_value_of) {
   IoStatus status = IoStatus::ok;
   for (std::size_t i = 0; i < data.size(); ++i) {
     if (data[i] <= max_value_of(i))
@@ -131,8 +132,8 @@ IoStatus write_each(u8* bytes, std::span<const u8> data, auto max_value_of) {
 template <std::size_t n>
 constexpr HidWriter writes_each(u8 (&bytes)[n], u8 largest) {
   return {[](const HidWriter& self, std::span<const u8> data) {
-            return write_each(static_cast<u8*>(self.variable), data,
-                              [&](std::size_t) { return self.max_value; });
+            return write_bytes_within_limits(static_cast<u8*>(self.variable), data,
+                                             [&](std::size_t) { return self.max_value; });
           },
           bytes, 1, n, largest};
 }
@@ -140,7 +141,8 @@ template <const auto& limits, std::size_t n>  // `limits` contains the maximum v
 constexpr HidWriter writes_each(u8 (&bytes)[n]) {
   static_assert(std::size(limits) == n);
   return {[](const HidWriter& self, std::span<const u8> data) {
-            return write_each(static_cast<u8*>(self.variable), data, [](std::size_t i) { return limits[i]; });
+            return write_bytes_within_limits(static_cast<u8*>(self.variable), data,
+                                             [](std::size_t i) { return limits[i]; });
           },
           bytes, 1, n};
 }

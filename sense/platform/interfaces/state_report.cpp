@@ -26,7 +26,7 @@ bool StateReport::send(const void* report, u32 length, u32 flags) {
   is_pending_ = true;
   next_ = pending.exchange(this);
   // If the host has read the waiting data since the attempt, nobody else would send the report.
-  if (send_pending_calls != calls) send_list();
+  if (send_pending_calls != calls) send_pending_reports();
   return !is_pending_;
 }
 
@@ -34,10 +34,10 @@ void StateReport::send_pending() {
   ++send_pending_calls;
   if (!pending) return;
   const LockGuard guard(lock);
-  send_list();
+  send_pending_reports();
 }
 
-void StateReport::send_list() {
+void StateReport::send_pending_reports() {
   for (StateReport* first; (first = pending) && first->try_send(); pending = first->next_)
     first->is_pending_ = false;
 }

@@ -17,7 +17,7 @@ class StateReport {
 
  private:
   std::span<u8> stored_report() { return buffer_.empty() ? std::span<u8>(report_) : buffer_; }
-  static void send_list();  // sends the pending reports for which there is room; requires the lock
+  static void send_pending_reports();  // sends the pending reports for which there is room; requires the lock
   bool try_send() { return comm_iface_send(interface_, stored_report().data(), length_, flags_) == 0; }
 
   const u8 interface_;

@@ -36,8 +36,8 @@ u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // returns the
 void comm_stats_clear(u8 interface);
 
 // Lets the host read and clear a block of counters by requests to the service device with the report number `report`.
-void comm_blob_add(u8 report, const hid_blob& blob);
+void comm_add_counter_block(u8 report, const hid_blob& blob);
 template <typename T>
-void comm_blob_add(u8 report, T& block) {
-  comm_blob_add(report, {&block, sizeof block, clear_hid_blob});
+void comm_add_counter_block(u8 report, T& block) {
+  comm_add_counter_block(report, {&block, sizeof block, clear_hid_blob});
 }

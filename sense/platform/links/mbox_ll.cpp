@@ -14,7 +14,7 @@ mbox_ll_stats _mbox_ll_log[7];
 mbox_ll_errors mbox_ll_link_errors;
 
 namespace {
-enum ClientState : u32 { not_ready, ready_requested, ready_delivered };
+enum ClientState : u32 { not_ready, ready_message_requested, ready_message_delivered };
 
 struct {
   mbox_ll_config config;
@@ -64,9 +64,9 @@ void mbox_ll_rx_thread(void*) {
     if (__atomic_exchange_n(&layer.begins, false, __ATOMIC_ACQ_REL))
       for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.read_pending_words();
-    if (layer.client != ready_requested) continue;
+    if (layer.client != ready_message_requested) continue;
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.set_client_ready();
-    layer.client = ready_delivered;
+    layer.client = ready_message_delivered;
   }
 }
 
@@ -85,9 +85,9 @@ bool mbox_ll_init(const mbox_ll_config& config) {
                            config.priority);
 }
 
-void mbox_ll_client_ready() {
+void mbox_ll_on_clients_ready() {
   if (layer.client != not_ready) KSQ_abort("[mbox ll]: update client state err %d", layer.client);
-  layer.client = ready_requested;
+  layer.client = ready_message_requested;
   ignore(KSQ_semaphore_signal(&layer.work));
 }
 
@@ -104,7 +104,7 @@ bool mbox_ll_is_open(u32 interface) {
 MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
   mbox_ll_endpoint* const endpoint = endpoint_for(interface);
-  return endpoint ? endpoint->send(interface, parts) : kMboxUnknown;
+  return endpoint ? endpoint->send(interface, parts) : kMboxUnknownInterface;
 }
 
 void mbox_ll_stats_reset() { std::ranges::fill(_mbox_ll_log, mbox_ll_stats()); }

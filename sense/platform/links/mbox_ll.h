@@ -22,10 +22,16 @@ struct mbox_ll_config {
 
 // Returns false if the link cannot be set up; the image cannot work without it.
 bool mbox_ll_init(const mbox_ll_config& config);
-void mbox_ll_client_ready();  // called once, when the users of the link are ready
+void mbox_ll_on_clients_ready();  // called once, when the users of the link are ready
 void mbox_ll_restart();       // restarts the link with all endpoints; called by any thread
 
-enum MboxSendResult : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpace, kMboxWrongContext };
+enum MboxSendResult : u32 {
+  kMboxSent,
+  kMboxNotRunning,
+  kMboxUnknownInterface,
+  kMboxNoSpace,
+  kMboxWrongContext
+};
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
 // If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
 // client sends its settings again anyway (`repeats_settings`). Later records are refused until then.

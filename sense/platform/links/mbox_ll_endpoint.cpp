@@ -145,7 +145,7 @@ bool mbox_ll_endpoint::store_record(u32 interface, std::span<const PayloadPart> 
   return true;
 }
 
-void mbox_ll_endpoint::write_stored_record() {
+void mbox_ll_endpoint::write_record_kept_during_restart() {
   const LockGuard guard(sending_);
   const PayloadPart record(stored_record_.bytes, std::exchange(stored_record_.length, 0));
   if (record.empty()) return;
@@ -154,7 +154,7 @@ void mbox_ll_endpoint::write_stored_record() {
 }
 
 void mbox_ll_endpoint::on_opened() {
-  write_stored_record();
+  write_record_kept_during_restart();
   config_.on_opened(number);
 }
 

@@ -61,7 +61,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void read_ring() override;
   void on_opened() override;
   bool store_record(u32 interface, std::span<const PayloadPart> parts);
-  void write_stored_record();
+  void write_record_kept_during_restart();
   [[noreturn]] void stop_on_invalid_word(LinkWord word) const;
 
   SharedPool& pool_;

@@ -35,7 +35,7 @@ IoStatus get_host_ring(Writer& answer) {
   return IoStatus::ok;
 }
 
-IoStatus use_fifo(const u8& on) {
+IoStatus force_dock_fifo(const u8& on) {
   _comm_dock_ch_override = on;
   return IoStatus::ok;
 }
@@ -105,21 +105,23 @@ constexpr HidRequest kCommRequestTable[] = {
     {0x65, without_data(reads(_mbox_tl_log)), clears_if_confirmed<mbox_tl_stats_reset>()},
     {0x66, without_data(reads(_mbox_ll_log)), clears_if_confirmed<mbox_ll_stats_reset>()},
     {0x67, without_data(reads<read_counters>()), clears_if_confirmed<comm_counters_clear>()},
-    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRequestLengthForSet},
-    {0x90, without_data(reads(_comm_dock_ch_override)), writes<use_fifo>()},
+    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetAnswerHasRequestLength},
+    {0x90, without_data(reads(_comm_dock_ch_override)), writes<force_dock_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, without_data(reads<tl_scm_notifications_are_enabled>()), writes<enable_notifications>()},
     {0x93, {}, writes<crash_other_processor>()},
     {0x94, reads<smc_report>()},
-    {0xA0, reads<read_statistics>(), writes<select_statistics>(), nullptr, kRequestLengthForSetAndRefusedGet},
-    {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr, kRequestLengthForSetAndRefusedGet},
+    {0xA0, reads<read_statistics>(), writes<select_statistics>(), nullptr,
+     kSetAndRefusedGetAnswerHasRequestLength},
+    {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr,
+     kSetAndRefusedGetAnswerHasRequestLength},
     {0xB0, {}, writes<set_device_value>()},
     {0xB1, without_data(reads<get_device_value>()), writes(chosen_value)},
     {0xB2, {}, writes<write_device_data>()},
     {0xB3, without_data(reads<read_device_data>()), writes(chosen_data)},
-    {0xB4, {}, writes<trigger_device>()},
+    {0xB4, {}, writes<start_device>()},
     {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>(), nullptr,
-     kRequestLengthForSet},
+     kSetAnswerHasRequestLength},
 };
 struct CounterBlock {
   u8 report;
@@ -139,7 +141,7 @@ constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_counter_req
 
 constinit const HidRequests kSharedCommRequests{kCommRequestTable, &kCommonRequests};
 
-void comm_blob_add(u8 report, const hid_blob& blob) {
+void comm_add_counter_block(u8 report, const hid_blob& blob) {
   if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);
   blobs[blob_count++] = {report, blob};
 }

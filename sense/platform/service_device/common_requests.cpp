@@ -14,7 +14,7 @@
 char peer_text_info[829];
 
 namespace {
-IoStatus answer_text(Writer& answer, std::string_view text) {
+IoStatus write_text(Writer& answer, std::string_view text) {
   constexpr u16 kReserved = 0;
   constexpr std::size_t kMaxSize = sizeof peer_text_info - 1;
   answer.write(kReserved);
@@ -22,8 +22,8 @@ IoStatus answer_text(Writer& answer, std::string_view text) {
   answer.write('\0');
   return IoStatus::ok;
 }
-IoStatus firmware_version(Writer& answer) { return answer_text(answer, KSQ_client_version_string); }
-IoStatus text_info(Writer& answer) { return answer_text(answer, peer_text_info); }
+IoStatus write_firmware_version(Writer& answer) { return write_text(answer, KSQ_client_version_string); }
+IoStatus write_peer_text_info(Writer& answer) { return write_text(answer, peer_text_info); }
 
 template <u32 size>
 std::array<u8, size> zeros() {
@@ -45,27 +45,27 @@ PowerStatistics power_statistics() {
           _ksq_power_sleep_count()};
 }
 
-u8 power_hold() { return has_power_hold(kHostHold); }
-IoStatus set_power_hold(const u8& on) {
+u8 has_host_power_hold() { return has_power_hold(kHostHold); }
+IoStatus set_host_power_hold(const u8& on) {
   return power_hold_vote(kHostHold, on) ? IoStatus::error : IoStatus::ok;
 }
 
-struct ProbeSetting {
+struct PerformanceProbeSetting {
   u8 on, probe;
 };
-IoStatus enable_probe(const ProbeSetting& setting) {
+IoStatus enable_performance_probe(const PerformanceProbeSetting& setting) {
   return perf_probe_enable(setting.probe, setting.on) ? IoStatus::ok : IoStatus::error;
 }
 
 constexpr HidRequest kCommonRequestTable[] = {
-    {0xD0, without_data(reads<firmware_version>())},
+    {0xD0, without_data(reads<write_firmware_version>())},
     {0xD1, without_data(reads<zeros<5>>())},
     {0xD2, without_data(reads<zeros<12>>())},
-    {0xD5, without_data(reads<power_hold>()), writes<set_power_hold>()},
+    {0xD5, without_data(reads<has_host_power_hold>()), writes<set_host_power_hold>()},
     {0xD6, without_data(reads<timebase>())},
     {0xD7, without_data(reads<power_statistics>())},
-    {0xD8, {}, writes<enable_probe>(), nullptr, kRequestLengthForSet},
-    {0xD9, without_data(reads<text_info>())},
+    {0xD8, {}, writes<enable_performance_probe>(), nullptr, kSetAnswerHasRequestLength},
+    {0xD9, without_data(reads<write_peer_text_info>())},
 };
 template <u8 id>
 void answer(hid_msg* message) {

@@ -44,7 +44,7 @@ template <u8 interface, u32 flags>
 u32 send_report(const void* report, u32 length) {
   return comm_iface_send(interface, report, length, flags);
 }
-inline constexpr auto ferrane_iface_send = send_report<kFerrane, kSendPlain>,
+inline constexpr auto ferrane_iface_send = send_report<kFerrane, kSendImmediately>,
                       ferrane_iface_send_wake = send_report<kFerrane, kSendWithWake>,
                       vandrel_iface_send_wake = send_report<kVandrel, kSendWithWake>;
 inline void telurix_wake_host() { comm_wake_host(kTelurix); }

@@ -43,7 +43,7 @@ TEST(DeviceOperations, AreRefusedWithoutADevice) {
   EXPECT_EQ(message.header.length, 1);
   comm_iovec value{};
   EXPECT_EQ(vandrel_prop_read(1, &value), kHidFailed);
-  EXPECT_EQ(trigger_device(kVandrel), IoStatus::bad_argument);
+  EXPECT_EQ(start_device(kVandrel), IoStatus::bad_argument);
 }
 
 TEST(DeviceOperations, TraceContainsTheLatestTwentyHidRequests) {

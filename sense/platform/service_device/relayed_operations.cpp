@@ -73,7 +73,7 @@ IoStatus read_device_data(Writer& answer) {
   return IoStatus::ok;
 }
 
-IoStatus trigger_device(const u8& interface) {
+IoStatus start_device(const u8& interface) {
   const hid_device* const device = comm_iface_device(interface);
   if (!device || interface == kComm) return IoStatus::bad_argument;
   if (device->trigger) device->trigger();

@@ -18,7 +18,7 @@ IoStatus set_device_value(const DeviceValue& request);
 IoStatus get_device_value(Writer& answer);
 IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);
-IoStatus trigger_device(const u8& interface);
+IoStatus start_device(const u8& interface);
 
 // These functions access the device on the given interface. The u32 results are HidResult values.
 void answer_device_request(u8 interface, hid_msg* message);

@@ -29,7 +29,8 @@ struct LightVariation {
 }  // namespace
 
 CheckResult ContactChecks::fr_druv_drive_check(u32 signal, const LightSettings& drive) {
-  return is_within_drive_limits(signal, drive) ? CheckResult::passed : record_failure(kOutOfProportionAtOnce);
+  return is_within_drive_limits(signal, drive) ? CheckResult::passed
+                                               : record_failure(kSignalImplausibleAfterGainChange);
 }
 
 CheckResult ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive,
@@ -40,7 +41,7 @@ CheckResult ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const LightS
   }
   if (++drive_misses_ < (phase == ContactCheckPhase::checking ? 1 : 8)) return CheckResult::undecided;
   drive_misses_ = 0;
-  return record_failure(kOutOfProportion);
+  return record_failure(kSignalImplausibleForGain);
 }
 
 CheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
@@ -51,12 +52,12 @@ CheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
   return ++drops_ < 2 ? CheckResult::undecided : record_failure(kLevelDropped);
 }
 
-CheckResult ContactChecks::fr_druv_range_check(const ContactLight& light) {
+CheckResult ContactChecks::fr_druv_range_check(const ContactLightLevels& light) {
   constexpr u16 kWindowSize = 80;
   if (range_misses_ >= kWindowSize) {
     range_misses_ = 0;
     has_requested_tuning_ = !has_requested_tuning_;
-    return has_requested_tuning_ ? CheckResult::retune : record_failure(kOutOfRange);
+    return has_requested_tuning_ ? CheckResult::retune : record_failure(kSignalOutOfRange);
   }
   if (light.signal() >= limits.range.min && light.signal() - limits.range.min < limits.range.span) {
     range_misses_ = 0;
@@ -75,7 +76,7 @@ bool ContactChecks::has_too_much_light(Tolerance tolerance) {
   return true;
 }
 
-CheckResult ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clipped) {
+CheckResult ContactChecks::fr_druv_level_check(const ContactLightLevels& light, bool is_clipped) {
   if (!is_clipped && (light.lit < limits.bright || light.dark < limits.bright_dark)) {
     const bool was_bright = bright_ > 7;
     bright_ = saturated_ = 0;
@@ -89,7 +90,7 @@ CheckResult ContactChecks::fr_druv_level_check(const ContactLight& light, bool i
 CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase) {
   const LightVariation min_for{filter.level(), limits.max_per_gain * s64{gain}};
   const bool is_long = phase == ContactCheckPhase::long_term_monitoring;
-  const s64 variance = filter.variance(), own = variance - filter.blank_variance();
+  const s64 variance = filter.variance(), own = variance - filter.flicker_variance();
   const s64 enough = min_for.squared_limit(is_long ? limits.enough_for_long : limits.enough);
   const s64 min = is_long ? enough : min_for.squared_limit(limits.min);
   enough_ = static_cast<u32>(enough);
@@ -105,7 +106,7 @@ CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filt
   }
   if (++variation_misses_ < (phase == ContactCheckPhase::checking ? 1 : 80)) return CheckResult::undecided;
   variation_misses_ = 0;
-  if (phase == ContactCheckPhase::monitoring) return record_failure(kTooLittleVariationLater);
+  if (phase == ContactCheckPhase::monitoring) return record_failure(kTooLittleVariationWhileMonitoring);
   return record_failure(is_long || variance < min ? kTooLittleVariation : kLampFlicker);
 }
 

@@ -7,14 +7,14 @@ enum class CheckResult { undecided, passed, failed, next, retune };
 enum ContactReason : u8 {
   kLevelDropped = 0,
   kTooLittleVariation = 1,
-  kOutOfProportion = 2,
-  kOutOfProportionAtOnce = 3,
-  kOutOfRange = 5,
+  kSignalImplausibleForGain = 2,
+  kSignalImplausibleAfterGainChange = 3,
+  kSignalOutOfRange = 5,
   kTooBright = 6,
   kSaturated = 7,
   kLampFlicker = 8,
-  kTooLittleVariationLater = 9,
-  kForcedEnd = 10,
+  kTooLittleVariationWhileMonitoring = 9,
+  kContactEndForced = 10,
   kCycleEnded = 11,
   kFirstHardwareReason = 12,  // first reason of the generation's additional check, `contact_check_frame`
   kOverridden = 16,
@@ -42,13 +42,13 @@ class ContactChecks {
   CheckResult fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive, ContactCheckPhase phase);
   CheckResult fr_druv_drop_check(u32 signal, u32 level);
   // Returns `retune` if the gain has to be adjusted once more.
-  CheckResult fr_druv_range_check(const ContactLight& light);
+  CheckResult fr_druv_range_check(const ContactLightLevels& light);
   struct Tolerance {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
   bool has_too_much_light(Tolerance tolerance);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
-  CheckResult fr_druv_level_check(const ContactLight& light, bool is_clipped);
+  CheckResult fr_druv_level_check(const ContactLightLevels& light, bool is_clipped);
   CheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
 
   void write_limits(Writer& to) const;          // writes `enough_` and `min_`
@@ -62,7 +62,7 @@ class ContactChecks {
   }
   u8 reason_ = kNoReason;
   // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `min_`
-  // is too small. In between, the result also depends on the blank measurement.
+  // is too small. In between, the result also depends on the flicker measurement.
   u32 enough_ = 0, min_ = 0;
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;

@@ -29,7 +29,7 @@ void ContactDetector::step(const ContactFrame& frame) {
                        (settings_.force == ContactSettings::kOnce && kContactLimits.ends_when_forced_once);
   if (frame.content == ContactFrame::kSettingsChanged && now_.is_armed && may_end) {
     now_.is_armed = false;
-    end(kOff, kForcedEnd);
+    end(kOffSkin, kContactEndForced);
     return;
   }
   end(kUndecided, now_.reason);
@@ -46,7 +46,7 @@ void ContactDetector::step(const ContactFrame& frame) {
     case kMonitoring:
     case kLongTermMonitoring: monitor_contact(frame); break;
   }
-  if (now_.result == kOff) finish();
+  if (now_.result == kOffSkin) finish();
 }
 
 void ContactDetector::begin(const ContactFrame& frame) {
@@ -103,7 +103,7 @@ void ContactDetector::wait_for_gain_control(const ContactFrame& frame) {
 
 void ContactDetector::stop() {
   last_state_ = now_.state;
-  now_.result = kOff;
+  now_.result = kOffSkin;
   now_.state = kIdle;
 }
 
@@ -121,7 +121,7 @@ void ContactDetector::check(const ContactFrame& frame) {
   const CheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
   if (found == CheckResult::next || (found == CheckResult::failed && ignores_failures)) {
-    now_.result = kOn;
+    now_.result = kOnSkin;
     now_.reason = kNoReason;
     now_.state = kMonitoring;
     now_.phase = kGainChanged;
@@ -158,7 +158,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
   const bool is_forced =
       settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer;
   if (is_forced && found == CheckResult::failed) {
-    now_.result = kOff;
+    now_.result = kOffSkin;
     return;
   }
   if (is_tuning_requested) {
@@ -195,7 +195,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
 CheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   // Gain control can adjust the LED at any time. The light can then not be compared with its previous level.
   if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarted;
-  return now_.state == kChecking ? evaluate_while_checking(frame) : evaluate_while_monitoring(frame);
+  return now_.state == kChecking ? evaluate_contact_check(frame) : evaluate_contact_monitoring(frame);
 }
 
 bool ContactDetector::filter(const ContactFrame& frame, ContactCheckPhase phase) {
@@ -203,7 +203,7 @@ bool ContactDetector::filter(const ContactFrame& frame, ContactCheckPhase phase)
   return now_.filter.add(frame.light, phase == ContactCheckPhase::checking);
 }
 
-CheckResult ContactDetector::evaluate_while_checking(const ContactFrame& frame) {
+CheckResult ContactDetector::evaluate_contact_check(const ContactFrame& frame) {
   constexpr ContactCheckPhase kPhase = ContactCheckPhase::checking;
   const u32 signal = frame.light.signal();
   if (now_.phase & kGainChanged &&
@@ -219,7 +219,7 @@ CheckResult ContactDetector::evaluate_while_checking(const ContactFrame& frame) 
   return CheckResult::next;
 }
 
-CheckResult ContactDetector::evaluate_while_monitoring(const ContactFrame& frame) {
+CheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
   const ContactCheckPhase phase =
       now_.state == kMonitoring ? ContactCheckPhase::monitoring : ContactCheckPhase::long_term_monitoring;
@@ -274,13 +274,13 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, CheckResult lev
     now_.second_filter.clear();
     now_.second_filter.update_level(frame.second);
     if (level != CheckResult::failed) now_.second_reason = kNoReason;
-  } else if (now_.second_reason == kNoReason && second_photodiode_fails(frame)) {
+  } else if (now_.second_reason == kNoReason && second_photodiode_detects_no_skin(frame)) {
     const u8 reason = now_.second_checks.reason();
     now_.second_reason = reason == kLampFlicker ? u8{kTooLittleVariation} : reason;
   }
 }
 
-bool ContactDetector::second_photodiode_fails(const ContactFrame& frame) {
+bool ContactDetector::second_photodiode_detects_no_skin(const ContactFrame& frame) {
   const CheckResult level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
   if (level == CheckResult::undecided) return now_.second_checks.has_too_much_light({12, 30});
   const u32 signal = frame.second.signal();
@@ -293,12 +293,12 @@ bool ContactDetector::second_photodiode_fails(const ContactFrame& frame) {
                                                 ContactCheckPhase::checking) == CheckResult::failed);
 }
 
-void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
+void ContactDetector::write_snapshot(Writer& to, bool with_flicker) const {
   constexpr u8 kZeros[42] = {};
   enum Evaluation : u8 { kContinues = 1, kFailed = 2, kPassed = 3 };
   u8 evaluation = kContinues;
-  if (now_.result == kOn) evaluation = kPassed;
-  if (now_.result == kOff) evaluation = kFailed;
+  if (now_.result == kOnSkin) evaluation = kPassed;
+  if (now_.result == kOffSkin) evaluation = kFailed;
   for (const u8 byte :
        {u8{now_.result}, now_.reason, u8{now_.state}, evaluation, now_.phase, u8{now_.after_settling},
         u8{now_.after_wait}, u8{now_.requests_modulation}, now_.retries, u8{now_.is_armed}})
@@ -311,9 +311,9 @@ void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   now_.second_filter.write_signal(to, false);
   now_.second_checks.write_second_photodiode_counts(to);
   to.write(now_.second_reason);
-  if (!with_blanks) return;
+  if (!with_flicker) return;
   to.write(kZeros, 18);
-  now_.filter.write_blank_signal(to, true);
-  now_.second_filter.write_blank_signal(to, false);
+  now_.filter.write_flicker_signal(to, true);
+  now_.second_filter.write_flicker_signal(to, false);
   to.write(kZeros, sizeof kZeros);
 }

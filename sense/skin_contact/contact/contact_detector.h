@@ -5,7 +5,7 @@
 #include "sense/skin_contact/contact/contact_checks.h"
 
 struct ContactSettings {  // set by the host
-  enum ForceMode : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
+  enum ForcedContactMode : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
   u8 snapshot_mode = 0, light_debug_mode = 0;
   u8 force = kNotForced;
   u8 always_reports = 0;
@@ -30,13 +30,13 @@ struct ContactFrame {
     kSettingsChanged
   };  // kSettingsChanged: the settings have just changed
   Content content;
-  ContactLight light;
+  ContactLightLevels light;
   ContactChecks::LightSettings drive;
   bool is_modulated;
   bool is_clipped;  // whether samples were clipped; always false if the light is not modulated
   bool gain_settles;
   Content second_content;
-  ContactLight second;
+  ContactLightLevels second;
   ContactChecks::LightSettings second_drive;
   bool is_second_clipped;
   struct Origin {           // for debugging
@@ -52,7 +52,7 @@ struct ContactCounters {
 
 class ContactDetector {
  public:
-  enum Result : u8 { kOff = 0, kOn = 1, kUndecided = 255 };
+  enum Result : u8 { kOffSkin = 0, kOnSkin = 1, kUndecided = 255 };
   enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kMonitoring, kLongTermMonitoring };
 
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
@@ -81,7 +81,7 @@ class ContactDetector {
   }  // returns whether the second photodiode is also used
   const ContactFilter& filter() const { return now_.filter; }
 
-  void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
+  void write_snapshot(Writer& to, bool with_flicker) const;  // writes all data on which the decision is based
 
   bool is_tuning_requested = false;  // set by the host to request a new adjustment of the gain
   // Set by the host: if the range check requests another adjustment of the gain, the detector keeps the gain, and the
@@ -103,11 +103,11 @@ class ContactDetector {
   void finish();
 
   CheckResult fr_druv_evaluate(const ContactFrame& frame);
-  CheckResult evaluate_while_checking(const ContactFrame& frame);
-  CheckResult evaluate_while_monitoring(const ContactFrame& frame);
+  CheckResult evaluate_contact_check(const ContactFrame& frame);
+  CheckResult evaluate_contact_monitoring(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactCheckPhase phase);
   void fr_druv_check_b(const ContactFrame& frame, CheckResult level);
-  bool second_photodiode_fails(const ContactFrame& frame);
+  bool second_photodiode_detects_no_skin(const ContactFrame& frame);
 
   const ContactSettings& settings_;
   const ContactFrontEnd front_end_;

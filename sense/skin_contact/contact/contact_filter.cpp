@@ -19,22 +19,22 @@ void ContactFilter::Series::update_variance(u32 count) {
 }
 
 void ContactFilter::clear() {
-  signal_ = lit_ = dark_ = blank_ = blank_lit_ = blank_dark_ = {};
+  signal_ = lit_ = dark_ = flicker_ = flicker_lit_ = flicker_dark_ = {};
   next_ = filled_ = window_next_ = count_ = 0;
 }
 
-void ContactFilter::restart(const ContactLight& light) {
+void ContactFilter::restart(const ContactLightLevels& light) {
   clear();
   level_ = light.signal();
-  blank_level_ = light.blank_signal();
+  flicker_level_ = light.flicker_signal();
 }
 
-void ContactFilter::update_level(const ContactLight& light) {
+void ContactFilter::update_level(const ContactLightLevels& light) {
   level_ = filtered_value(level_, light.signal());
-  blank_level_ = filtered_value(blank_level_, light.blank_signal());
+  flicker_level_ = filtered_value(flicker_level_, light.flicker_signal());
 }
 
-bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
+bool ContactFilter::add(const ContactLightLevels& light, bool takes_short_window) {
   recent_[next_] = light;
   next_ = (next_ + 1) % kTapCount;
   if (filled_ < kTapCount) ++filled_;
@@ -42,24 +42,24 @@ bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
   if (filled_ < kTapCount) return false;
   if (!follows_at_once_) update_level(recent_[next_]);  // `next_` is now the position of the oldest value
   levels_[next_] = level_;
-  blank_levels_[next_] = blank_level_;
+  flicker_levels_[next_] = flicker_level_;
 
   filter();
   const u32 window = takes_short_window ? kShortWindowSize : kWindowSize;
   if (count_ < window) return false;
-  for (Series* const series : {&signal_, &lit_, &dark_, &blank_}) series->update_variance(window);
+  for (Series* const series : {&signal_, &lit_, &dark_, &flicker_}) series->update_variance(window);
   return true;
 }
 
 void ContactFilter::filter() {
   constexpr s64 kFilter[kTapCount] = {-1, -10, -29, 40, 40, -29, -10, -1};
-  s64 lit = 0, dark = 0, blank_lit = 0, blank_dark = 0;
+  s64 lit = 0, dark = 0, flicker_lit = 0, flicker_dark = 0;
   for (u32 i = 0; i < kTapCount; ++i) {
-    const ContactLight& light = recent_[(next_ + i) % kTapCount];
+    const ContactLightLevels& light = recent_[(next_ + i) % kTapCount];
     lit += kFilter[i] * light.lit;
     dark += kFilter[i] * light.dark;
-    blank_lit += kFilter[i] * light.blank_lit;
-    blank_dark += kFilter[i] * light.blank_dark;
+    flicker_lit += kFilter[i] * light.flicker_lit;
+    flicker_dark += kFilter[i] * light.flicker_dark;
   }
   const auto narrow = [](s64 value) {
     return static_cast<s32>(std::clamp<s64>(value, -0x4000'0000, 0x4000'0000));
@@ -67,14 +67,14 @@ void ContactFilter::filter() {
   signal_.set(window_next_, narrow(lit - dark));
   lit_.set(window_next_, narrow(lit));
   dark_.set(window_next_, narrow(dark));
-  blank_.set(window_next_, narrow(blank_lit - blank_dark));
-  blank_lit_.set(window_next_, narrow(blank_lit));
-  blank_dark_.set(window_next_, narrow(blank_dark));
+  flicker_.set(window_next_, narrow(flicker_lit - flicker_dark));
+  flicker_lit_.set(window_next_, narrow(flicker_lit));
+  flicker_dark_.set(window_next_, narrow(flicker_dark));
   window_next_ = (window_next_ + 1) % kWindowSize;
   if (count_ < kWindowSize) ++count_;
 }
 
-void ContactFilter::write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,
+void ContactFilter::write(Writer& to, s32 ContactLightLevels::*lit, s32 ContactLightLevels::*dark,
                           std::initializer_list<const Series*> series) const {
   for (const auto part : {lit, dark})
     for (u32 i = 0; i < kTapCount; ++i) to.write(recent_[(next_ + i) % kTapCount].*part);
@@ -90,13 +90,14 @@ void ContactFilter::write_levels(Writer& to, const std::array<u32, kTapCount>& l
 void ContactFilter::write_signal(Writer& to, bool with_levels) const {
   to.write(level_);
   for (const Series* const series : {&signal_, &lit_, &dark_}) to.write(series->variance);
-  write(to, &ContactLight::lit, &ContactLight::dark, {&signal_, &lit_, &dark_});
+  write(to, &ContactLightLevels::lit, &ContactLightLevels::dark, {&signal_, &lit_, &dark_});
   if (with_levels) write_levels(to, levels_);
 }
 
-void ContactFilter::write_blank_signal(Writer& to, bool with_levels) const {
-  to.write(blank_level_);
-  to.write(blank_.variance);
-  write(to, &ContactLight::blank_lit, &ContactLight::blank_dark, {&blank_, &blank_lit_, &blank_dark_});
-  if (with_levels) write_levels(to, blank_levels_);
+void ContactFilter::write_flicker_signal(Writer& to, bool with_levels) const {
+  to.write(flicker_level_);
+  to.write(flicker_.variance);
+  write(to, &ContactLightLevels::flicker_lit, &ContactLightLevels::flicker_dark,
+        {&flicker_, &flicker_lit_, &flicker_dark_});
+  if (with_levels) write_levels(to, flicker_levels_);
 }

@@ -30,7 +30,7 @@ struct Contact : ::testing::Test {
       frame.light.dark = daylight;
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
-      if (lamp_flickers) frame.second.blank_lit = frame.light.lit - daylight;
+      if (lamp_flickers) frame.second.flicker_lit = frame.light.lit - daylight;
       frame.gain_settles = i < 2 && detector.state() < ContactDetector::kChecking;
       frame.is_modulated = is_modulated && !ignores_modulation;
       detector.step(frame);
@@ -82,11 +82,11 @@ TEST(ContactFilter, WritesItsLatestLevelsFromOldestToNewest) {
 TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   EXPECT_EQ(monitor_contact(20), Results{}) << "nobody has asked";
   detector.arm();
-  EXPECT_EQ(monitor_contact(600), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(600), Results{ContactDetector::kOnSkin});
   EXPECT_NEAR(first, 40, 5);
   EXPECT_EQ(detector.state(), ContactDetector::kLongTermMonitoring);
   light = 300'000;  // the watch is taken off
-  EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOffSkin});
   EXPECT_EQ(detector.reason(), kLevelDropped);
   EXPECT_EQ(monitor_contact(100), Results{});
 }
@@ -99,7 +99,7 @@ TEST_F(Contact, DetectionEndsWhenTheOpticalChipRestarts) {
   detector.arm();
   EXPECT_EQ(monitor_contact(frames), Results{});
   frame.content = ContactFrame::kSettingsChanged;
-  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOffSkin});
   detector.abort();
   frame.content = ContactFrame::kMeasured;
   EXPECT_EQ(monitor_contact(100), Results{});
@@ -113,14 +113,14 @@ TEST_F(Contact, IsNotDetectedWithoutSkin) {
     u8 reason;
   } kCases[] = {
       {"a table", 2'000'000, 0, 100'000, kTooLittleVariation},
-      {"the air", 100'000, 0.01f, 100'000, kOutOfProportionAtOnce},
+      {"the air", 100'000, 0.01f, 100'000, kSignalImplausibleAfterGainChange},
   };
   for (const auto& [what, light, pulse, daylight, reason] : kCases) {
     this->light = light;
     this->pulse = pulse;
     this->daylight = daylight;
     detector.arm();
-    EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOff}) << what;
+    EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOffSkin}) << what;
     EXPECT_EQ(detector.reason(), reason) << what;
   }
 }
@@ -129,7 +129,7 @@ TEST_F(Contact, EndsIfDaylightSaturatesThePhotodiodes) {
   detector.arm();
   monitor_contact(100);
   daylight = 6'300'000;
-  EXPECT_EQ(monitor_contact(60), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(60), Results{ContactDetector::kOffSkin});
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
@@ -156,14 +156,14 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(monitor_contact(200), Results{});
   EXPECT_EQ(second_reason(), kNoReason);
   second_daylight = daylight;
-  EXPECT_EQ(monitor_contact(20), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(20), Results{ContactDetector::kOffSkin});
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
 // After an adjustment of the LED, the detector compares the light with that of the first frame that is not too bright.
 TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLed) {
   detector.arm();
-  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOnSkin});
   detector.is_tuning_requested = true;
   monitor_contact(1);
   ASSERT_EQ(detector.state(), ContactDetector::kSettling);
@@ -181,7 +181,7 @@ TEST_F(Contact, ContinuesIfGainControlDimsTheLedInSunlight) {
   for (const bool has_second : {false, true}) {
     settings.uses_second = has_second;
     detector.arm();
-    EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
+    EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOnSkin});
     daylight = 6'300'000;
     monitor_contact(5);
     adjust_led(3);
@@ -197,10 +197,10 @@ TEST_F(Contact, ContinuesIfGainControlDimsTheLedInSunlight) {
 // even then, and is only checked against the LED's current when the LED no longer changes.
 TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
   detector.arm();
-  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOnSkin});
   detector.keeps_undecided_result = true;
   frame.gain_settles = true;
-  const ContactLight usual = frame.light;
+  const ContactLightLevels usual = frame.light;
   for (const s32 lit : {usual.lit, usual.dark, usual.dark}) {
     frame.light.lit = lit;
     detector.step(frame);
@@ -215,7 +215,7 @@ TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
   settings.uses_second = 1;
   daylight = 6'300'000;
   detector.arm();
-  EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOnSkin});
 }
 
 // The light only varies because a lamp in the room flickers. If the first photodiode detects that, the host receives
@@ -260,7 +260,7 @@ TEST_F(Contact, IsDetectedEvenIfTheChipDoesNotModulateTheLight) {
   settings.checks_modulated = 1;
   ignores_modulation = true;
   detector.arm();
-  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOnSkin});
 }
 
 TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
@@ -269,8 +269,8 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   light = 4'000'000;
   EXPECT_EQ(monitor_contact(100), Results{});
   EXPECT_EQ(tunings, 1u);
-  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOff});
-  EXPECT_EQ(detector.reason(), kOutOfRange);
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOffSkin});
+  EXPECT_EQ(detector.reason(), kSignalOutOfRange);
 }
 
 TEST_F(Contact, ChangedLightDoesNotEndADetectionForcedByTheHost) {
@@ -313,9 +313,9 @@ TEST_F(Contact, DetectionEndsAfterTheConfiguredNumberOfFrames) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();
-  EXPECT_EQ(monitor_contact(50), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(50), Results{ContactDetector::kOnSkin});
   const u32 watched = 50 - first - 1;
   EXPECT_EQ(monitor_contact(settings.cycle_frames - watched - 1), Results{});
-  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOffSkin});
   EXPECT_EQ(detector.reason(), kCycleEnded);
 }

@@ -9,7 +9,7 @@ struct FerraneSettings {
 extern FerraneSettings ferrane_settings;
 
 // Requests of the host to a running detector.
-void contact_request_tuning();
+void contact_request_gain_tuning();
 void contact_keep_undecided_result(bool on);
 ContactCounters& contact_counters();
 

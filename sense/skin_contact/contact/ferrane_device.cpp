@@ -30,18 +30,18 @@ IoStatus set_mode(const u8& mode) { return comm_status_to_hid_status(ferrane_mod
 
 constexpr HidByteSetting kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 
-IoStatus set_force_mode(const u8& force) {
+IoStatus set_forced_contact_mode(const u8& force) {
   if (force > ContactSettings::kOnce || contact.cycles) return IoStatus::error;
   contact.force = force;
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] CycleSettings {
+struct [[gnu::packed]] ContactCycleSettings {
   u8 on;
   u16 frames;
 };
-CycleSettings cycle_settings() { return {contact.cycles, contact.cycle_frames}; }
-IoStatus set_cycle_settings(const CycleSettings& settings) {
+ContactCycleSettings contact_cycle_settings() { return {contact.cycles, contact.cycle_frames}; }
+IoStatus set_contact_cycle_settings(const ContactCycleSettings& settings) {
   const bool is_forced =
       contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightsDiffer;
   if (settings.on > 1 || !settings.frames || is_forced) return IoStatus::error;
@@ -68,10 +68,10 @@ constexpr HidRequest kFerraneRequestTable[] = {
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
     {0x30, reads(unused_setting), writes(unused_setting, 4), refuse_unless_idle},
     {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
-    {0x61, reads(ferrane_settings.contact.force), writes<set_force_mode>(), refuse_unless_idle},
+    {0x61, reads(ferrane_settings.contact.force), writes<set_forced_contact_mode>(), refuse_unless_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
-    {0x65, reads<cycle_settings>(), writes<set_cycle_settings>(), refuse_unless_idle},
+    {0x65, reads<contact_cycle_settings>(), writes<set_contact_cycle_settings>(), refuse_unless_idle},
     {0x66, reads(ferrane_settings.contact.first_photodiode),
      writes(ferrane_settings.contact.first_photodiode, 1)},
     {0x67, reads(ferrane_settings.contact.second_photodiode),
@@ -91,8 +91,8 @@ constexpr hid_device kDevice{
 
 bool start() {
   contact = kContactHardwareTraits.settings;
-  optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
-  optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
+  optical_alg_register(kFerraneGroup, kPrimaryAlgorithmList, &fr_druv);
+  optical_alg_register(kHeartRateGroup, kAuxiliaryAlgorithmList, &pimbo);
   optical_add_mode_hook({.on_end = pimbo_on_mode_changed});
   comm_stats_add(kFerrane, contact_counters());
   comm_iface_register(kFerrane, &kDevice);

@@ -19,27 +19,27 @@ ContactDetector detector(ferrane_settings.contact,
 
 // Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
 // generation.
-void apply_frame_check(u8 other_reason) {
+void apply_additional_check(u8 additional_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
-  const bool other_ends_contact = other_reason >= kFirstHardwareReason && other_reason != kNoReason;
-  if (!other_ends_contact && detector.result() != ContactDetector::kOff) return;
+  const bool other_ends_contact = additional_reason >= kFirstHardwareReason && additional_reason != kNoReason;
+  if (!other_ends_contact && detector.result() != ContactDetector::kOffSkin) return;
   if (force == ContactSettings::kAlways || (force == ContactSettings::kOnce && reason == kNoReason) ||
-      (force == ContactSettings::kUnlessLightsDiffer && other_reason == kNoReason)) {
+      (force == ContactSettings::kUnlessLightsDiffer && additional_reason == kNoReason)) {
     detector.discard_result();
     return;
   }
   const bool other_counts =
       force == ContactSettings::kNotForced || force == ContactSettings::kUnlessLightsDiffer;
-  detector.end(ContactDetector::kOff, other_ends_contact && other_counts ? other_reason : reason);
+  detector.end(ContactDetector::kOffSkin, other_ends_contact && other_counts ? additional_reason : reason);
 }
 
 void apply_host_result() {
   const u8 result =
       std::exchange(ferrane_settings.contact.forced_result, u8{ContactSettings::kNoForcedResult});
-  if (result == ContactSettings::kForcedContact) detector.end(ContactDetector::kOn, kNoReason);
-  if (result == ContactSettings::kForcedNoContact) detector.end(ContactDetector::kOff, kOverridden);
+  if (result == ContactSettings::kForcedContact) detector.end(ContactDetector::kOnSkin, kNoReason);
+  if (result == ContactSettings::kForcedNoContact) detector.end(ContactDetector::kOffSkin, kOverridden);
 }
 
 // Reports of the detector to the host
@@ -58,7 +58,7 @@ void report_result(u64 time) {
   if (detector.result() == ContactDetector::kUndecided)
     ferrane_iface_send(&report, sizeof report);
   else
-    reported.send(&report, sizeof report, kSendPlain);
+    reported.send(&report, sizeof report, kSendImmediately);
 }
 
 ContactMotion motion_of(const AlgorithmInput& input) {
@@ -88,8 +88,8 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
                         .dark = frame.light.dark,
                         .gain = frame.drive.gain,
                         .current = frame.drive.current,
-                        .lit_variance = narrow(filter.lit_variance()),
-                        .dark_variance = narrow(filter.dark_variance()),
+                        .lit_sample_variance = narrow(filter.lit_sample_variance()),
+                        .dark_sample_variance = narrow(filter.dark_sample_variance()),
                         .variance = narrow(filter.variance()),
                         .motion = motion};
   contact_fill_summary(report);
@@ -127,7 +127,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   writer.write(frame.second_drive.gain);
   writer.write(static_cast<u8>(frame.is_second_clipped));
   writer.write(frame.second_content);
-  detector.write_snapshot(writer, kContactHardwareTraits.has_blanks);
+  detector.write_snapshot(writer, kContactHardwareTraits.has_flicker_measurement);
   ferrane_iface_send_wake(report, kHead + size);
 }
 
@@ -169,12 +169,12 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  apply_frame_check(contact_check_frame(input));
+  apply_additional_check(contact_check_frame(input));
   apply_host_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
-  if (detector.result() == ContactDetector::kOff) {
+  if (detector.result() == ContactDetector::kOffSkin) {
     // Another frame arrives before the mode ends. It must not report contact again.
     detector.abort();
     ignore(ferrane_mode_request(0));
@@ -191,6 +191,6 @@ constinit optical_alg_desc fr_druv{.alg_id = kFerraneDetector,
                                    .start = fr_druv_start,
                                    .stop = fr_druv_stop};
 
-void contact_request_tuning() { detector.is_tuning_requested = true; }
+void contact_request_gain_tuning() { detector.is_tuning_requested = true; }
 void contact_keep_undecided_result(bool on) { detector.keeps_undecided_result = on; }
 ContactCounters& contact_counters() { return detector.counters; }

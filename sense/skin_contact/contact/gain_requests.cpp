@@ -43,7 +43,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
   if (command == ClientCommand::start) {
     if (!(agc_active_clients() >> client & 1)) return IoStatus::error;
     if (is_contact)
-      contact_request_tuning();
+      contact_request_gain_tuning();
     else
       contact_request_light_check();
     return IoStatus::ok;
@@ -53,7 +53,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
     contact_keep_undecided_result(holds);
     agc_set_client_manual(kContact, holds);
   } else {
-    contact_disable_light_check(holds);
+    contact_tune_only_on_request(holds);
     for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_client_manual(check, holds);
   }
   return IoStatus::ok;

@@ -11,7 +11,7 @@ struct ContactHardwareTraits {
   u64 requests;  // the detector's measurements, as a request to the arbiter (optical/arbiter.h)
   u8 snapshot;   // number of the report with all data on which the detector's decision is based
   u16 snapshot_size;
-  bool has_blanks;                // whether measurements without the LED are also made
+  bool has_flicker_measurement;   // whether measurements without the LED are also made
   u64 summary_interval;           // in microseconds
   ContactMotion no_motion;        // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings
@@ -27,7 +27,7 @@ void contact_enable_modulation(bool on);  // switches to modulated light
 u8 contact_check_frame(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_request_light_check();
-void contact_disable_light_check(bool on);
+void contact_tune_only_on_request(bool on);
 void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 
 // The device's requests: first those of the generation, then those that both generations share. `kFerraneReportDescriptor`

@@ -14,7 +14,7 @@ struct ContactSummary {
   u64 time;
   s32 signal, dark;
   u8 gain, current;
-  s32 lit_variance, dark_variance, variance;
+  s32 lit_sample_variance, dark_sample_variance, variance;
   struct {  // second generation: the latest measurement for QuickCheck
     s32 difference = -1, dark = -1;
     u8 gain = 0xFF;

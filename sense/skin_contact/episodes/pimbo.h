@@ -20,19 +20,26 @@ struct PimboPeriodSettings {
   u32 seconds_between = 10, seconds = 10;
 };
 struct PimboHeartRateSettings {
-  u8 limit = 10, results = 10, hit_count = 10;
+  u8 limit = 10, results = 10, count_beyond_limit = 10;
   u32 seconds = 10;
 };
 #pragma pack(pop)
 
 struct PimboSettings {
-  enum Mode : u8 { kOff, kWhenStill, kWithEpisodes, kRegularly, kAtHighHeartRates, kAtLowHeartRates };
+  enum Mode : u8 {
+    kOff,
+    kWhenStill,
+    kWithHeartRateChecks,
+    kAtRegularIntervals,
+    kAtHighHeartRates,
+    kAtLowHeartRates
+  };
   u8 mode = kOff, client = 0;
   PimboStillnessSettings stillness;
-  u32 seconds_with_episodes = 10;
+  u32 seconds_with_heart_rate_checks = 10;
   PimboPeriodSettings period;
   PimboHeartRateSettings high, low;
-  enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
+  enum Event : u8 { kEpisodeStateEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
   enum RecordMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
   u8 events[kEventCount] = {};  // which records the host receives, and when
   u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses
@@ -97,9 +104,9 @@ class HeartRateTrigger {
   void pimbo_hr_ring_reset() { *this = {}; }
   bool step(u64 time, bool is_hit, const PimboHeartRateSettings& settings);
 
-  u32 hit_count() const { return count_; }
+  u32 count_beyond_limit() const { return count_; }
   u32 next() const { return next_; }  // position of the next entry in the window
-  bool is_full() const { return is_full_; }
+  bool has_full_window() const { return is_full_; }
 
  private:
   std::array<bool, 256> hits_{};

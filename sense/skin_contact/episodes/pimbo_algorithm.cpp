@@ -26,7 +26,7 @@ u8 last_mode, last_client;
 u64 frame_time;
 
 // State since the latest change of the mode or the client.
-struct EpisodeMonitor {
+struct PimboMonitor {
   StillnessTrigger stillness;
   HeartRateTrigger heart_rates;
   u64 last_result = 0;  // time of the latest heart rate
@@ -38,7 +38,7 @@ struct EpisodeMonitor {
 } monitor;
 
 #pragma pack(push, 1)
-struct StartReport {
+struct PimboStartReport {
   u8 id = 0x99;
   u16 sequence;
   u8 tag;
@@ -47,14 +47,14 @@ struct StartReport {
   u32 seconds;
   u8 mode, client;
 };
-static_assert(sizeof(StartReport) == 20);
-struct EndReport {
+static_assert(sizeof(PimboStartReport) == 20);
+struct PimboEndReport {
   u8 id = 0x9A;
   u16 sequence;
   u8 tag;
   u64 time;
 };
-static_assert(sizeof(EndReport) == 12);
+static_assert(sizeof(PimboEndReport) == 12);
 #pragma pack(pop)
 
 // Sends the reports about the beginning and the end of episodes. If there is no room for a report, it is sent later.
@@ -70,25 +70,25 @@ void pimbo_agc_client_set(bool on) {
   if (!on) monitor.gain_client = kAgcClientCount;
 }
 
-void begin_episode(u64 time, u32 seconds) {
+void begin_pimbo_episode(u64 time, u32 seconds) {
   static u16 sequence;
   accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatencyInSamples);
   pimbo_agc_client_set(true);
-  const StartReport report{.sequence = sequence++,
-                           .tag = optical_settings.report_tag,
-                           .time = time,
-                           .seconds = seconds,
-                           .mode = pimbo_settings.mode,
-                           .client = pimbo_settings.client};
+  const PimboStartReport report{.sequence = sequence++,
+                                .tag = optical_settings.report_tag,
+                                .time = time,
+                                .seconds = seconds,
+                                .mode = pimbo_settings.mode,
+                                .client = pimbo_settings.client};
   optical_state_send(state_report, &report, sizeof report);
   hw_arbiter_client_vote(kEpisodeArbiterClientId);
   monitor.deadline = time + u64{seconds} * sensing_second;
   monitor.is_active = true;
 }
 
-void end_episode(u64 time) {
+void end_pimbo_episode(u64 time) {
   static u16 sequence;
-  const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
+  const PimboEndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
   optical_state_send(state_report, &report, sizeof report);
   hw_arbiter_client_unvote(kEpisodeArbiterClientId);
   accel_svc_request_stop(kMotionClientId);
@@ -97,7 +97,7 @@ void end_episode(u64 time) {
 }
 
 void stop(u64 time) {
-  if (monitor.is_active) end_episode(time);
+  if (monitor.is_active) end_pimbo_episode(time);
   monitor = {};
 }
 
@@ -137,14 +137,14 @@ EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeart
   const bool begins = is_new && monitor.heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
-    u8 heart_rate, hit_count, is_evaluated, begins, next, is_full, is_valid, zero;
+    u8 heart_rate, count_beyond_limit, is_evaluated, begins, next, has_full_window, is_valid, zero;
   } record{result.time,
            result.heart_rate,
-           static_cast<u8>(monitor.heart_rates.hit_count()),
+           static_cast<u8>(monitor.heart_rates.count_beyond_limit()),
            is_new,
            begins,
            static_cast<u8>(monitor.heart_rates.next()),
-           monitor.heart_rates.is_full(),
+           monitor.heart_rates.has_full_window(),
            result.valid,
            0};
   send_event_record(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
@@ -163,9 +163,10 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
       send_event_record(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
       return {begins, settings.stillness.seconds};
     }
-    case PimboSettings::kWithEpisodes:
-      return {heart_rate_scheduler.requests_first_heart_rate_check(), settings.seconds_with_episodes};
-    case PimboSettings::kRegularly:
+    case PimboSettings::kWithHeartRateChecks:
+      return {heart_rate_scheduler.requests_first_heart_rate_check(),
+              settings.seconds_with_heart_rate_checks};
+    case PimboSettings::kAtRegularIntervals:
       if (monitor.was_active && !monitor.is_active)
         monitor.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
       return {input.head.time >= monitor.deadline, settings.period.seconds};
@@ -181,7 +182,7 @@ void send_episode(const AlgorithmInput& input, bool begins) {
     u32 running;
     u64 deadline;
   } record{0, begins, monitor.is_active, monitor.was_active, input.context.running, monitor.deadline};
-  send_event_record(PimboSettings::kEpisodeEvent, input.head.time, begins,
+  send_event_record(PimboSettings::kEpisodeStateEvent, input.head.time, begins,
                     monitor.was_active != monitor.is_active, record);
 }
 
@@ -196,9 +197,9 @@ u32 pimbo_process(const AlgorithmInput& input) {
   const EpisodeRequest request = evaluate_trigger(input, mode);
   monitor.was_active = monitor.is_active;
   if (!monitor.is_active && request.begins)
-    begin_episode(time, request.seconds);
+    begin_pimbo_episode(time, request.seconds);
   else if (monitor.is_active && time >= monitor.deadline)
-    end_episode(time);
+    end_pimbo_episode(time);
   send_episode(input, request.begins);
   return 0;
 }

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr HidByteSetting kEventReportModes[] = {
-    {&pimbo_settings.events[PimboSettings::kEpisodeEvent], PimboSettings::kAlways},
+    {&pimbo_settings.events[PimboSettings::kEpisodeStateEvent], PimboSettings::kAlways},
     {&pimbo_settings.events[PimboSettings::kStillnessEvent], PimboSettings::kAlways},
     {&pimbo_settings.events[PimboSettings::kHeartRateEvent], PimboSettings::kAlways},
     {&pimbo_settings.reports_measurements}};
@@ -12,7 +12,8 @@ constexpr HidByteSetting kEventReportModes[] = {
 constexpr HidRequest kRequestTable[] = {
     {0xC0, reads(pimbo_settings.mode), writes(pimbo_settings.mode)},
     {0xC1, reads(pimbo_settings.stillness), writes(pimbo_settings.stillness)},
-    {0xC2, reads(pimbo_settings.seconds_with_episodes), writes(pimbo_settings.seconds_with_episodes)},
+    {0xC2, reads(pimbo_settings.seconds_with_heart_rate_checks),
+     writes(pimbo_settings.seconds_with_heart_rate_checks)},
     {0xC3, reads(pimbo_settings.period), writes(pimbo_settings.period)},
     {0xC4, reads(pimbo_settings.high), writes(pimbo_settings.high)},
     {0xC5, reads(pimbo_settings.low), writes(pimbo_settings.low)},

@@ -22,19 +22,20 @@ struct VandrelSettings {
 };
 extern VandrelSettings vandrel_settings;
 
-// In the mode kVandrelEpisodes, the device measures for about 20 seconds at a time. Such an episode begins when the
-// wrist is at rest and the previous episodes are long enough ago.
-enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuring, kVandrelEpisodes };
+// In the mode kVandrelMeasuringInEpisodes, the device measures for about 20 seconds at a time. Such an episode begins
+// when the wrist is at rest and the previous episodes are long enough ago.
+enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuringContinuously, kVandrelMeasuringInEpisodes };
 u8 vandrel_mode();
 
 u32 vandrel_report_send(const void* report, u32 length);
 // Reports the beginning or the end of an episode. Returns false if there is no room for the report, which is then sent
 // later.
-bool vandrel_episode_send(const void* report, u32 length);
+bool vandrel_send_episode_report(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristMotion& wrist_motion);
 
-bool vandrel_window_is_complete();  // returns whether the last VandrelRow of the measurement has been sent
+// Returns whether the last VandrelMeasurementRow of the measurement has been sent.
+bool vandrel_window_is_complete();
 
 struct optical_alg_desc;
 extern optical_alg_desc vandrel_measurement, vandrel_rest, vandrel_scheduler;

@@ -22,11 +22,11 @@ constexpr HidProperty kProperties[] = {
 };
 
 IoStatus set_mode(const u8& mode) {
-  return comm_status_to_hid_status(optical_client_request(kVandrelClient, mode));
+  return comm_status_to_hid_status(optical_request_mode(kVandrelClient, mode));
 }
 
-constexpr HidByteSetting kDiagnostics[] = {{&vandrel_settings.reports_samples},
-                                           {&vandrel_settings.reports_frames}};
+constexpr HidByteSetting kDiagnosticSettings[] = {{&vandrel_settings.reports_samples},
+                                                  {&vandrel_settings.reports_frames}};
 
 struct AutoStartSettings {
   u8 on, delay;
@@ -42,10 +42,10 @@ IoStatus set_auto_start_settings(const AutoStartSettings& settings) {
 }
 
 #pragma pack(push, 1)
-struct EpisodeHistory {
+struct MeasurementEpisodeHistory {
   u64 last_but_one, anchor;
 };
-struct PreviousEpisode {
+struct PreviousMeasurementEpisode {
   u8 is_anchor;
   u64 time;
 };
@@ -57,11 +57,11 @@ struct DeviceIdentity {
   u32 device_name, board_revision;
 };
 #pragma pack(pop)
-EpisodeHistory history() {
+MeasurementEpisodeHistory history() {
   return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor};
 }
 IoStatus write_empty_answer(Writer&) { return IoStatus::ok; }
-IoStatus add_episode(const PreviousEpisode& episode) {
+IoStatus add_measurement_episode(const PreviousMeasurementEpisode& episode) {
   if (episode.is_anchor > 1) return IoStatus::error;
   auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
   last_but_one = std::exchange(last, u64{episode.time});
@@ -82,10 +82,10 @@ DeviceIdentity identity() { return {0, device_name, board_revision}; }
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<vandrel_mode>(), writes<set_mode>()},
     {0x20, reads(vandrel_settings.report_tag), writes(vandrel_settings.report_tag)},
-    {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
+    {0x24, reads_bytes<kDiagnosticSettings>(), writes_bytes<kDiagnosticSettings>()},
     {0x90, reads<auto_start_settings>(), writes<set_auto_start_settings>()},
     {0x92, reads<history>()},
-    {0x93, reads<write_empty_answer>(), writes<add_episode>()},
+    {0x93, reads<write_empty_answer>(), writes<add_measurement_episode>()},
     {0x94, reads<motion_limits>(), writes<set_motion_limits>()},
     {0x95, reads(vandrel_settings.spacing), writes(vandrel_settings.spacing)},
     {0x96, reads(vandrel_settings.reports_motion), writes(vandrel_settings.reports_motion, 1)},
@@ -103,9 +103,9 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_reques
                              .properties = {kProperties, &property_status}};
 
 bool start() {
-  optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_measurement);
-  optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_rest);
-  optical_alg_register(kVandrelGroup, kCompanionList, &vandrel_scheduler);
+  optical_alg_register(kVandrelGroup, kPrimaryAlgorithmList, &vandrel_measurement);
+  optical_alg_register(kVandrelGroup, kPrimaryAlgorithmList, &vandrel_rest);
+  optical_alg_register(kVandrelGroup, kCompanionAlgorithmList, &vandrel_scheduler);
   comm_stats_add(kVandrel, comm_failed_reports[kVandrel]);
   return comm_iface_register(kVandrel, &kDevice) == 0;
 }

@@ -14,19 +14,19 @@ enum MeasurementState : u8 { kStopped, kStarted, kRunning, kComplete } state;
 VandrelCycle cycle;  // initialised with the first frame
 
 #pragma pack(push, 1)
-struct RowReport {
+struct MeasurementRowReport {
   u8 id = 0x01;
   u16 sequence;
-  VandrelRow row;
+  VandrelMeasurementRow row;
 };
-static_assert(sizeof(RowReport) == 247);
+static_assert(sizeof(MeasurementRowReport) == 247);
 struct StartReport {
   u8 id = 0x02;
   u16 sequence;
   u64 time;
   u16 row_limit;
   u8 rate_class, tag;
-  u8 gains[kPlainSampleCount + kPulseSampleCount + 2 * kRingSampleCount], currents[12];
+  u8 gains[kUnfilteredSampleCount + kPulseSampleCount + 2 * kSampleCountPerColour], currents[12];
   u16 period;  // in milliseconds
   u8 is_fast, largest_gain, active_samples;
 };
@@ -49,7 +49,7 @@ struct Measurement {
 } measurement;
 
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kVandrelKey & 1; }
-u16 max_rows(bool continuous) { return continuous ? 960 : 1600; }
+u16 max_measurement_rows(bool continuous) { return continuous ? 960 : 1600; }
 // Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests it
 // only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.
 bool has_fast_pulse(const AlgorithmInput& input) {
@@ -60,8 +60,8 @@ bool has_fast_pulse(const AlgorithmInput& input) {
 u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcVandrelClient, 1);
   *needs = {.accelerometer_period = 10'000,
-            .requests = optical_shared_rate() == kSlowFrameRate ? u64{0x80'0080'0000'0340}
-                                                                : u64{0x80'0080'0000'0380}};
+            .requests = optical_shared_sample_rate() == kSlowFrameRate ? u64{0x80'0080'0000'0340}
+                                                                       : u64{0x80'0080'0000'0380}};
   return 0;
 }
 
@@ -105,7 +105,7 @@ void send_samples(const AlgorithmInput& input) {
                 .enabled = input.context.enabled,
                 .is_marked = (input.status() & kFrameStartsVandrelMode) != 0};
   u32 count = 0;
-  for (u16 code = kPlainSampleCount; code < 52; ++code)
+  for (u16 code = kUnfilteredSampleCount; code < 52; ++code)
     if (const OpticalSample* const sample = optical_slot_find(input, code))
       record.samples[count++] = {code, photodiode_mask(*sample), led_mask(*sample), sample->rate,
                                  sample->flags};
@@ -118,7 +118,7 @@ void send_start_report(const AlgorithmInput& input) {
   static u16 sequence;
   StartReport& report = measurement.start;
   const bool continuous = is_continuous(input);
-  report.row_limit = max_rows(continuous);
+  report.row_limit = max_measurement_rows(continuous);
   report.rate_class = continuous ? 1 : 2;
   u8* gain = report.gains;
   const auto add_gain = [&](u16 code) {
@@ -128,9 +128,9 @@ void send_start_report(const AlgorithmInput& input) {
     }
     ++gain;
   };
-  for (u16 code = 0; code < kPlainSampleCount; ++code) add_gain(code);
-  for (const u16 code : kPulseCodes) add_gain(code);
-  for (u16 i = 0; i < 2 * kRingSampleCount; ++i) add_gain(static_cast<u16>(kFirstRingCode + i));
+  for (u16 code = 0; code < kUnfilteredSampleCount; ++code) add_gain(code);
+  for (const u16 code : kPulseSampleCodes) add_gain(code);
+  for (u16 i = 0; i < 2 * kSampleCountPerColour; ++i) add_gain(static_cast<u16>(kFirstRedSampleCode + i));
 
   if (std::ranges::find(report.gains, 0) != std::end(report.gains)) return;
   const u16 rate = input.samples[0].rate;
@@ -149,10 +149,10 @@ void add_samples(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     if (!cycle.uses_sample(input.codes[i])) continue;
-    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kHasClippedSamples;
+    if (sample.flags & kSampleClipped) measurement.flags |= VandrelMeasurementRow::kHasClippedSamples;
     cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
-  if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
+  if (input.status() & kFrameRestarted) measurement.flags |= VandrelMeasurementRow::kRestarted;
 }
 
 void store_light_power(const LightPower& power) {
@@ -181,38 +181,44 @@ void evaluate_motion(const AlgorithmInput& input, bool continuous) {
   if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.wrist_motion);
   ++measurement.rest_evaluations;
   if (continuous) return;
-  if (measurement.wrist_motion.movement() != WristMotion::kStill) measurement.flags |= VandrelRow::kNotStill;
-  if (!measurement.wrist_motion.is_level()) measurement.flags |= VandrelRow::kTilted;
+  if (measurement.wrist_motion.movement() != WristMotion::kStill)
+    measurement.flags |= VandrelMeasurementRow::kWristMoves;
+  if (!measurement.wrist_motion.is_horizontal()) measurement.flags |= VandrelMeasurementRow::kTilted;
 }
 
 // Continuous measurements are not ended by disturbances, but report them.
-void send_row(const AlgorithmInput& input) {
+void send_measurement_row(const AlgorithmInput& input) {
   static u16 sequence;
-  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kHasClippedSamples |
-                                VandrelRow::kAfterGap | VandrelRow::kRestarted | VandrelRow::kTooLittleMotion;
-  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kTilted, kMaxTries = 5;
+  constexpr u32 kDisturbances = VandrelMeasurementRow::kTooManyIncompleteRows |
+                                VandrelMeasurementRow::kHasClippedSamples | VandrelMeasurementRow::kAfterGap |
+                                VandrelMeasurementRow::kRestarted |
+                                VandrelMeasurementRow::kTooLittleMotionData;
+  constexpr u32 kUnrest = VandrelMeasurementRow::kWristMoves | VandrelMeasurementRow::kTilted, kMaxTries = 5;
   const bool continuous = is_continuous(input);
-  RowReport report{.sequence = sequence++, .row = {}};
+  MeasurementRowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
   evaluate_motion(input, continuous);
   store_motion(input);
-  if (cycle.has_too_many_incomplete_rows()) measurement.flags |= VandrelRow::kTooManyMissing;
-  if (measurement.missing_motion.exceeds_limit()) measurement.flags |= VandrelRow::kTooLittleMotion;
-  const bool is_full = ++measurement.rows >= max_rows(continuous);
+  if (cycle.has_too_many_incomplete_rows())
+    measurement.flags |= VandrelMeasurementRow::kTooManyIncompleteRows;
+  if (measurement.missing_motion.exceeds_limit())
+    measurement.flags |= VandrelMeasurementRow::kTooLittleMotionData;
+  const bool is_full = ++measurement.rows >= max_measurement_rows(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
                       (measurement.flags & kUnrest && measurement.rest_evaluations >= kMaxTries)))
-    measurement.flags |= VandrelRow::kLastRow;
+    measurement.flags |= VandrelMeasurementRow::kLastRow;
   if (is_full) {
     measurement.rows = 0;
-    cycle.clear_missing();
+    cycle.clear_incomplete_row_count();
     measurement.missing_motion = {};
   }
   std::ranges::copy(measurement.latest_values.motion, report.row.motion);
   std::ranges::copy(measurement.latest_values.power, report.row.power);
   report.row.motion_rate = measurement.latest_values.motion_rate;
-  report.row.flags = measurement.flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
+  report.row.flags = measurement.flags | (continuous ? VandrelMeasurementRow::kInContinuousMode
+                                                     : VandrelMeasurementRow::kInMeasurementEpisode);
   vandrel_report_send(&report, sizeof report);
-  if (measurement.flags & VandrelRow::kLastRow) state = kComplete;
+  if (measurement.flags & VandrelMeasurementRow::kLastRow) state = kComplete;
   measurement.flags = 0;
 }
 
@@ -225,18 +231,18 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (state == kStarted) {
     if (!(input.status() & kFrameStartsVandrelMode)) return skip_frame(input, kBeforeModeStart, 0);
     state = kRunning;
-    measurement.flags = VandrelRow::kFirstRow;
+    measurement.flags = VandrelMeasurementRow::kFirstRow;
     measurement.next_number = number;
     cycle.begin(has_fast_pulse(input));
   }
-  if (number != measurement.next_number) measurement.flags |= VandrelRow::kAfterGap;
+  if (number != measurement.next_number) measurement.flags |= VandrelMeasurementRow::kAfterGap;
   measurement.next_number = static_cast<u16>(number + 1);
   if (vandrel_settings.reports_samples) send_samples(input);
   if (input.context.gain_flags & kMeasurements) return 0;
   if (!measurement.has_sent_start) send_start_report(input);
   add_samples(input);
   if (input.power) store_light_power(*input.power);
-  if (cycle.is_complete()) send_row(input);
+  if (cycle.is_complete()) send_measurement_row(input);
   return 0;
 }
 }  // namespace

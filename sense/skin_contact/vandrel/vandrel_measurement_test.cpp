@@ -9,17 +9,17 @@
 #include "sense/skin_contact/vandrel/vandrel.h"
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
-static std::vector<VandrelRow> rows;
+static std::vector<VandrelMeasurementRow> rows;
 static u8 largest_gain;  // as reported at the start of the measurement
 VandrelSettings vandrel_settings;
 void agc_client_enable(u32, u32) {}
-u16 optical_shared_rate() { return 256; }
+u16 optical_shared_sample_rate() { return 256; }
 void vandrel_report_motion(const WristMotion&) {}
 u32 vandrel_diag_send(u32, u64, const void*, u32) { return 0; }
 u32 vandrel_report_send(const void* report, u32) {
   constexpr u32 kHead = 3;
   const u8* const bytes = static_cast<const u8*>(report);
-  if (*bytes == 0x01) std::memcpy(&rows.emplace_back(), bytes + kHead, sizeof(VandrelRow));
+  if (*bytes == 0x01) std::memcpy(&rows.emplace_back(), bytes + kHead, sizeof(VandrelMeasurementRow));
   if (*bytes == 0x02) largest_gain = bytes[74];
   return 0;
 }
@@ -62,8 +62,8 @@ TEST_F(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
   add(kLightCheck, {.rate = 256, .flags = kSampleClipped, .gain = 3});
   for (u32 i = 0; i < 40; ++i) process();
   ASSERT_GE(rows.size(), 10u);
-  for (const VandrelRow& row : rows)
-    EXPECT_FALSE(row.flags & (VandrelRow::kHasClippedSamples | VandrelRow::kLastRow));
+  for (const VandrelMeasurementRow& row : rows)
+    EXPECT_FALSE(row.flags & (VandrelMeasurementRow::kHasClippedSamples | VandrelMeasurementRow::kLastRow));
   EXPECT_FALSE(vandrel_window_is_complete());
 }
 
@@ -82,9 +82,9 @@ TEST_F(VandrelMeasurement, SendsARowForFourFramesAlsoWithASlowPulse) {
     const bool has_fast_mode = i < 20;
     codes.clear();
     samples.clear();
-    add(0, kPulseCodes[0], 256);
-    if (has_fast_mode || i % 4 == 0) add(kPulseCodes[0], kFirstRingCode, has_fast_mode ? 256 : 64);
-    if (i % 2 == 1) add(kFirstRingCode, kOwnCodes, 128);
+    add(0, kPulseSampleCodes[0], 256);
+    if (has_fast_mode || i % 4 == 0) add(kPulseSampleCodes[0], kFirstRedSampleCode, has_fast_mode ? 256 : 64);
+    if (i % 2 == 1) add(kFirstRedSampleCode, kOwnCodes, 128);
     process();
   }
   EXPECT_EQ(rows.size(), 10u);
@@ -93,7 +93,8 @@ TEST_F(VandrelMeasurement, SendsARowForFourFramesAlsoWithASlowPulse) {
 // Continuous measurements do not end after a disturbance. The count of missing data begins anew after 960 rows.
 TEST_F(VandrelMeasurement, ContinuousMeasurementRecoversFromMissingData) {
   constexpr u32 kContinuous = 13, kRows = 960, kDisturbed = 20;
-  constexpr u32 kMissing = VandrelRow::kTooManyMissing | VandrelRow::kTooLittleMotion;
+  constexpr u32 kMissing =
+      VandrelMeasurementRow::kTooManyIncompleteRows | VandrelMeasurementRow::kTooLittleMotionData;
   context.enabled = 1 << kContinuous;
   add(0, kOwnCodes, 256);
   while (rows.size() < kRows + 10) {

@@ -19,7 +19,8 @@ static_assert(sizeof(MotionReport) == 20);
 // Reports wake the host, except for debugging records and during the continuous measurement.
 u32 send_flags_for(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
-  return vandrel_mode() == kVandrelMeasuring || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;
+  return vandrel_mode() == kVandrelMeasuringContinuously || id == 0x90 || id == 0x91 ? kSendImmediately
+                                                                                     : kSendWithWake;
 }
 }  // namespace
 
@@ -27,7 +28,7 @@ u32 vandrel_report_send(const void* report, u32 length) {
   return comm_iface_send(kVandrel, report, length, send_flags_for(report));
 }
 
-bool vandrel_episode_send(const void* report, u32 length) {
+bool vandrel_send_episode_report(const void* report, u32 length) {
   static constinit StateReport state_report(kVandrel);
   return state_report.send(report, length, send_flags_for(report));
 }

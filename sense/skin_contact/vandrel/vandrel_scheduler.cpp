@@ -43,7 +43,7 @@ void begin_episode(u64 time) {
   scheduler.episode_start = time;
   const EpisodeStartReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .time = optical_report_time(time)};
-  vandrel_episode_send(&report, sizeof report);
+  vandrel_send_episode_report(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeArbiterClientId);
 }
 
@@ -52,10 +52,10 @@ void vandrel_episode_end() {
   const EpisodeEndReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
   hw_arbiter_client_unvote(kEpisodeArbiterClientId);
-  if (vandrel_episode_send(&report, sizeof report)) comm_wake_host(kVandrel);
+  if (vandrel_send_episode_report(&report, sizeof report)) comm_wake_host(kVandrel);
 }
 
-void start_automatically(u64 time) {
+void start_automatic_measurement(u64 time) {
   auto& [on, delay] = vandrel_settings.auto_start;
   u64& reference = vandrel_settings.auto_start_reference;
   if (!on) return;
@@ -91,9 +91,10 @@ void step(u64 time, bool has_result) {
       break;
     case kWaiting:
       if (has_result)
-        scheduler.still_windows = wrist_motion.movement() == WristMotion::kStill && wrist_motion.is_level()
-                                      ? scheduler.still_windows + 1
-                                      : 0;
+        scheduler.still_windows =
+            wrist_motion.movement() == WristMotion::kStill && wrist_motion.is_horizontal()
+                ? scheduler.still_windows + 1
+                : 0;
       if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time))
         scheduler.next = kMeasuring;
       break;
@@ -113,8 +114,8 @@ void step(u64 time, bool has_result) {
 void process_next_frame(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasuring) {
-    const u8 enable = scheduler.next == kMeasuring ? kVandrelMeasurement : kVandrelPause,
-             disable = scheduler.now == kMeasuring ? kVandrelMeasurement : kVandrelPause;
+    const u8 enable = scheduler.next == kMeasuring ? kVandrelMeasurement : kVandrelPauseAlgorithm,
+             disable = scheduler.now == kMeasuring ? kVandrelMeasurement : kVandrelPauseAlgorithm;
     if (optical_alg_switch_request(kVandrelGroup, enable, disable) != 0) return;
   }
   scheduler.now = scheduler.next;
@@ -123,7 +124,7 @@ void process_next_frame(u64 time) {
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
-  start_automatically(time);
+  start_automatic_measurement(time);
   bool has_result = false;
   // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
   const bool is_measuring = has_algorithm(input.context.running, kVandrelMeasurement);
@@ -152,7 +153,8 @@ u32 vandrel_rest_configure(optical_alg_requirement* needs, u8) {
 }
 }  // namespace
 
-constinit optical_alg_desc vandrel_rest{.alg_id = kVandrelPause, .configure = vandrel_rest_configure};
+constinit optical_alg_desc vandrel_rest{.alg_id = kVandrelPauseAlgorithm,
+                                        .configure = vandrel_rest_configure};
 constinit optical_alg_desc vandrel_scheduler{.alg_id = kVandrelScheduler,
                                              .process_companion = vandrel_scheduler_process,
                                              .start = vandrel_scheduler_start,

@@ -49,7 +49,7 @@ struct SlowMeasurements : ::testing::Test {
 VandrelSettings vandrel_settings;
 bool vandrel_window_is_complete() { return is_complete; }
 void vandrel_report_motion(const WristMotion&) { ++motion_reports; }
-bool vandrel_episode_send(const void* report, u32) {
+bool vandrel_send_episode_report(const void* report, u32) {
   const u8* const bytes = static_cast<const u8*>(report);
   sent.push_back(bytes[0]);
   if (bytes[0] == 0x93) std::memcpy(&last_duration, bytes + 4, sizeof last_duration);
@@ -172,7 +172,7 @@ TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
 TEST(SlowMeasurementRows, SmoothedAndUnsmoothedLightHaveTheSameDelay) {
   VandrelCycle cycle;
   cycle.begin(true);
-  std::vector<VandrelRow> rows;
+  std::vector<VandrelMeasurementRow> rows;
   for (s32 row = 0; row < 20; ++row) {
     for (u32 sample = 0; sample < 4; ++sample)
       for (u16 code = 0; code < 52; ++code) cycle.add(code, {100, 1100 + 10 * row}, true);
@@ -180,12 +180,12 @@ TEST(SlowMeasurementRows, SmoothedAndUnsmoothedLightHaveTheSameDelay) {
     cycle.finish(&rows.emplace_back());
     EXPECT_FALSE(cycle.is_complete());
   }
-  EXPECT_EQ(+rows[0].ring[3], -1000 * 256);
-  EXPECT_EQ(+rows[3].ring[3], -1000 * 256);
-  EXPECT_EQ(+rows[4].ring[3], -1010 * 256);
+  EXPECT_EQ(+rows[0].infrared[3], -1000 * 256);
+  EXPECT_EQ(+rows[3].infrared[3], -1000 * 256);
+  EXPECT_EQ(+rows[4].infrared[3], -1010 * 256);
   EXPECT_EQ(+rows[19].plain[0], -1190 * 256);
   EXPECT_EQ(+rows[19].plain_dark[0], 100 * 256);
-  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // smoothing delays the value by about three rows
+  EXPECT_NEAR(rows[19].red[5] / 256., -1157, 3);  // smoothing delays the value by about three rows
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
@@ -194,7 +194,7 @@ TEST(SlowMeasurementRows, ContainThePlainLightOfTheirLastFrame) {
   cycle.begin(true);
   for (s32 frame = 1; frame <= 4; ++frame)
     for (u16 code = 0; code < 52; ++code) cycle.add(code, {10 * frame, frame}, true);
-  VandrelRow row;
+  VandrelMeasurementRow row;
   cycle.finish(&row);
   EXPECT_EQ(+row.plain_dark[3], 40 * 256);
   EXPECT_EQ(+row.plain[3], 36 * 256);
@@ -205,7 +205,7 @@ TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
   VandrelCycle cycle;
   cycle.begin(false);
   const auto row_with = [&](u32 missing) {
-    VandrelRow row;
+    VandrelMeasurementRow row;
     for (u32 i = 0; !cycle.is_complete(); ++i)
       for (u16 code = 0; code < 52; ++code) cycle.add(code, {0, 50}, code >= missing || i);
     cycle.finish(&row);
@@ -225,7 +225,7 @@ TEST(SlowMeasurementRows, ContainThePulseAsMeasuredIfItIsSlow) {
   for (u32 i = 0; i < 2; ++i)
     for (u16 code = 0; code < 52; ++code) cycle.add(code, {100, 1100}, true);
   ASSERT_TRUE(cycle.is_complete());
-  VandrelRow row;
+  VandrelMeasurementRow row;
   cycle.finish(&row);
   for (const s32 value : row.pulse) EXPECT_EQ(value, -1000 * 256);
 }

@@ -24,6 +24,6 @@ bool WristMotion::vandrel_motion_stats(const MotionSample& sample, const WristMo
   movement_ = kUnclear;
   if (motion_ >= limits.moving) movement_ = kMoving;
   if (motion_ <= limits.still) movement_ = kStill;
-  is_level_ = std::fabs(means_[0]) <= kMaxTilt && means_[2] <= 0;
+  is_horizontal_ = std::fabs(means_[0]) <= kMaxTilt && means_[2] <= 0;
   return true;
 }

@@ -15,7 +15,7 @@ class WristMotion {
   // Results of the latest evaluation.
   enum Movement : u8 { kStill, kUnclear, kMoving };
   Movement movement() const { return movement_; }
-  bool is_level() const { return is_level_; }
+  bool is_horizontal() const { return is_horizontal_; }
   float motion() const { return motion_; }
   float mean(u32 axis) const { return means_[axis]; }
 
@@ -24,5 +24,5 @@ class WristMotion {
   float sums_[3] = {}, squares_[3] = {}, means_[3] = {};
   float motion_ = 0;
   Movement movement_ = kUnclear;
-  bool is_level_ = false;
+  bool is_horizontal_ = false;
 };

@@ -42,23 +42,25 @@ bool store_answer(const ControllerRequest& request, T& record) {
 }
 
 u8 first_sensors[29];  // the first part of glass.sensors, which is all that the host requests
-TouchKindAnswer read_touch_kind() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
+TouchKindAnswer read_estimated_touch_kind() {
+  return touch_kind_answer(touch_state.contacts().screening.estimate);
+}
 
 constexpr HidRequest kRequestTable[] = {
     {0x2B, reads<position_override>(), writes<stage_position>()},
-    {0x95, reads<read_touch_kind>()},
+    {0x95, reads<read_estimated_touch_kind>()},
     {0xD0, reads(first_sensors)},
     {0xD9, reads(glass.calibration)},
     {0xDE, reads(touch_state.geometry)},
 };
-IoStatus stage_remap(std::span<const u8> data) {
+IoStatus stage_image_remap(std::span<const u8> data) {
   const NumberedSetting remap = numbered_setting(data);
   if (!remap.selects(NumberedSetting::kRemap)) return IoStatus::ok;
   return stage_setting<&PendingSettings::remap>(remap.value);
 }
 constexpr HidRequest kSharedRequestTable[] = {
     {0x42, {}, writes<stage_setting<&PendingSettings::image>>()},
-    {0x62, {}, writes<stage_remap>()},
+    {0x62, {}, writes<stage_image_remap>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
@@ -79,7 +81,7 @@ constexpr u8 kStateBlobId = 2, kStateBlobKind = 0x12;
 std::span<u8> state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
 }
-void send_state() {
+void send_contact_state() {
   constexpr u16 kPiece = 265;
   const LockGuard guard(touch_state_lock);  // the touch thread may be in the middle of a frame
   for (u16 offset = 0; offset < state_bytes().size(); offset += kPiece) {
@@ -132,15 +134,15 @@ bool remove_contacts(HidHeader& header, std::span<u8> data) {
   return true;
 }
 
-u32 control_capture(std::span<u8> message, u32 length) {
+u32 handle_capture_command(std::span<u8> message, u32 length) {
   enum Command : u8 {
-    kStop = 0,
-    kStart = 1,
-    kStreamWithState = 2,
-    kStream = 3,
-    kReport = 0x43,
-    kFrame = 0x45,
-    kWriteState = 0x54
+    kStopCapture = 0,
+    kStartCapture = 1,
+    kSendStateThenStream = 2,
+    kStreamOnly = 3,
+    kReplayReport = 0x43,
+    kReplayFrame = 0x45,
+    kRestoreState = 0x54
   };
   HidHeader header = hid_header(message);
   const auto data = message.subspan(sizeof header + 1, header.length - 1u);
@@ -148,25 +150,26 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (data.empty()) return finish(IoStatus::bad_argument);
   const u8 command = data[0];
   IoStatus status = IoStatus::ok;
-  if (command == kStop) {
+  if (command == kStopCapture) {
     const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
     // Requests the default mode, and thereby cancels a requested mode that the touch thread has not applied yet. The
     // thread cannot apply that mode at this moment, because it needs the lock that this function holds.
     staged.mode.set({});
   }
-  if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
-  if (command == kStreamWithState) send_state();
-  if (command == kWriteState && !restore_state(data, status)) return finish(status);
-  if (command > kStream && command != kReport && command != kFrame && command != kWriteState)
+  if (command >= kStartCapture && command <= kStreamOnly && capture_state) return finish(IoStatus::error);
+  if (command == kSendStateThenStream) send_contact_state();
+  if (command == kRestoreState && !restore_state(data, status)) return finish(status);
+  if (command > kStreamOnly && command != kReplayReport && command != kReplayFrame &&
+      command != kRestoreState)
     return finish(IoStatus::ok);
-  if (command == kFrame && !remove_contacts(header, data)) return finish(IoStatus::bad_argument);
+  if (command == kReplayFrame && !remove_contacts(header, data)) return finish(IoStatus::bad_argument);
   std::memcpy(message.data(), &header, sizeof header);
   tulvo_ctl_request(message, length);
   header = hid_header(message);
-  const bool is_replay = command == kReport || command == kFrame;
+  const bool is_replay = command == kReplayReport || command == kReplayFrame;
   if (header.status != IoStatus::ok) return finish(is_replay ? header.status : IoStatus::error);
-  if (command <= kStream) capture_state = std::min<u8>(command, 2);
+  if (command <= kStreamOnly) capture_state = std::min<u8>(command, 2);
   return finish(IoStatus::ok);
 }
 
@@ -178,7 +181,7 @@ u32 handle_other_request(std::span<u8> message, u32 length) {
     // An unknown rate has no effect, so the controller need not receive it.
     return finish_answer(message, header, IoStatus::ok);
   if (report[0] != kCapture) return handle_shared_request(kSharedRequests, message, length);
-  if (header.type == kHidSet) return control_capture(message, length);
+  if (header.type == kHidSet) return handle_capture_command(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};
   return answer_hid_request({kRow}, message, length);
 }

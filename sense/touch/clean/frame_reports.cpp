@@ -69,7 +69,7 @@ struct {
 
 // Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
 // replaces it. Only firmware with `denoise_frame` replaces images.
-ReportedImage image_to_report() {
+ReportedImage select_reported_image() {
   constexpr u8 kSnapshot = 0x40, kDefault = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kDefault &&
                            touch_settings.processing & kShowsFrames &&
@@ -155,7 +155,7 @@ u8 report_contacts(const CleanFrame& frame, u32 flags) {
 void handle_controller_report(std::span<const u8> packet, u32 flags) {
   const bool has_contacts = touch_settings.forwarding & kContacts;
   if (!(touch_settings.forwarding & kImages) || packet.size() < sizeof(FrameReportHeader)) return;
-  shown_image = image_to_report();
+  shown_image = select_reported_image();
   if (has_contacts || shown_image != kControllerImage) {
     FrameReportHeader header;
     std::memcpy(&header, packet.data(), sizeof header);

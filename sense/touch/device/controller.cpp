@@ -65,7 +65,7 @@ static void send_reset_request(void* = nullptr) {
     KSQ_timer_call_after(&again, kPause);
     return;
   }
-  if (!_comm_dock_ch_override) comm_iface_send(kComm, kNothing, sizeof kNothing, kSendPlain);
+  if (!_comm_dock_ch_override) comm_iface_send(kComm, kNothing, sizeof kNothing, kSendImmediately);
 }
 
 void tulvo_reset_request() {

@@ -89,8 +89,8 @@ bool start_touch() {
   if (first.size() < second.size()) std::swap(first, second);  // the host expects the longer list first
   for (const auto list : {first, second})
     comm_stats_add(kTouch, list.data(), static_cast<u32>(list.size_bytes()));
-  comm_blob_add(0x63, _tulvo_log);
-  comm_blob_add(0x64, _zembla_log);
+  comm_add_counter_block(0x63, _tulvo_log);
+  comm_add_counter_block(0x64, _zembla_log);
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}) ||
       comm_iface_register(kTouch, &kTouchDevice) != 0)
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);

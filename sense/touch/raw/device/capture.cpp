@@ -16,12 +16,12 @@ u8 capture_state;
 
 namespace {
 enum CaptureCommand : u8 {
-  kStop = 0,
-  kStart = 1,
-  kStreamWithState = 2,
-  kStream = 3,
+  kStopCapture = 0,
+  kStartCapture = 1,
+  kSendStateThenStream = 2,
+  kStreamOnly = 3,
   kWriteBlob = 0x54,
-  kInject = kRawFramePacketType
+  kInjectFrame = kRawFramePacketType
 };
 
 struct InjectedFrame {
@@ -95,17 +95,17 @@ IoStatus write_state(std::span<const u8> data) {
 
 IoStatus control(std::span<const u8> data) {
   switch (data[0]) {
-    case kStop: return stop();
-    case kStart:
-    case kStreamWithState:
-    case kStream:
+    case kStopCapture: return stop();
+    case kStartCapture:
+    case kSendStateThenStream:
+    case kStreamOnly:
       if (capture_state != kNoCapture) return IoStatus::error;
-      if (data[0] == kStart) return start();
-      if (data[0] == kStreamWithState) request_job(is_to_dump);
+      if (data[0] == kStartCapture) return start();
+      if (data[0] == kSendStateThenStream) request_job(is_to_dump);
       capture_state = kStreaming;
       return IoStatus::ok;
     case kWriteBlob: return write_state(data);
-    case kInject: return inject_frame(data);
+    case kInjectFrame: return inject_frame(data);
     default: return IoStatus::ok;
   }
 }
@@ -124,7 +124,7 @@ void reset_capture() {
   capture_state = kNoCapture;
 }
 
-u32 control_capture(std::span<u8> message, u32 length) {
+u32 handle_capture_command(std::span<u8> message, u32 length) {
   HidHeader header = hid_header(message);
   const auto data = message.subspan(sizeof header + 1, header.length - 1u);
   if (is_for_controller(data)) {

@@ -8,4 +8,4 @@ enum CaptureState : u8 { kNoCapture, kCapturing, kStreaming };
 extern u8 capture_state;
 
 void reset_capture();  // call when the controller has restarted
-u32 control_capture(std::span<u8> message, u32 length);
+u32 handle_capture_command(std::span<u8> message, u32 length);

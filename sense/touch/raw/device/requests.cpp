@@ -43,7 +43,9 @@ IoStatus set_test_images(std::span<const u8> data) {
   return is_written ? IoStatus::ok : IoStatus::error;
 }
 
-TouchKindAnswer read_touch_kind() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
+TouchKindAnswer read_estimated_touch_kind() {
+  return touch_kind_answer(touch_state.contacts().screening.estimate);
+}
 
 IoStatus request_new_baseline(const u8&) {
   touch_state.images.request_new_baseline();
@@ -124,7 +126,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x7F, reads(tulvo_cfg_status)},
     {0x90, reads(touch_settings.processing), writes<stage_setting<&PendingSettings::processing>>()},
-    {0x95, reads<read_touch_kind>()},
+    {0x95, reads<read_estimated_touch_kind>()},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
     {0xA0, {}, writes<request_new_baseline>()},
     {0xA1, reads(kSpeedReport)},
@@ -186,7 +188,7 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7;
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
-  if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
+  if (report[0] == kCapture && header.type == kHidSet) return handle_capture_command(message, length);
   if (!is_for_controller(header, report)) return answer_hid_request(kFirmwareRequests, message, length);
   return handle_shared_request(kSharedRequests, message, length);
 }

@@ -47,14 +47,14 @@ IoStatus set_unused_pattern(const u64& requests) {
 }
 u8 unused_counters[10];
 void clear_unused_counters() {}
-constexpr u8 kOneAnswer = 1;
+constexpr u8 kAlwaysOne = 1;
 
 constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
     {0x69, reads(unused_counters), runs_action_if_confirmed<clear_unused_counters>()},
     {0x6A, reads<arbiter_times>(), runs_action_if_confirmed<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
-    {0x7A, reads(kOneAnswer)},
+    {0x7A, reads(kAlwaysOne)},
     {0xF0, reads<identity>()},
 };
 }  // namespace

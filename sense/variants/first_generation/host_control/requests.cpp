@@ -15,7 +15,7 @@ LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 // In the first generation, starting an interface succeeds even if there is nothing to start; the second generation
 // refuses it.
 IoStatus trigger(const u8& interface) {
-  const IoStatus status = trigger_device(interface);
+  const IoStatus status = start_device(interface);
   return comm_iface_known(interface) ? IoStatus::ok : status;
 }
 
@@ -30,7 +30,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x95, {}, writes<transfer_from_host>()},
     {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kRequestLengthForWrongLength},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kWrongLengthAnswerHasRequestLength},
 };
 }  // namespace
 
@@ -38,4 +38,4 @@ constinit const u32 kManagementCountersIndex = 6;
 constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
 void on_sent_to_host() {}
-void accel_register_statistics() { comm_blob_add(0x68, accel_svc_stats); }
+void accel_register_statistics() { comm_add_counter_block(0x68, accel_svc_stats); }

@@ -22,7 +22,7 @@ u32 context_number;  // number of new frames since the last restart_context_fram
 // contains_remaining_skin_lights().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
-u32 primary_rates[kOpticalGroupCount];
+u32 primary_rates[kOpticalAlgorithmGroupCount];
 
 constexpr u32 kModeStartFlags[] = {kFrameStartsHeartRateMode, kFrameStartsFerraneMode,
                                    kFrameStartsVandrelMode};
@@ -64,7 +64,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
     motion[k] = {.present = 1, .rate = static_cast<u16>(motion_rate)};
     if (!motion_rate)
       motion[k].status = kMotionNotRequested;
-    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionLookup::available)
+    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionLookupResult::available)
       motion[k].status = kMotionMissing;
   }
   return count + 1;
@@ -74,7 +74,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
 // may replay the frame later, to any algorithm.
 void add_motion(OpticalFrame& frame) {
   u32 motion_rate = 0, rate = frame_rate(frame), ratio = 1;
-  for (u8 group = 0; group < kOpticalGroupCount; ++group)
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
   if (ratio == 1 && algorithms_need_motion()) motion_rate = rate;
   frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
@@ -123,7 +123,7 @@ void set_status(OpticalFrame& frame, u16 status) {
 }
 
 void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
-  const bool is_primary = algorithm.list == kPrimaryList;
+  const bool is_primary = algorithm.list == kPrimaryAlgorithmList;
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
                            has_algorithm(optical_settings.algorithm_reports, algorithm.alg_id);
@@ -138,7 +138,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
             motion_requests = is_primary ? requests : +frame.sample_codes.requests;
   // Auxiliary algorithms get every frame, whatever they have requested. So does the algorithm of the host's own
   // measurement, whose request contains no rate.
-  const bool gets_all = algorithm.list == kAuxiliaryList || algorithm.requests & kHostRequestFlag;
+  const bool gets_all = algorithm.list == kAuxiliaryAlgorithmList || algorithm.requests & kHostRequestFlag;
   const u32 own_rate = gets_all ? 0 : hw_arbiter_rate(group, requests, true);
   const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
   const u32 frames_since_due = frames_since_start % frames_between;
@@ -161,8 +161,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     algorithm.pending_flags = 0;
     return;
   }
-  // An algorithm in kCompanionList may have no rate of its own. It then uses the rate of the primary algorithm that it
-  // accompanies.
+  // An algorithm in kCompanionAlgorithmList may have no rate of its own. It then uses the rate of the primary algorithm
+  // that it accompanies.
   u32 rate = gets_all ? sequence_rate : primary_rates[group];
   if (own_rate) rate = own_rate;
   SampleRates measured_rates;
@@ -198,8 +198,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
 
 bool algorithms_need_motion() {
   bool needs_motion = false;
-  for (u8 group = 0; group < kOpticalGroupCount; ++group)
-    for_each_running_algorithm(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
+    for_each_running_algorithm(group, kPrimaryAlgorithmList, [&](const optical_alg_desc& algorithm) {
       needs_motion = needs_motion || algorithm.requests & kHostRequestFlag ||
                      hw_arbiter_rate2(group, algorithm.requests, true);
     });
@@ -207,7 +207,7 @@ bool algorithms_need_motion() {
 }
 
 void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
-  for_each_running_algorithm(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+  for_each_running_algorithm(group, kPrimaryAlgorithmList, [&](const optical_alg_desc& algorithm) {
     const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true),
               own_motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
     if (!own_rate || own_motion_rate / own_rate < 2) return;
@@ -220,8 +220,8 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 void restart_context_frame_numbers() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
-  for (u8 group = 0; group < kOpticalGroupCount; ++group)
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list))
         algorithm->frame_seq = algorithm->pending_flags = 0;
 }
@@ -245,7 +245,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   const u32 running = is_replayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_rates[group] = 0;
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for_each_running_algorithm(group, list, [&](optical_alg_desc& algorithm) {
         if (has_algorithm(running, algorithm.alg_id)) run(group, algorithm, *frame, sequence_rate);
       });

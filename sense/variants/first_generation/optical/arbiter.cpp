@@ -32,7 +32,7 @@ void defer(DeferredSetting& setting, u32 value) {
 
 template <typename Function>
 void for_each_algorithm(u8 group, Function function) {
-  for (u8 list = 0; list < kOpticalListCount; ++list)
+  for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
     for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
 
@@ -136,9 +136,9 @@ void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
     u32 mode_key;
     u8 group;
-  } kIdleModes[] = {{kIdleHeartRateKey, kHeartRateGroup},
-                    {kIdleFerraneKey, kFerraneGroup},
-                    {kIdleVandrelKey, kVandrelGroup}};
+  } kIdleModes[] = {{kHeartRateIdleKey, kHeartRateGroup},
+                    {kFerraneIdleKey, kFerraneGroup},
+                    {kVandrelIdleKey, kVandrelGroup}};
   for (const auto& [key, group] : kIdleModes)
     if (key == mode_key) {
       for_each_algorithm(group, [](optical_alg_desc& each) { each.requests = 0; });
@@ -188,14 +188,14 @@ void report_pattern() {
     u16 pattern;
     struct [[gnu::packed]] {
       u16 light, motion;
-    } rates[kOpticalGroupCount];
+    } rates[kOpticalAlgorithmGroupCount];
     u8 reserved[8] = {};
   } report{.number = number++,
            .tag = optical_settings.report_tag,
            .requests = requests,
            .pattern = static_cast<u16>(hw_arbiter_in_force.pattern)};
   static_assert(sizeof report == 34);
-  for (u32 group = 0; group < kOpticalGroupCount; ++group)
+  for (u32 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
     report.rates[group] = {static_cast<u16>(hw_arbiter_rate(group, requests, true)),
                            static_cast<u16>(hw_arbiter_rate2(group, requests, true))};
   optical_report_send(&report, sizeof report);

@@ -114,18 +114,18 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
 // contain.
 bool lacks_measurement(u8 group) {
   u64 requests = 0;
-  for_each_running_algorithm(group, kPrimaryList,
+  for_each_running_algorithm(group, kPrimaryAlgorithmList,
                              [&](const optical_alg_desc& algorithm) { requests |= algorithm.requests; });
   return requests & ~hw_arbiter_in_force.requests;
 }
 
 // Returns the groups' rates. They are cached, since they change only with the requests.
-std::span<const u16, kOpticalGroupCount> current_group_rates() {
+std::span<const u16, kOpticalAlgorithmGroupCount> current_group_rates() {
   static u64 requests;
-  static u16 rates[kOpticalGroupCount];
+  static u16 rates[kOpticalAlgorithmGroupCount];
   if (requests != hw_arbiter_in_force.requests) {
     requests = hw_arbiter_in_force.requests;
-    for (u32 group = 0; group < kOpticalGroupCount; ++group)
+    for (u32 group = 0; group < kOpticalAlgorithmGroupCount; ++group)
       rates[group] = static_cast<u16>(hw_arbiter_rate(group, requests, true));
   }
   return rates;
@@ -134,7 +134,7 @@ std::span<const u16, kOpticalGroupCount> current_group_rates() {
 FrameContext context() {
   FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   const auto rates = current_group_rates();
-  for (u8 group = 0; group < kOpticalGroupCount; ++group) {
+  for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group) {
     context.missing[group] = lacks_measurement(group);
     context.rates[group] = rates[group];
   }
@@ -164,7 +164,8 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const FrameSection& first = frame.sample_section;
   fill_section_header(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  fill_section_header(frame.sample_code_section, kSampleCodeSection, first, sizeof frame.sample_codes, count);
+  fill_section_header(frame.sample_code_section, kFirstGenerationSampleCodeSection, first,
+                      sizeof frame.sample_codes, count);
   frame.sample_codes.requests = hw_arbiter_in_force.requests;
   frame.sample_codes.count = static_cast<u8>(count);
   fill_section_header(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);

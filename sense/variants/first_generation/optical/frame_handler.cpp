@@ -83,7 +83,7 @@ void record_usage(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.sample_codes.count));
 }
 
-RunningModes running_modes;
+RunningOpticalModes running_modes;
 
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
 u32 pending_flags;
@@ -94,7 +94,8 @@ void request_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
   for (const u32 client : kPimboClients)
-    if (agc_active_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
+    if (agc_active_clients() >> client & 1)
+      pimbo.requests = agc_client_key(client, optical_shared_sample_rate());
 }
 
 // Programs the front end with the requests made since the last frame.
@@ -102,7 +103,7 @@ void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_apply_settings();
   request_gain_control();
-  if (may_switch) optical_begin_switches(&pending_flags);
+  if (may_switch) optical_begin_mode_switches(&pending_flags);
   hw_arbiter_apply();
   hw_arbiter_write_deferred_settings();
   hw_arbiter_update_leds();
@@ -136,7 +137,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       agc_step(std::span(frame.sample).first(frame.sample_codes.count),
                std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                frame.sample_section.time);
-      frame.context.gain_flags = agc_settling_measurements();
+      frame.context.gain_flags = agc_unsettled_measurement_mask();
     }
     record_usage(frame);
     if (running_modes.update(flags | endings)) restart_context_frame_numbers();
@@ -167,13 +168,13 @@ void optical_handle_request() {
   if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 
-void optical_frame_restart() { optical_report_ready({kOptical, kTelurix, kFerrane, kVandrel}); }
+void optical_frame_restart() { optical_send_ready_reports({kOptical, kTelurix, kFerrane, kVandrel}); }
 
 bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, orvane_pri.errors.statistics);
-  comm_stats_add(kOptical, optical_light_statistics);
-  for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey, kIdleVandrelKey}) hw_arbiter_reset(mode);
+  comm_stats_add(kOptical, optical_led_switch_statistics);
+  for (const u32 mode : {kHeartRateIdleKey, kFerraneIdleKey, kVandrelIdleKey}) hw_arbiter_reset(mode);
   optical_usage_clear();
   orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.

@@ -28,7 +28,8 @@ bool read_section(const FrameSection& head, Reader records) {
 
 IoStatus optical_replay(std::span<const u8> container) {
   constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
-                            1 << kSampleCodeSection | 1 << kTemperatureSection | 1 << kLightPowerSection;
+                            1 << kFirstGenerationSampleCodeSection | 1 << kTemperatureSection |
+                            1 << kLightPowerSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   std::construct_at(&replayed);
   if (read_container(container, read_section) != kAllKinds) return IoStatus::bad_argument;

@@ -47,14 +47,14 @@ constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {other_measure
                                                                    slow_measurement(kInfraredLight, 14, 3),
                                                                    slow_measurement(kInfraredLight, 14, 3)};
 
-constexpr AgcSettings kPulseSettingsAt8Hz = agc_pulse_settings(0),
-                      kPulseSettingsAt64Hz = agc_pulse_settings(3),
-                      kPulseSettingsAt256Hz = agc_pulse_settings(5),
+constexpr AgcSettings kPulseSettingsAt8Hz = agc_heartbeat_settings(0),
+                      kPulseSettingsAt64Hz = agc_heartbeat_settings(3),
+                      kPulseSettingsAt256Hz = agc_heartbeat_settings(5),
                       kBrightestSettingsAt8Hz = agc_brightest_settings(0),
                       kBrightestSettingsAt256Hz = agc_brightest_settings(5);
 // For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
 // these settings suit both rates.
-constexpr AgcSettings kPulseSettingsAtAnyRate = agc_pulse_settings(3, 5);
+constexpr AgcSettings kPulseSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
 
 constexpr u8 kWristSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19},
              kSkinSampleCodes[] = {89, 91},
@@ -72,8 +72,8 @@ constexpr AgcClientInfo kAgcClients[] = {
     {kAgcVandrelClient, 1, kPulseAndColourSampleCodes, kBrightestSettingsAt256Hz},
     {kAgcLightCheckClient, 1, kLightCheckSampleCodes, kBrightestSettingsAt8Hz},
     {kAgcContactClient, 1, kSkinSampleCodes, kBrightestSettingsAt8Hz},
-    {kAgcFastLightClient, 10, kGreenSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcSlowLightClient, 250, kGreenSampleCodes, kPulseSettingsAt64Hz},
+    {kAgcFastGainControlClient, 10, kGreenSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kGreenSampleCodes, kPulseSettingsAt64Hz},
     {kAgcFirstPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
     {kAgcSecondPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
     {kAgcThirdPimboClient, 240, kPulseAndColourSampleCodes, kPulseSettingsAtAnyRate}};
@@ -92,7 +92,7 @@ void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored) {
   else if (kind < 4)
     measurement = infrared_measurement(position);
   else
-    measurement = other_measurement(kind == 4 ? u8{3} : u8{kOtherLight});
+    measurement = other_measurement(kind == 4 ? u8{3} : u8{kUnclassifiedLight});
 }
 
 u64 agc_client_key(u32 client, u32 shared_rate) {
@@ -105,9 +105,9 @@ u64 agc_client_key(u32 client, u32 shared_rate) {
                {kAgcDrosselClient, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
                {kAgcVandrelClient, 0x80'0080'0000'0340, 0x80'0080'0000'0380},
                {kAgcContactClient, 0x20'0000'4001, 0x20'0000'4001},
-               {kAgcFastLightClient, 0x10'0000'0010, 0x10'0000'0010},
-               {kAgcSlowLightClient, 0x4'0000'0004, 0x4'0000'0004},
-               {kAgcVandrelRestClient, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
+               {kAgcFastGainControlClient, 0x10'0000'0010, 0x10'0000'0010},
+               {kAgcSlowGainControlClient, 0x4'0000'0004, 0x4'0000'0004},
+               {kAgcVandrelPauseClient, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
                {kAgcFirstPimboClient, 0x8000, 0x8000},
                {kAgcSecondPimboClient, 0x1'0000, 0x2'0000},
                {kAgcHostClient, 0x8'0000, 0x8'0000},

@@ -2,19 +2,20 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning, .alg_id = kIdleHeartRate};
-constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning, .alg_id = kIdleFerrane, .resource = 1};
-constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRunning, .alg_id = kIdleVandrel};
+constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning, .alg_id = kHeartRateIdleAlgorithm};
+constinit optical_alg_desc idle_ferrane{
+    .state = kAlgorithmRunning, .alg_id = kFerraneIdleAlgorithm, .resource = 1};
+constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRunning, .alg_id = kVandrelIdleAlgorithm};
 constinit optical_alg_desc fast_gain_control =
-    make_gain_control_algorithm<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
+    make_gain_control_algorithm<kAgcFastGainControlClient, 0x0000'0010'0000'0010>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
-    make_gain_control_algorithm<kAgcSlowLightClient, 0x0000'0004'0000'0004>(kSlowGainControl);
+    make_gain_control_algorithm<kAgcSlowGainControlClient, 0x0000'0004'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})
-    optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
-  optical_alg_register(kFerraneGroup, kPrimaryList, &idle_ferrane);
-  optical_alg_register(kVandrelGroup, kPrimaryList, &idle_vandrel);
+    optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, algorithm);
+  optical_alg_register(kFerraneGroup, kPrimaryAlgorithmList, &idle_ferrane);
+  optical_alg_register(kVandrelGroup, kPrimaryAlgorithmList, &idle_vandrel);
   return true;
 }
 }  // namespace

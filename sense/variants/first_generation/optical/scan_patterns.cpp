@@ -46,7 +46,8 @@ constexpr auto kMeasurementsWithUnmonitoredColour0 = "\0\1\2\3\4\5\11\7"sv,
                kMeasurementsWithUnmonitoredColour2 = "\0\1\2\3\4\5\13\7"sv,
                kMeasurementsWithUnmonitoredColour3 = "\0\1\2\3\4\6\14\10"sv;
 constexpr auto kMeasurementsWithUnmonitoredColours0And1 = "\0\5\11\7\6\12\10"sv,
-               kMeasurementsWithUnmonitoredColours2And3 = "\0\5\13\7\6\14\10"sv, kBlankMeasurements = "\0"sv;
+               kMeasurementsWithUnmonitoredColours2And3 = "\0\5\13\7\6\14\10"sv,
+               kFlickerMeasurements = "\0"sv;
 
 constexpr auto kSequenceOfFourPatterns = "01230123012301230123012301230123"sv,
                kFirstPatternEveryFourthFrame = "01110111011101110111011101110111"sv,
@@ -61,7 +62,7 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
       kMeasurementsWithUnmonitoredColour2, kMeasurementsWithUnmonitoredColour3}},
     {256,
      kSequenceOfFourPatterns,
-     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kBlankMeasurements,
+     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
       kMeasurementsWithUnmonitoredColours2And3}},
     {256, kFirstPatternEveryFourthFrame, {kPulseAndWristMeasurements, kPulseMeasurements}},
     {256,
@@ -102,11 +103,11 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
       kMeasurementsWithUnmonitoredColour1, kMeasurementsWithUnmonitoredColour2}},
     {256,
      "0123",
-     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kBlankMeasurements,
+     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
       kMeasurementsWithUnmonitoredColours2And3}},
     {256,
      "01234123412341235123412341234123",
-     {"\0\1\2\3\4\30\31\26"sv, kMeasurementsWithUnmonitoredColours0And1, kBlankMeasurements,
+     {"\0\1\2\3\4\30\31\26"sv, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
       kMeasurementsWithUnmonitoredColours2And3, kPulseMeasurements, "\0\1\2\3\4\30\31"sv}},
     {256, "00000000000000000000000000000000", {"\32\32\32\32\32\32\32\32\32"sv}},
     {256,

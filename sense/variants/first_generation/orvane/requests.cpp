@@ -251,7 +251,9 @@ IoStatus write_registers(std::span<const u8> data) {
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_pri.read_back, answer); }
+IoStatus read_register_values(Writer& answer) {
+  return answer_read_back_values(orvane_pri.read_back, answer);
+}
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBackBuffer::kMaxWords) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
@@ -351,7 +353,7 @@ constexpr HidRequest kRequestTable[] = {
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<read_pattern_enables>(), writes<set_pattern_enables>()},
     {0x65, {}, writes<write_registers>(), require_direct_mode},
-    {0x66, reads<read_values>(), writes<read_registers>(), require_direct_mode},
+    {0x66, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
     {0x67, reads<read_pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
     {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), require_direct_mode},
     {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),

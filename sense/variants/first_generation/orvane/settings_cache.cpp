@@ -9,7 +9,7 @@ u8 light_class(u32 type, bool is_monitored) {
   constexpr u32 kFirstGreen = 4;
   if (type < kFirstGreen) return is_monitored ? kRedLight : kInfraredLight;
   if (type < kOrvaneLedCount) return is_monitored ? u8{kGreenLight} : static_cast<u8>(type - 1);
-  return type == kNoOrvaneLed ? kDark : kOtherLight;
+  return type == kNoOrvaneLed ? kDark : kUnclassifiedLight;
 }
 }  // namespace
 

@@ -143,7 +143,7 @@ u8 measuring_state() {
 IoStatus enable_measuring(const u8& kind) {
   if (kind > 2) return IoStatus::bad_argument;
   const CommStatus status = orvane_aux_request(kind);
-  return status == CommStatus::not_now ? IoStatus::not_ready : result_to_io_status(status);
+  return status == CommStatus::not_ready ? IoStatus::not_ready : result_to_io_status(status);
 }
 
 IoStatus set_power(const u8& on) {
@@ -163,7 +163,9 @@ IoStatus write_registers(std::span<const u8> data) {
   return result_to_io_status(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_aux.read_back, answer); }
+IoStatus read_register_values(Writer& answer) {
+  return answer_read_back_values(orvane_aux.read_back, answer);
+}
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kRegistersPerPage) return IoStatus::bad_argument;
   return result_to_io_status(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
@@ -297,10 +299,10 @@ void clear_errors() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kFullLengthForRefusedGet},
+    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kRefusedGetAnswerHasFullLength},
     {0x02, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
-    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kFullLengthForRefusedGet},
+    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kRefusedGetAnswerHasFullLength},
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
@@ -312,7 +314,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x49, reads<read_pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(orvane_aux.errors.log), clears_if_confirmed<clear_errors>()},
     {0x50, {}, writes<write_registers>(), require_direct_mode},
-    {0x51, reads<read_values>(), writes<read_registers>(), require_direct_mode},
+    {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
      require_direct_and_idle},
@@ -327,7 +329,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x5B, reads<stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
      require_direct_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), require_idle},
-    {0x61, reads<read_values>(), writes<read_port>(), require_direct_mode},
+    {0x61, reads<read_register_values>(), writes<read_port>(), require_direct_mode},
     {0x62, reads<stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_and_idle},
     {0xA0, reads(property_status)},
 };

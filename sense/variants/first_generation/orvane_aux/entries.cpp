@@ -33,7 +33,7 @@ enum EntryFlag : u32 {
   kSingleMeasurement = 0x6000,
   kStepOn = 0x8000
 };
-enum EntryDetail : u32 { kDetailBit1 = 2, kDetailBit2 = 4, kDetailBit6 = 64, kTimeSyncLost = 128 };
+enum EntryDetailFlag : u32 { kDetailBit1 = 2, kDetailBit2 = 4, kDetailBit6 = 64, kTimeSyncLost = 128 };
 
 Info make_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};

@@ -40,11 +40,11 @@ bool AuxiliaryFrontEnd::start(u32 watchdog) {
 
 CommStatus AuxiliaryFrontEnd::request(AuxRunMode mode) {
   const State state = this->state();
-  if (state == kOff) return CommStatus::not_now;
+  if (state == kOff) return CommStatus::not_ready;
   if (mode == kAuxStopped) {
-    if (state == kStartingStream) return CommStatus::not_now;
+    if (state == kStartingStream) return CommStatus::not_ready;
   } else {
-    if (state == kStoppingStream || state == kStoppingSingleMeasurement) return CommStatus::not_now;
+    if (state == kStoppingStream || state == kStoppingSingleMeasurement) return CommStatus::not_ready;
     if (state != kIdle && (mode == kAuxSingleMeasurement) != (state == kSingleMeasurement))
       return CommStatus::failed;
   }

@@ -117,7 +117,7 @@ constinit optical_alg_desc quolla = [] {
   return algorithm;
 }();
 
-bool start() { return optical_alg_register(kHeartRateGroup, kPrimaryList, &quolla); }
+bool start() { return optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, &quolla); }
 }  // namespace
 
 REGISTER_START(quolla, start);

@@ -15,7 +15,7 @@ LightLimits light_limits;
 LightCheck light_check;
 
 namespace {
-constexpr u32 kBlankMeasurementIndex = 0, kSignalMeasurementIndex = 22;
+constexpr u32 kFlickerMeasurementIndex = 0, kSignalMeasurementIndex = 22;
 
 // The host's choice of photodiodes applies from the next detection on: during a detection, a change would look as if
 // the watch had been taken off.
@@ -62,7 +62,7 @@ constexpr FailureMessages kFirstFailureMessages{"[FR_DRUV_PARSE_BLANK]: invalid 
 struct PhotodiodeMeasurement {
   ContactFrame::Content content = ContactFrame::kNothing;
   ContactFrame::Origin origin{};
-  ContactLight light;
+  ContactLightLevels light;
   ContactChecks::LightSettings drive{};
   bool is_modulated = false, is_clipped = false;
 };
@@ -73,10 +73,10 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
                                          const FailureMessages& failures) {
   PhotodiodeMeasurement result;
   if (const OpticalSample* const blank =
-          optical_slot_find(input, sample_code(kBlankMeasurementIndex, photodiode))) {
+          optical_slot_find(input, sample_code(kFlickerMeasurementIndex, photodiode))) {
     const auto [lit, dark] = light_of(*blank, photodiode, failures.blank);
-    result.light.blank_lit = lit;
-    result.light.blank_dark = dark;
+    result.light.flicker_lit = lit;
+    result.light.flicker_dark = dark;
   }
   const OpticalSample* const sample =
       optical_slot_find(input, sample_code(kSignalMeasurementIndex, photodiode));
@@ -111,7 +111,7 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .requests = 0x20'0000'4001,
     .snapshot = 0x92,
     .snapshot_size = 1291,
-    .has_blanks = true,
+    .has_flicker_measurement = true,
     .summary_interval = 900'000'000,
     .no_motion = {0x7FFF'0000, {0x7FFF, 0x7FFF'0000, 0x7FFF}}};
 
@@ -153,7 +153,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
 }
 
 void contact_request_light_check() { light_check.is_tuning_requested = true; }
-void contact_disable_light_check(bool on) { light_check.tunes_on_request_only = on; }
+void contact_tune_only_on_request(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSetCount; ++i)

@@ -190,7 +190,9 @@ IoStatus write_registers(std::span<const u8> data) {
   batch.ends_with_window = false;
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return answer_read_back_values(bexite_pri.read_back, answer); }
+IoStatus read_register_values(Writer& answer) {
+  return answer_read_back_values(bexite_pri.read_back, answer);
+}
 IoStatus read_registers(const RegisterRange& range) {
   return result_to_io_status(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return bexite_pri_reg_read(to.data(), range.first, range.count);
@@ -305,7 +307,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x3D, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
     {0x3E, reads<read_saturation>(), writes<set_saturation>()},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
-    {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
+    {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
     {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
     {0x44, reads<second_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},

@@ -39,7 +39,7 @@ u8 heart_rate_diagnostics[kHeartRateDiagnosticCount], tachogram_diagnostics[3], 
 HeartRateStatistics heart_rate_statistics;
 FerraneSettings ferrane_settings;
 constinit const HidRequests kSharedHeartRateRequests{};
-u16 optical_shared_rate() { return 64; }
+u16 optical_shared_sample_rate() { return 64; }
 void accel_svc_client_enable(u8, u32) {}
 void agc_client_enable(u32, u32) {}
 u32 telurix_bulk_send(BulkRecordType type, u64, const void* data, u32 length) {

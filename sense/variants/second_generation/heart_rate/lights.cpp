@@ -59,8 +59,8 @@ bool optical_mode_fault_free(u64 status, u32 client) {
   switch (client) {
     case kAgcContinuousClient: return is_settled(1 << 2);
     case kAgcBandPassClient:
-    case kAgcFastLightClient:
-    case kAgcSlowLightClient: return is_settled(kBandPassLights.measurements);
+    case kAgcFastGainControlClient:
+    case kAgcSlowGainControlClient: return is_settled(kBandPassLights.measurements);
     case kAgcTachogramClient: return is_settled(kTachogramLights.measurements);
     case kAgcDrosselClient: return is_settled(spot_lights->measurements);
     case kAgcQuickCheckClient: return is_settled(1 << 11);

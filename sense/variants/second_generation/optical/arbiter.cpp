@@ -26,7 +26,7 @@ struct ProgrammedResource {
 template <typename Function>
 void for_each_algorithm(Function function) {
   for (const u8 group : kMeasuringGroups)
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
 
@@ -94,7 +94,7 @@ u32 hw_arbiter_apply(u32 resource) {
   if (wanted.key == now.request.key) return kAppliedStatus;
   if (!front_end_may_be_programmed()) return kFrontEndBusyStatus;
   for (const u8 group : kMeasuringGroups)
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       hw_arbiter_collect_max(group, &wanted, resource, list);
 
   const u32 pattern = pattern_for_key(resource, wanted.key);
@@ -164,7 +164,7 @@ void hw_arbiter_discard_configuration() {
 void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }
 
 void hw_arbiter_reset(u32 mode_key) {
-  constexpr u32 kIdleModes[kBexiteResourceCount] = {kIdleHeartRateKey, kIdleFerraneKey};
+  constexpr u32 kIdleModes[kBexiteResourceCount] = {kHeartRateIdleKey, kFerraneIdleKey};
   const auto found = std::ranges::find(kIdleModes, mode_key);
   if (found == std::end(kIdleModes)) return;
   const u32 resource = static_cast<u32>(found - kIdleModes);

@@ -33,8 +33,8 @@ u32 requested_frequency(u8 group, const optical_alg_desc& algorithm, u64 key) {
 }
 
 bool may_run_without_frames(const optical_alg_desc& algorithm) {
-  return algorithm.list == kAuxiliaryList || algorithm.alg_id == kIdleHeartRate ||
-         algorithm.alg_id == kIdleFerrane;
+  return algorithm.list == kAuxiliaryAlgorithmList || algorithm.alg_id == kHeartRateIdleAlgorithm ||
+         algorithm.alg_id == kFerraneIdleAlgorithm;
 }
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
@@ -88,7 +88,7 @@ void report(const optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
 // Runs the algorithm with its own rate. The frame also gets the flags of the frames that the algorithm skipped, except
 // `kFrameUnstable`, which only describes the frame itself.
 void run_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
-  const bool is_primary = algorithm.list == kPrimaryList;
+  const bool is_primary = algorithm.list == kPrimaryAlgorithmList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
                            has_algorithm(optical_settings.algorithm_reports, algorithm.alg_id);
@@ -146,7 +146,7 @@ void restart_context_frame_numbers() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})
-    for (u8 list = 0; list < kOpticalListCount; ++list)
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list)) reset_frame_counts(*algorithm);
 }
 
@@ -164,6 +164,7 @@ void optical_dal_process(SecondGenerationFrame* frame) {
   const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),
                             optical_dal_slot_rate(kSkinResource, *frame)};
   for (const u8 group : {kFerraneGroup, kHeartRateGroup})
-    for (u8 list = 0; list < kOpticalListCount; ++list) optical_dal_run_list(group, list, rates, *frame);
+    for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
+      optical_dal_run_list(group, list, rates, *frame);
   frame->sample_section.number = frame->motion_section.number = own_number;
 }

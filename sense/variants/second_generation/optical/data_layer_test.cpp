@@ -19,7 +19,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
         number = input.head.number;
         return 0u;
       }};
-  optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithm);
+  optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, &algorithm);
   SecondGenerationFrame frame{};
   frame.context.running = 1 << kAlgorithm;
   frame.sample_codes = {.requests = 1 << 3, .count = 1, .codes = {}};
@@ -56,8 +56,8 @@ TEST(OpticalDataLayer, AlgorithmsWithDifferentRatesLearnOfARestartOnce) {
        .alg_id = kSkinContact,
        .resource = 1,
        .process = [](const AlgorithmInput& input) { return skin.add(input), 0u; }}};
-  optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithms[0]);
-  optical_alg_register(kFerraneGroup, kPrimaryList, &algorithms[1]);
+  optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, &algorithms[0]);
+  optical_alg_register(kFerraneGroup, kPrimaryAlgorithmList, &algorithms[1]);
   SecondGenerationFrame frame{};
   frame.context.running = 1 << kHeartRate | 1 << kSkinContact;
   frame.sample_codes = {.requests = kRequests, .count = 2, .codes = {}};

@@ -129,7 +129,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
   frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMaxMotionSamples);
   frame.context_section = head(kContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
-  frame.sample_code_section = head(kSecondSampleCodeSection, sizeof frame.sample_codes, 1);
+  frame.sample_code_section = head(kSecondGenerationSampleCodeSection, sizeof frame.sample_codes, 1);
   frame.sample_codes.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;
   frame.sample_codes.count = count;
   ++number;

@@ -37,7 +37,7 @@
 
 namespace {
 FrameQueue<SecondGenerationFrame, 50> frames;
-RunningModes running_modes;
+RunningOpticalModes running_modes;
 
 // The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
 void fill_motion(SecondGenerationFrame& frame, const MotionSample& at_frame) {
@@ -82,7 +82,7 @@ void control_gain(SecondGenerationFrame& frame) {
   agc_step(std::span(frame.sample).first(count), std::span(codes).first(count), frame.sample_section.time);
   monitor_gains(frame.sample_codes.requests);
   record_gain_steps(std::span(codes).first(count), frame.sample_section.time);
-  frame.context.gain_flags = agc_settling_measurements();
+  frame.context.gain_flags = agc_unsettled_measurement_mask();
 }
 
 void record_usage(const SecondGenerationFrame& frame) {
@@ -107,8 +107,9 @@ void on_configuration_confirmed(u32* flags) {
 // measurements on behalf of Pimbo.
 void request_gain_control() {
   constexpr u32 kPimboClient = 25;
-  pimbo.requests =
-      agc_active_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
+  pimbo.requests = agc_active_clients() >> kPimboClient & 1
+                       ? agc_client_key(kPimboClient, optical_shared_sample_rate())
+                       : 0;
 }
 
 u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that have changed since the last one
@@ -116,7 +117,7 @@ u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that hav
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_apply_settings();
-  if (may_switch) optical_begin_switches(&pending_flags);
+  if (may_switch) optical_begin_mode_switches(&pending_flags);
   request_gain_control();
   hw_arbiter_apply_all();
 }
@@ -124,7 +125,7 @@ void program_front_end(bool may_switch) {
 u32 flags_of(const bexite_frame_record& record) {
   return (record.flags & bexite_frame_record::kRestarted ? kFrameRestarted : 0) |
          (record.flags & bexite_frame_record::kFirstResourceConfigured ? kFrameConfigurationApplied : 0) |
-         (record.flags & bexite_frame_record::kSecondResourceConfigured ? kFrameSkinConfigurationApplied
+         (record.flags & bexite_frame_record::kSecondResourceConfigured ? kFrameSecondUnitConfigurationApplied
                                                                         : 0) |
          (front_end_may_be_programmed() ? 0 : kFrameUnstable);
 }
@@ -184,7 +185,7 @@ void optical_handle_request() {
 }
 
 u32 optical_restart_notify() {
-  optical_report_ready({kOptical, kTelurix, kFerrane});
+  optical_send_ready_reports({kOptical, kTelurix, kFerrane});
   return 0;
 }
 
@@ -194,7 +195,7 @@ void optical_mask_report(u8 is_too_much) {
     u64 time;
     u32 running, enabled;
     u8 is_too_much;
-  } report{.time = sensing_now(),
+  } report{.time = current_sensing_time(),
            .running = optical_alg_running_mask_all(),
            .enabled = optical_alg_enabled_mask_all(),
            .is_too_much = is_too_much};
@@ -206,9 +207,9 @@ void optical_mask_report(u8 is_too_much) {
 bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, bexite_pri_statistics);
-  comm_stats_add(kOptical, optical_light_statistics);
+  comm_stats_add(kOptical, optical_led_switch_statistics);
   bexite_pri_event_hook = optical_mask_report;
-  for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey}) hw_arbiter_reset(mode);
+  for (const u32 mode : {kHeartRateIdleKey, kFerraneIdleKey}) hw_arbiter_reset(mode);
   optical_usage_clear();
   return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_handle_request});
 }

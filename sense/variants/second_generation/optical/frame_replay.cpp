@@ -11,8 +11,8 @@ volatile bool waits;
 }  // namespace
 
 IoStatus optical_replay(std::span<const u8> container) {
-  constexpr u32 kAllKinds =
-      1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection | 1 << kSecondSampleCodeSection;
+  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
+                            1 << kSecondGenerationSampleCodeSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   replayed = {};
   const auto read = [](const FrameSection& head, Reader records) {

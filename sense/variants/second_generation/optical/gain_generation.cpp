@@ -12,11 +12,11 @@ constexpr AgcMeasurementInfo kGainMeasurements[] = {
     kGreenMeasurement,   kGreenMeasurement, kGreenMeasurement, kGreenMeasurement, kInfraredMeasurement,
     kInfraredMeasurement};
 
-constexpr AgcSettings kPulseSettingsAt8Hz = agc_pulse_settings(0),
-                      kPulseSettingsAt64Hz = agc_pulse_settings(3),
-                      kPulseSettingsAt256Hz = agc_pulse_settings(5);
+constexpr AgcSettings kPulseSettingsAt8Hz = agc_heartbeat_settings(0),
+                      kPulseSettingsAt64Hz = agc_heartbeat_settings(3),
+                      kPulseSettingsAt256Hz = agc_heartbeat_settings(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
-constexpr AgcSettings kPulseSettingsAtAnyRate = agc_pulse_settings(3, 5);
+constexpr AgcSettings kPulseSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
 // Skin contact is detected with light at 17 to 57 percent of the range. Gain control therefore reduces the gain when
 // the light exceeds 54 percent. The largest step, from gain 3 to gain 1, reduces this to 18 percent, which is still
 // enough.
@@ -43,8 +43,8 @@ constexpr AgcClientInfo kAgcClients[] = {
     {kAgcDrosselClient, 1, kSpotSampleCodes, kPulseSettingsAt256Hz},
     {kAgcQuickCheckClient, 1, kQuickCheckSampleCodes, kSkinContactSettings},
     {kAgcContactClient, 1, kSkinContactSampleCodes, kSkinContactSettings},
-    {kAgcFastLightClient, 10, kBandPassSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcSlowLightClient, 250, kBandPassSampleCodes, kPulseSettingsAt64Hz},
+    {kAgcFastGainControlClient, 10, kBandPassSampleCodes, kPulseSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kBandPassSampleCodes, kPulseSettingsAt64Hz},
     {kAgcSecondPimboClient, 240, kPimboGainSampleCodes, kPulseSettingsAtAnyRate}};
 }  // namespace
 
@@ -54,7 +54,7 @@ constinit const AgcHardwareTraits kAgcHardwareTraits{
     .brightness = hal_led_power,
     .follower = kAgcSecondPimboClient,
     .followed = 1 << kAgcContinuousClient | 1 << kAgcBandPassClient | 1 << kAgcTachogramClient |
-                1 << kAgcDrosselClient | 1 << kAgcFastLightClient | 1 << kAgcSlowLightClient};
+                1 << kAgcDrosselClient | 1 << kAgcFastGainControlClient | 1 << kAgcSlowGainControlClient};
 
 // Returns the request key for the additional measurements that gain control needs for this client; 0: it needs none.
 u64 agc_client_key(u32 client, u32 shared_rate) {

@@ -116,7 +116,7 @@ void monitor_gains(u64 key) {
     const u32 active = agc_active_clients() & clients[i];
     if (!active) continue;
     const u32 client = static_cast<u32>(std::countr_zero(active));
-    if (!optical_mode_fault_free(agc_settling_measurements(), client)) {
+    if (!optical_mode_fault_free(agc_unsettled_measurement_mask(), client)) {
       watch.clear();
       continue;
     }

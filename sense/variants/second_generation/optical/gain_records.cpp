@@ -34,7 +34,7 @@ static_assert(sizeof(GainMonitorRecord) == 235);
 }  // namespace
 
 void record_gain_steps(std::span<const u16> codes, u64 time) {
-  if (!heart_rate_diagnostics[kGainSteps] || !agc_settling_measurements()) return;
+  if (!heart_rate_diagnostics[kGainSteps] || !agc_unsettled_measurement_mask()) return;
   u32 last = kAgcMeasurementCount;
   for (const u16 code : codes) {
     const u32 measurement = code / 4u;
@@ -69,5 +69,5 @@ void record_gain_monitor(const GainMonitor& monitor, const GainComparison& compa
                                   channel.found.current,
                                   {channel.gains[0], channel.gains[1]},
                                   {channel.found.gains[0], channel.found.gains[1]}};
-  telurix_bulk_send(kGainMonitorRecord, sensing_now(), record);
+  telurix_bulk_send(kGainMonitorRecord, current_sensing_time(), record);
 }

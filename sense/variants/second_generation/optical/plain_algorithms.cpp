@@ -3,21 +3,21 @@
 
 namespace {
 constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning,
-                                           .alg_id = kIdleHeartRate,
-                                           .configure = configure_requests_only<0x01'0000'0000>};
+                                           .alg_id = kHeartRateIdleAlgorithm,
+                                           .configure = configure_fixed_requests<0x01'0000'0000>};
 constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning,
-                                        .alg_id = kIdleFerrane,
+                                        .alg_id = kFerraneIdleAlgorithm,
                                         .resource = 1,
-                                        .configure = configure_requests_only<0x40'0000'0000>};
+                                        .configure = configure_fixed_requests<0x40'0000'0000>};
 constinit optical_alg_desc fast_gain_control =
-    make_gain_control_algorithm<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
+    make_gain_control_algorithm<kAgcFastGainControlClient, 0x10'0000'0008>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
-    make_gain_control_algorithm<kAgcSlowLightClient, 0x10'0000'0004>(kSlowGainControl);
+    make_gain_control_algorithm<kAgcSlowGainControlClient, 0x10'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})
-    optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
-  optical_alg_register(kFerraneGroup, kPrimaryList, &idle_ferrane);
+    optical_alg_register(kHeartRateGroup, kPrimaryAlgorithmList, algorithm);
+  optical_alg_register(kFerraneGroup, kPrimaryAlgorithmList, &idle_ferrane);
   return true;
 }
 }  // namespace

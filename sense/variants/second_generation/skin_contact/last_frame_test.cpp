@@ -15,6 +15,6 @@ TEST(ContactEnd, IsNotReportedIfTheHostEndsDetection) {
     EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
     if (is_ended_by_host) detector.disarm();
     detector.step(frame);
-    EXPECT_EQ(detector.result(), is_ended_by_host ? ContactDetector::kUndecided : ContactDetector::kOff);
+    EXPECT_EQ(detector.result(), is_ended_by_host ? ContactDetector::kUndecided : ContactDetector::kOffSkin);
   }
 }

@@ -34,8 +34,8 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
 bool is_modulated(const OpticalSample& sample) { return sample.type != kLit && sample.type != kDark; }
 
 // Adds up the sample's values with the LED (lit) and without it (dark). Either of its two values can be lit or dark.
-ContactLight light_of(const OpticalSample& sample) {
-  ContactLight light;
+ContactLightLevels light_of(const OpticalSample& sample) {
+  ContactLightLevels light;
   if (sample.type == kModulated) light.lit = sample.value * 4;
   if (is_modulated(sample)) return light;
   const auto add = [&](u8 type, s32 value) {
@@ -66,7 +66,7 @@ QuickCheckLight last_light;
 QuickCheckLight read_quick_check_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstHalfSamplesFilter, true);
   if (!sample) return {};
-  const ContactLight light = light_of(*sample);
+  const ContactLightLevels light = light_of(*sample);
   const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
   return {.source = is_usable ? QuickCheckLight::kUsable : QuickCheckLight::kUnusable,
           .is_flagged = sample->flags != 0,
@@ -98,7 +98,7 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .requests = 0x4000'0000'0010,
     .snapshot = 0x90,
     .snapshot_size = 681,
-    .has_blanks = false,
+    .has_flicker_measurement = false,
     .summary_interval = 37'500'000,
     .no_motion = {0x7FFF'0000, {0x7FFF'0000, 0x7FFF'0000, 0x7FFF'0000}},
     .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
@@ -145,7 +145,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
 }
 
 void contact_request_light_check() { quick_check.is_tuning_requested = true; }
-void contact_disable_light_check(bool on) { quick_check.tunes_on_request_only = on; }
+void contact_tune_only_on_request(bool on) { quick_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
   constexpr float kNone = 1e8f;

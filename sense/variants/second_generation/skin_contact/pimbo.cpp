@@ -5,5 +5,5 @@
 constinit const u32 kPimboVarianceCorrection = 0;
 
 bool pimbo_must_pause(u32 running) {
-  return has_algorithm(running, kFastGainControl) || has_algorithm(running, kIdleHeartRate);
+  return has_algorithm(running, kFastGainControl) || has_algorithm(running, kHeartRateIdleAlgorithm);
 }
