@@ -184,7 +184,11 @@ void Tachogram::add_light_sample(const TachogramInput& input) {
 }
 
 void Tachogram::filter(const TachogramInput& input) {
-  for (u32 i = 0; i < gap_; ++i) light_.step(last_difference_);
+  // After a change of the LEDs' current, the light cannot be compared with its previous level.
+  const bool is_comparable = std::memcmp(&drive_, &input.drive, sizeof drive_) == 0;
+  drive_ = input.drive;
+  if (!is_comparable) light_.reset();
+  for (u32 i = 0; is_comparable && i < gap_; ++i) light_.step(last_difference_);
   filtered_ = light_.step(difference_);
   const float noise = mean(darkness_.step(input.dark));
   noise_power_ = kNoiseDecay * noise_power_ + (1 - kNoiseDecay) * (noise * noise);

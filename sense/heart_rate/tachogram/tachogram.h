@@ -112,6 +112,7 @@ class Tachogram {
   u32 last_number_ = 0, number_before_ = 0;
   u32 gap_ = 0;  // number of samples that the filters have missed
   TachogramValues difference_{}, last_difference_{}, filtered_{};
+  TachogramValues drive_{};  // TachogramInput::drive of the latest filtered sample
   float level_ = 0, noise_power_ = 0;
   TachogramResult result_;
   Filters light_, darkness_;

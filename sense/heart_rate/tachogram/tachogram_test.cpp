@@ -41,11 +41,11 @@ struct TachogramTest : ::testing::Test {
     for (u32 i = 0; i < static_cast<u32>(seconds * 256); ++i) {
       input.time += 93'750;
       ++input.number;
-      const float light = 1000 * pulse.reflected_share_after(1 / 256.);
+      const float light = led * 1000 * pulse.reflected_share_after(1 / 256.);
       for (u32 c = 0; c < 4; ++c) {
         input.dark[c] = 50;
         input.lit[c] = 50 + (1 + 0.1f * static_cast<float>(c)) * light;
-        input.drive[c] = 2000;
+        input.drive[c] = led * 2000;
       }
       tachogram->tachogram_beat_detect(input);
     }
@@ -55,6 +55,7 @@ struct TachogramTest : ::testing::Test {
   }
 
   SimulatedPulse pulse;
+  float led = 1;  // current of the LEDs
   TachogramSettings settings;
   AxisMedians medians;
   std::optional<Tachogram> tachogram;
@@ -151,6 +152,23 @@ TEST_F(TachogramTest, TimesOfBeatsIncludeAllGaps) {
       EXPECT_NEAR(std::remainder(beats.back().time - fraction, 1.f), 0, 0.03) << cause << ' ' << seconds;
       EXPECT_NEAR(beats.back().time, results.back().elapsed, 2) << cause << ' ' << seconds;
     }
+}
+
+// Gain control takes some tenths of a second to change the LEDs' current. The samples of this time are not used.
+TEST_F(TachogramTest, FindsAllBeatsAfterAChangeOfTheLeds) {
+  constexpr float kAdjustment = 0.4f;
+  for (const float factor : {0.5f, 3.f}) {
+    measure(10);
+    beats.clear();
+    led *= factor;
+    pulse.reflected_share_after(kAdjustment);
+    input.time += static_cast<u64>(kAdjustment * 24'000'000);
+    input.number += static_cast<u32>(kAdjustment * 256);
+    measure(10);
+    ASSERT_GE(beats.size(), 9u) << factor;
+    for (std::size_t i = 3; i < beats.size(); ++i)
+      EXPECT_NEAR(beats[i].time - beats[i - 1].time, 1, 0.05) << factor << ' ' << i;
+  }
 }
 
 TEST_F(TachogramTest, OmitsBadAndSaturatedSamples) {
