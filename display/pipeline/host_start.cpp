@@ -22,6 +22,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
   external_.on_host_started();
   static_cast<void>(reset_default_swaps());
   start_reports();
+  if (!has_timings()) set_device_power(false);  // the display is off or not connected
   call_host(driver_calls::started);
   return true;
 }

@@ -67,6 +67,7 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   driver.connect();
   for (const bool is_first : {true, false}) {
     SCOPED_TRACE(is_first);
+    EXPECT_FALSE(chip.power_manager.is_on(chip::kDisplayPipePowerRegister));
     plug(true);
     EXPECT_EQ(set_mode(7), HostStatus(GXV_REFUSED));
     EXPECT_EQ(set_mode(kTiming), HostStatus());
