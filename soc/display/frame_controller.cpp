@@ -71,10 +71,10 @@ void FrameController::power_off() {
   update_interrupt_lines();
 }
 
-// Returns the time on the processor's own clock, which is half a second behind the clock of the display's coprocessor.
-u64 FrameController::now() const {
+// Converts a time to the processor's own clock, which is half a second behind the clock of the display's coprocessor.
+u64 FrameController::own_clock(Time time) const {
   constexpr u64 kBehind = 12'345'678;
-  const u64 ticks = chip_.core.now() * 24 / kMicrosecond;
+  const u64 ticks = time * 24 / kMicrosecond;
   return ticks > kBehind ? ticks - kBehind : 0;
 }
 
@@ -172,11 +172,11 @@ void FrameController::run_command(u64 address, u32 words) {
   }
 }
 
-void FrameController::on_frame_shown(u32 frame) {
+void FrameController::on_frame_shown(u32 frame, Time start) {
   if (!is_normal_) return;
   const u32 entry = std::exchange(next_entry_, (next_entry_ + 1) % 32);
-  registers_.set(kShownTimeHigh + 4 * entry, now() >> 32);
-  registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kShownTimeHigh + 4 * entry, own_clock(start) >> 32);
+  registers_.set(kShownTimeLow + 4 * entry, own_clock(start) & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
   send_command(kFrameShownMessage | entry << 8);
   if (counts_ >> frame & 1) {

@@ -26,7 +26,7 @@ class FrameController {
   void power_off();  // clear the pipe's registers first, because this call sets some of them
 
   bool is_in_normal_mode() const { return is_normal_; }
-  void on_frame_shown(u32 frame);
+  void on_frame_shown(u32 frame, Time start);  // `start`: when the panel began to show the frame
   void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in
   // words.
@@ -50,7 +50,8 @@ class FrameController {
   void send_command(u32 command);
   void update_interrupt_lines();
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
-  u64 now() const;
+  u64 own_clock(Time time) const;
+  u64 now() const { return own_clock(chip_.core.now()); }
 
   Chip& chip_;
   Storage& registers_;

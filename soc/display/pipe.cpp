@@ -100,14 +100,15 @@ void DisplayPipe::start_frame() {
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
   const u32 index = word(kHardwareFrameRegister) >> 8 & 0xF;
-  chip_.core.schedule_after(kFramePeriod * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
+  const Time start = chip_.core.now();
+  chip_.core.schedule_after(kFramePeriod * 9 / 10, [=, this, frame = frame(), losses = power_losses_] {
     if (losses != power_losses_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDoneInterrupt | (statistics_.count(picture) ? kStatisticsInterrupt : 0) |
           (compensation.end_frame() ? kDimmedInterrupt : 0));
-    controller.on_frame_shown(index);
+    controller.on_frame_shown(index, start);
   });
 }
 

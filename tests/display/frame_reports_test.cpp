@@ -81,6 +81,25 @@ struct FrameReports : testing::Test {
   std::vector<u32> batches;
 };
 
+TEST_F(FrameReports, ContainTheTimeAtWhichTheFrameStarted) {
+  constexpr u32 kNormalMode = 78;
+  constexpr std::size_t kShownTime = 23 + 0x10;
+  boot();
+  machine.session.run_for(soc::kSecond);  // the clock of the display's controller starts later than the chip
+  driver.link.call(host_calls::enable_counters, std::array<u32, 11>{1});
+  u64 end = 0;
+  machine.pipe.on_picture = [&](const soc::Picture&) { end = machine.chip.ticks(); };
+  u32 shown = 0;
+  driver.link.answer(kSwapDone, [&](const auto& record) { shown = word(record, kShownTime); });
+  for (const bool is_normal : {false, true}) {
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostStatus());
+    shown = 0;
+    show(is_normal, 0);
+    ASSERT_TRUE(machine.session.run_until([&] { return shown != 0; }));
+    EXPECT_NEAR(static_cast<u32>(end) - shown, 15 * 24'000, 100) << is_normal;  // the frame takes 15 ms
+  }
+}
+
 TEST_F(FrameReports, AreSentWhenTheHostWakesUp) {
   boot();
   stay_on(true);
