@@ -10,6 +10,9 @@
 // While the display controls its brightness itself, it ignores small changes of the perceived brightness. After bright
 // sunlight, it therefore stays at its highest brightness in rooms with more than about 700 lux, or 500 if the light has
 // changed slowly. To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
+//
+// A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
+// coprocessor two to four times.
 #pragma once
 #include "common/types.h"
 

@@ -11,9 +11,10 @@
 // surface after another surface in the same layer was reported as displayed, or after the display was switched off.
 //
 // A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
-// or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. After it was switched on,
-// the display is black until the host submits its layers again. In always-on mode, disabling the display does not end
-// swaps with a presentation time: they wait until the display is enabled again.
+// or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. The same applies to swaps
+// that wait until an external display is connected and has a mode. After it was switched on, the display is black until
+// the host submits its layers again; a background colour alone does not light the panel. In always-on mode, disabling
+// the display does not end swaps with a presentation time: they wait until the display is enabled again.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -74,7 +75,9 @@ enum SwapWaitCondition : u32 {
 };
 
 struct [[gnu::packed]] GXVSwap {
-  u64 presentation_time;  // when the frame should appear, in ticks; 0: as soon as possible
+  // When the frame should appear, in ticks; 0: as soon as possible. Only used if the runtime property `enableAOT`
+  // (always-on mode) or `enableNormalMode` is set.
+  u64 presentation_time;
   u64 host_times[6];
   u64 parameters;  // address of a SwapParameters record in the host's memory
   u64 host_values[2];
@@ -87,7 +90,7 @@ struct [[gnu::packed]] GXVSwap {
   // Masks of layers: `enabled` contains the layers that the swap changes, and `completed` those of them whose pixels
   // are ready. When the remaining ones become ready, the host reports this with Gexpo::swap_signal().
   u32 enabled, completed;
-  u32 colour;  // background colour behind all layers, as 0x00RRGGBB
+  u32 colour;  // background colour behind all layers, as 0x00RRGGBB; the first layer is in front of the others
   u32 reserved;
   u32 rotation[kSwapLayerCount];
   u16 edges[8];
@@ -126,7 +129,7 @@ static_assert(sizeof(ClientContext) == 16);
 // Describes a displayed frame to the host. The record is created when the frame is programmed.
 struct [[gnu::packed]] FrameRecord {
   u64 submit_time, presentation_time;
-  u64 shown_time;  // when the frame appeared; only set if the host has requested this time
+  u64 shown_time;  // when the panel began to show the frame; only set if the host has requested this time
   u8 reserved[16];
   u32 swap_id;
   u32 counter_mask;  // a bit for each counter that the host has enabled
