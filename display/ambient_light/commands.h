@@ -12,7 +12,7 @@
 // changed slowly. To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
 //
 // A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
-// coprocessor two to four times.
+// coprocessor two to four times, even if the display is off. kLTQCommandAOTState with 0 avoids this.
 #pragma once
 #include "common/types.h"
 
