@@ -110,7 +110,7 @@ TEST_F(BexiteTest, MeasuresLight) {
 TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
   auto& chip = dynamic_cast<soc::Bexite&>(*machine.optical_front_end);
   const struct {
-    BexiteError error;
+    BexiteErrorCounter error;
     std::function<void()> fail;
   } kFailures[] = {{kUnexpectedResets,
                     [&] {

@@ -15,7 +15,7 @@ struct ContactSummary {
   s32 signal, dark;
   u8 gain, current;
   s32 lit_sample_variance, dark_sample_variance, variance;
-  struct {  // second generation: the latest measurement for QuickCheck
+  struct {  // second generation: the latest measurement for QuickContactCheck
     s32 difference = -1, dark = -1;
     u8 gain = 0xFF;
     u16 current = 0xFFFF;

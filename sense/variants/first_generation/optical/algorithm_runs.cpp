@@ -230,16 +230,17 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   // With new settings, the front end begins its sequence of patterns anew.
   if (frame->sample[0].status & kFrameConfigurationApplied) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
-  enum FrameFlags : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
+  // kHasUnusedMeasurements: the frame contains more measurements than the algorithms use.
+  enum FrameFlags : u8 { kHasUnusedMeasurements = 1 };
   const bool has_more = pimbo_settings.reports_measurements && frame->sample_codes.requests & kForGainControl;
-  if (has_more) frame->context.flags |= kHasMore;
+  if (has_more) frame->context.flags |= kHasUnusedMeasurements;
   const bool is_replayed = frame->sample[0].status & kFrameIsReplayed;
   if (!is_replayed) frame->context_section.number = context_number++;
   if (has_more || optical_is_frame_reported(frame->context.running, frame->context.enabled)) {
     if (!is_replayed) add_motion(*frame);
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }
-  frame->context.flags &= static_cast<u8>(~kHasMore);
+  frame->context.flags &= static_cast<u8>(~kHasUnusedMeasurements);
   const u32 number = frame->sample_section.number, sequence_rate = frame_rate(*frame);
   // A new frame is for the algorithms that ran when it was measured, a replayed one for those that run now.
   const u32 running = is_replayed ? ~0u : +frame->context.running;

@@ -1,11 +1,11 @@
 #include "sense/variants/first_generation/orvane/errors.h"
 
-void OrvaneErrors::count(OrvaneError error) {
+void OrvaneErrors::count(OrvaneErrorCounter error) {
   ++log[error];
   count_in_statistics(error);
 }
 
-void OrvaneErrors::count_in_statistics(OrvaneError error) {
+void OrvaneErrors::count_in_statistics(OrvaneErrorCounter error) {
   constexpr u8 kNone = 0xFF;
   // For each error in the log, the index of the statistic that also counts it.
   constexpr u8 kTwins[kOrvaneErrorCount] = {0,  1,  19, 7,  23, 24, 8, 14, 10, 25, kNone,

@@ -3,7 +3,7 @@
 #include "common/saturating.h"
 
 // Indices of the errors in the log.
-enum OrvaneError : u32 {
+enum OrvaneErrorCounter : u32 {
   kMonitoredSaturations = 0,
   kSaturations = 1,
   kStatusBit10 = 2,
@@ -48,7 +48,7 @@ enum OrvaneStatistic : u32 {
 struct OrvaneErrors {
   SaturatingCounter log[kOrvaneErrorCount], statistics[44];
 
-  void count(OrvaneError error);  // adds one to the error's counter in the log and in the statistics
-  void count_in_statistics(OrvaneError error);
+  void count(OrvaneErrorCounter error);  // adds one to the error's counter in the log and in the statistics
+  void count_in_statistics(OrvaneErrorCounter error);
   void record_queue_level(u32 max_queued, u32 rise);
 };

@@ -58,7 +58,7 @@ struct OrvaneTest : testing::Test {
     board.run_for(10 * kPeriod);
     EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
   }
-  u32 count(OrvaneError error) const { return front_end.errors.log[error]; }
+  u32 count(OrvaneErrorCounter error) const { return front_end.errors.log[error]; }
   // Starts measuring in a light that saturates the photodiodes.
   void measure_too_much_light() {
     front_end.registers.set(orvane_slot_flag(0), 1);

@@ -15,7 +15,7 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
   const auto has = [&](u32 bit) { return (status[0] >> bit & 1) != 0; };
   const struct {
     bool happened;
-    OrvaneError error;
+    OrvaneErrorCounter error;
     bool is_bad = true;
   } kChecks[] = {
       {has(6), kStatusBit6},

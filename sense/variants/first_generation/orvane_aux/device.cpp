@@ -37,7 +37,7 @@ IoStatus require_idle() {
   return orvane_aux.state() == AuxiliaryFrontEnd::kIdle ? IoStatus::ok : IoStatus::error;
 }
 IoStatus require_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
-IoStatus require_direct_and_idle() {
+IoStatus require_direct_mode_and_idle() {
   return require_direct_mode() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
 }
 
@@ -86,11 +86,11 @@ IoStatus flush_settings() { return !orvane_aux_flush() ? IoStatus::bad_argument 
 struct BytePair {
   u8 first, second;
 };
-IoStatus set_step(const BytePair& step) {
+IoStatus change_step_settings(const BytePair& step) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
   return comm_status_to_hid_status(orvane_aux_mode_set(step.first, step.second));
 }
-IoStatus select_source(const u8& source) {
+IoStatus select_measurement_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
   orvane_aux.selection = source;
   registers.set(kFirstAuxMeasurement.selection, source);
@@ -126,9 +126,9 @@ IoStatus set_direct_mode(const u8& on) {
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
-IoStatus set_step_in_direct_mode(const BytePair& step) {
+IoStatus change_step_settings_in_direct_mode(const BytePair& step) {
   constexpr u8 kMaxValue = 31;
-  if (step.first > kAuxStepsOff || step.second > kMaxValue) return IoStatus::error;
+  if (step.first > kAuxDisableSteps || step.second > kMaxValue) return IoStatus::error;
   return result_to_io_status(orvane_aux_mode_set(step.first, step.second));
 }
 u8 measuring_state() {
@@ -197,7 +197,7 @@ IoStatus set_coefficients(const Coefficients& request) {
   return IoStatus::ok;
 }
 
-// read_chip_field() reads a field of a register from the chip, stored_field() returns the value that was set last.
+// read_chip_field() reads a field of a register from the chip, read_stored_field() returns the value that was set last.
 IoStatus read_register_word(const RegisterField& field, u16& word) {
   if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
   return result_to_io_status(orvane_aux_reg_read(field.page, &word, field.address, 1));
@@ -213,7 +213,7 @@ IoStatus read_chip_field(Writer& answer) {
   return status;
 }
 template <RegisterField field>
-u8 stored_field() {
+u8 read_stored_field() {
   return static_cast<u8>(registers.get(field));
 }
 template <RegisterField field, u32 largest, u32 missing = ~0u>
@@ -272,9 +272,11 @@ IoStatus set_first_measurement(const MeasurementSettings& settings) {
   return result_to_io_status(orvane_aux_flush());
 }
 TimedMeasurementSettings second_measurement_settings() {
-  return {{stored_field<kSecondAuxMeasurement.selection>(), stored_field<kSecondAuxMeasurement.value3>(),
-           stored_field<kSecondAuxMeasurement.filter>(), stored_field<kSecondAuxMeasurement.shift>()},
-          registers.get(kAuxPeriod)};
+  return {
+      {read_stored_field<kSecondAuxMeasurement.selection>(),
+       read_stored_field<kSecondAuxMeasurement.value3>(), read_stored_field<kSecondAuxMeasurement.filter>(),
+       read_stored_field<kSecondAuxMeasurement.shift>()},
+      registers.get(kAuxPeriod)};
 }
 IoStatus set_second_measurement(const TimedMeasurementSettings& settings) {
   if (!settings.is_valid()) return IoStatus::bad_argument;
@@ -306,31 +308,33 @@ constexpr HidRequest kRequestTable[] = {
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
-    {0x0A, {}, writes<set_step>()},
-    {0x0B, reads(orvane_aux.selection), writes<select_source>(), require_changeable_settings},
+    {0x0A, {}, writes<change_step_settings>()},
+    {0x0B, reads(orvane_aux.selection), writes<select_measurement_source>(), require_changeable_settings},
     {0x0C, reads<rate>(), writes<set_rate>(), require_changeable_settings},
     {0x30, reads(orvane_aux.is_direct), writes<set_direct_mode>()},
-    {0x33, {}, writes<set_step_in_direct_mode>(), require_direct_mode},
+    {0x33, {}, writes<change_step_settings_in_direct_mode>(), require_direct_mode},
     {0x49, reads<read_pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(orvane_aux.errors.log), clears_if_confirmed<clear_errors>()},
     {0x50, {}, writes<write_registers>(), require_direct_mode},
     {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
-     require_direct_and_idle},
-    {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_and_idle},
-    {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), require_direct_and_idle},
-    {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_and_idle},
-    {0x57, reads<second_measurement_settings>(), writes<set_second_measurement>(), require_direct_and_idle},
+     require_direct_mode_and_idle},
+    {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_mode_and_idle},
+    {0x55, reads<read_stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(),
+     require_direct_mode_and_idle},
+    {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_mode_and_idle},
+    {0x57, reads<second_measurement_settings>(), writes<set_second_measurement>(),
+     require_direct_mode_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
     {0x5A, reads<read_chip_field<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
-     require_direct_and_idle},
-    {0x5B, reads<stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
-     require_direct_and_idle},
+     require_direct_mode_and_idle},
+    {0x5B, reads<read_stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
+     require_direct_mode_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), require_idle},
     {0x61, reads<read_register_values>(), writes<read_port>(), require_direct_mode},
-    {0x62, reads<stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_and_idle},
+    {0x62, reads<read_stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_mode_and_idle},
     {0xA0, reads(property_status)},
 };
 

@@ -26,27 +26,27 @@ u16 next_entry;
 
 enum EntryFlag : u32 {
   kFromOtherSource = 0x40,
-  kSecondSource = 0x80,
+  kSecondSourceSelected = 0x80,
   kInFirstWindow = 0x200,
   kInSecondWindow = 0x400,
-  kBit39 = 0x4000,
+  kTagBit39 = 0x4000,
   kSingleMeasurement = 0x6000,
-  kStepOn = 0x8000
+  kStepsEnabled = 0x8000
 };
 enum EntryDetailFlag : u32 { kDetailBit1 = 2, kDetailBit2 = 4, kDetailBit6 = 64, kTimeSyncLost = 128 };
 
-Info make_info(const kelsund_record& record) {
+Info make_report_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
   return {record.first_scale, record.second_scale, kRanges[record.range], record.zero,
           record.filter,      record.shift,        record.value3,         record.value6};
 }
 
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
-u32 detail_bits(const auto& tag) {
+u32 tag_detail_flags(const auto& tag) {
   return flag_if(tag.detail_bit1, kDetailBit1) | flag_if(tag.detail_bit2, kDetailBit2) |
          flag_if(tag.detail_bit6, kDetailBit6);
 }
-u32 sync_flag(const kelsund_record& record) {
+u32 time_sync_flag(const kelsund_record& record) {
   return flag_if(record.flags & kKelsundTimeSyncLost, kTimeSyncLost);
 }
 
@@ -79,8 +79,8 @@ u32 confirm_pending_mode(const kelsund_record& record) {
 }
 
 void add_single_sample_entry(const kelsund_record& record, u32 stream_flags) {
-  constexpr FlagMapping kSources[] = {{kSampleSecondSource, kSecondSource},
-                                      {kSampleFirstSource, kKelsundSharedClock}};
+  constexpr FlagMapping kSources[] = {{kSampleSecondSourceSelected, kSecondSourceSelected},
+                                      {kSampleFirstSourceSelected, kKelsundSharedClock}};
   const AuxSingleSampleTag tag{record.single_sample.measured.tag};
   if (!tag.is_valid) return;
   const u64 value = record.single_sample.measured.value;
@@ -88,28 +88,28 @@ void add_single_sample_entry(const kelsund_record& record, u32 stream_flags) {
                        .zero = 0,
                        .flags = stream_flags | kSingleMeasurement |
                                 translate_flags(record.single_sample.flags, kSources),
-                       .detail = detail_bits(tag) | sync_flag(record)},
+                       .detail = tag_detail_flags(tag) | time_sync_flag(record)},
               .a = static_cast<s16>(signed_value<10>(value >> 48)),
               .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
               .c = 0,
               .d = signed_value<24>(value),
               .e = signed_value<24>(value >> 24)};
   if (record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
-  report.append(entry, make_info(record), record.single_sample.time);
+  report.append(entry, make_report_info(record), record.single_sample.time);
 }
 
 Entry make_entry(const kelsund_record::Sample& sample) {
-  constexpr FlagMapping kFlags[] = {{kSampleSecondSource, kSecondSource},
-                                    {kSampleFirstSource, kKelsundSharedClock},
+  constexpr FlagMapping kFlags[] = {{kSampleSecondSourceSelected, kSecondSourceSelected},
+                                    {kSampleFirstSourceSelected, kKelsundSharedClock},
                                     {kSampleInFirstWindow, kInFirstWindow},
                                     {kSampleInSecondWindow, kInSecondWindow},
-                                    {kSampleStepOn, kStepOn}};
+                                    {kSampleStepsEnabled, kStepsEnabled}};
   const AuxTag tag = sample.measured.full_tag();
   const u64 value = sample.measured.value;
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
-                   .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kBit39),
-                   .detail = detail_bits(tag)},
+                   .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kTagBit39),
+                   .detail = tag_detail_flags(tag)},
           .a = static_cast<s16>(signed_value<10>(tag.a)),
           .b = static_cast<s16>(signed_value<10>(tag.b)),
           .c = signed_value<24>(value),
@@ -124,10 +124,10 @@ void kelsund_record_client(const kelsund_record& record) {
     add_single_sample_entry(record, stream_flags);
     return;
   }
-  const Info info = make_info(record);
+  const Info info = make_report_info(record);
   for (u32 i = 0; i < record.count; ++i) {
     Entry entry = make_entry(record.samples[i]);
-    entry.head.detail |= sync_flag(record);
+    entry.head.detail |= time_sync_flag(record);
     if (!i) entry.head.flags |= stream_flags & kKelsundFirstEntry;
     if (!i && record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
     if (i + 1 == record.count) entry.head.flags |= stream_flags & kKelsundLastEntry;

@@ -3,10 +3,10 @@
 #include "common/saturating.h"
 
 // Indices in AuxErrors::log and AuxErrors::statistics.
-enum AuxError : u32 {
+enum AuxErrorCounter : u32 {
   kAuxFrameTimeouts = 0,
   kAuxMaxQueuedFrames = 1,
-  kAuxOverflows = 2,
+  kAuxQueueOverflows = 2,
   kAuxStatusBit1 = 3,
   kAuxStatusBit2 = 4,
   kAuxStatusBit5 = 5,
@@ -24,7 +24,7 @@ enum AuxError : u32 {
 struct AuxErrors {
   SaturatingCounter log[kAuxErrorCount], statistics[kAuxErrorCount];
 
-  void count(AuxError error) {  // counts the error in the log and in the statistics
+  void count(AuxErrorCounter error) {  // counts the error in the log and in the statistics
     ++log[error];
     ++statistics[error];
   }

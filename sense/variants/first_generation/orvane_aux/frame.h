@@ -109,9 +109,10 @@ enum KelsundSampleFlag : u32 {
   kSampleFromThisSource = 1 << 0,
   kSampleInFirstWindow = 1 << 1,
   kSampleInSecondWindow = 1 << 2,
-  kSampleFirstSource = 1 << 3,  // this flag and the next one show the source that the host has selected
-  kSampleSecondSource = 1 << 4,
-  kSampleStepOn = 1 << 5,
+  // This flag and the next one show the source that the host has selected.
+  kSampleFirstSourceSelected = 1 << 3,
+  kSampleSecondSourceSelected = 1 << 4,
+  kSampleStepsEnabled = 1 << 5,
 };
 struct kelsund_record {
   struct Sample {

@@ -55,11 +55,11 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode mode) {
 
 CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
   constexpr u32 kMaxValue = 31, kSteps[] = {3, 5};
-  if (mode > kAuxStepsOff || value > kMaxValue) return CommStatus::bad_argument;
-  const bool is_switch = mode == kAuxStepsOn || mode == kAuxStepsOff;
+  if (mode > kAuxDisableSteps || value > kMaxValue) return CommStatus::bad_argument;
+  const bool is_switch = mode == kAuxEnableSteps || mode == kAuxDisableSteps;
   if (state() != (is_switch ? kIdle : kStreaming)) return CommStatus::wrong_state;
   if (is_switch) {
-    registers.set(kAuxStepOff, mode == kAuxStepsOff);
+    registers.set(kAuxStepsDisabled, mode == kAuxDisableSteps);
   } else {
     registers.set(kAuxStepValue, value);
     registers.set(kAuxStepMode, kSteps[mode]);
@@ -74,7 +74,7 @@ void AuxiliaryFrontEnd::count(Fault fault) {
       errors.count(kAuxResets);
       break;
     case Fault::timeout: errors.count(kAuxFrameTimeouts); break;
-    case Fault::overflow: ++errors.statistics[kAuxOverflows];
+    case Fault::overflow: ++errors.statistics[kAuxQueueOverflows];
   }
 }
 
@@ -231,7 +231,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
   const bool runs = state_ == kStreaming || state_ == kSingleMeasurement;
   const struct {
     bool happened;
-    AuxError error;
+    AuxErrorCounter error;
     bool is_bad;
   } kChecks[] = {
       {status.error1 != 0, kAuxStatusBit1, true},       {status.error2 != 0, kAuxStatusBit2, true},
@@ -251,12 +251,12 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
 bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u64 kSpacing = 46'875;  // in ticks
   constexpr u32 kInWindows = kSampleFromThisSource | kSampleInFirstWindow | kSampleInSecondWindow;
-  constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
-                              kSampleSecondSource | kSampleFirstSource};
+  constexpr u32 kSources[] = {0, kSampleSecondSourceSelected, kSampleFirstSourceSelected,
+                              kSampleSecondSourceSelected | kSampleFirstSourceSelected};
   const u32 source = kSources[selection];
   record_.count = is_streaming() ? kAuxSampleCount : 0;
   if (!record_.count) std::ranges::fill(record_.samples, kelsund_record::Sample());
-  const u32 common = source | (registers.get(kAuxStepOff) ? 0 : u32{kSampleStepOn});
+  const u32 common = source | (registers.get(kAuxStepsDisabled) ? 0 : u32{kSampleStepsEnabled});
   for (u32 i = 0; i < record_.count; ++i) {
     kelsund_record::Sample& sample = record_.samples[i];
     std::memcpy(&sample.measured, &frame.words[kAuxFrameSamplesIndex + i * sizeof(AuxSample) / sizeof(u16)],

@@ -18,7 +18,7 @@ constexpr u32 kAuxCoefficientCount = 256;
 
 // Changes of the chip's step settings. Only the chip and the host interpret these settings. The first two select a kind
 // of step and set its value, and require a running stream. The others require an idle chip, and ignore the value.
-enum AuxStepMode : u32 { kAuxFirstStep, kAuxSecondStep, kAuxStepsOn, kAuxStepsOff };
+enum AuxStepMode : u32 { kAuxSetFirstStepKind, kAuxSetSecondStepKind, kAuxEnableSteps, kAuxDisableSteps };
 
 struct AuxClient {
   void (*on_record)(const kelsund_record& record);
@@ -46,7 +46,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         link_(sequencer, kCommandChannel, true),
         pins_(pins),
         client_(client),
-        frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
+        frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxQueueOverflows],
                 {.channel = {.line = kFrameChannel},
                  .name = "orvane_aux INT",
                  .is_time_sync_lost = client.is_time_sync_lost}) {}

@@ -16,7 +16,7 @@ QuollaSetup quolla_setup;
 
 namespace {
 // A copy of the settings that the front end measures with, since the host may edit the set-up meanwhile.
-struct MeasuredSettings {
+struct ActiveSettings {
   char sequence[kMaxQuollaPositions], measurements[kMaxQuollaPatterns][kMaxQuollaPatternEntries];
   OpticalConfiguration configuration;
   OpticalMeasurement measurement[kMaxQuollaSlots];
@@ -47,15 +47,15 @@ CommStatus commit() {
 }
 
 // Returns whether the front end can measure the sequence: it must not be empty or contain an empty pattern.
-bool is_setup_measurable() {
+bool can_measure_sequence() {
   const auto sequence = std::span(quolla_setup.sequence).first(quolla_setup.length);
   return quolla_setup.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
            return pattern < OpticalConfiguration::kMaxPatterns && quolla_setup.patterns[pattern].count;
          });
 }
 
-// Returns the number of the LED whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_monitored` is set. The chip
-// switches a watched LED off when there is too much light.
+// Returns the number of the LED whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_monitored` is set. The
+// chip switches a watched LED off when there is too much light.
 u8 led_of(const QuollaSlot::Photodiode& photodiode) {
   constexpr u8 kUnmonitoredLeds = 5, kMonitoredLeds = 8;
   const bool exists = photodiode.light < (photodiode.is_monitored ? kMonitoredLeds : kUnmonitoredLeds);
@@ -99,7 +99,7 @@ void prepare_measurement() {
 CommStatus start_measurement() {
   if (quolla_state == kQuollaEditing || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
-  if (!is_setup_measurable()) return CommStatus::failed;
+  if (!can_measure_sequence()) return CommStatus::failed;
   prepare_measurement();
   return CommStatus::ok;
 }
@@ -148,6 +148,6 @@ const OpticalConfiguration& quolla_configuration() { return measuring.configurat
 const OpticalMeasurement& quolla_measurement(u32 measurement) {
   return measuring.measurement[measurement - kFirstQuollaMeasurementIndex];
 }
-u8 quolla_selection(u32 measurement) {
+u8 quolla_sub_measurements(u32 measurement) {
   return measuring.selections[measurement - kFirstQuollaMeasurementIndex];
 }

@@ -14,7 +14,9 @@
 namespace {
 QuollaSetup& set_up = quolla_setup;
 
-IoStatus require_editing() { return quolla_state == kQuollaEditing ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_setup_editing() {
+  return quolla_state == kQuollaEditing ? IoStatus::ok : IoStatus::not_permitted;
+}
 
 IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
@@ -31,7 +33,7 @@ IoStatus set_mode(const u8& key) {
   return status;
 }
 
-u8 editing_state() { return quolla_state == kQuollaEditing; }
+u8 setup_editing_state() { return quolla_state == kQuollaEditing; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
@@ -73,7 +75,7 @@ IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   return IoStatus::ok;
 }
 template <typename Entry>
-IoStatus write_patterns(Writer& answer, Entry entry) {
+IoStatus write_pattern_entries(Writer& answer, Entry entry) {
   for (u8 number = 0; number < set_up.pattern_count; ++number) {
     const QuollaPattern& pattern = set_up.patterns[number];
     answer.write(number);
@@ -83,12 +85,12 @@ IoStatus write_patterns(Writer& answer, Entry entry) {
   return IoStatus::ok;
 }
 
-IoStatus pattern_items(Writer& answer) {
-  return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) {
+IoStatus read_pattern_slots(Writer& answer) {
+  return write_pattern_entries(answer, [](const QuollaPattern& pattern, u32 i) {
     return static_cast<u8>(pattern.items[i].measurement - kFirstQuollaMeasurementIndex);
   });
 }
-IoStatus set_pattern_items(std::span<const u8> data) {
+IoStatus set_pattern_slots(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> slots) {
     if (!std::ranges::all_of(slots, [](u8 slot) { return slot < set_up.slot_count; })) return false;
     pattern.count = static_cast<u8>(slots.size());
@@ -98,8 +100,8 @@ IoStatus set_pattern_items(std::span<const u8> data) {
     return true;
   });
 }
-IoStatus pattern_values(Writer& answer) {
-  return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
+IoStatus read_pattern_values(Writer& answer) {
+  return write_pattern_entries(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
 }
 IoStatus set_pattern_values(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> wanted) {
@@ -138,7 +140,7 @@ IoStatus set_slot_settings(std::span<const u8> data) {
 template <typename Value, auto read, auto write>
 constexpr HidRequest slot_settings_request(u8 id) {
   return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
-          require_editing};
+          require_setup_editing};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -181,15 +183,15 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
-    {0x30, reads<editing_state>(), writes<open>()},
-    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_editing},
-    {0x32, reads<sequence>(), writes<set_sequence>(), require_editing},
+    {0x30, reads<setup_editing_state>(), writes<open>()},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_setup_editing},
+    {0x32, reads<sequence>(), writes<set_sequence>(), require_setup_editing},
     {0x33, reads(set_up.pattern_count),
-     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_editing},
-    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_editing},
-    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_editing},
+     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_setup_editing},
+    {0x34, reads<read_pattern_slots>(), writes<set_pattern_slots>(), require_setup_editing},
+    {0x35, reads<read_pattern_values>(), writes<set_pattern_values>(), require_setup_editing},
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
-     require_editing},
+     require_setup_editing},
     slot_settings_request<u8, light, set_light>(0x37),
     slot_settings_request<u8, monitored_flag, set_monitored>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),

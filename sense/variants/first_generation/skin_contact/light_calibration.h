@@ -1,4 +1,4 @@
-// The calibration for LightComparison: the brightness of the LEDs that it compares, and the sensitivity of the
+// The calibration for ReflectedLightComparison: the brightness of the LEDs that it compares, and the sensitivity of the
 // photodiodes to them.
 #pragma once
 #include "common/types.h"

@@ -20,25 +20,25 @@ struct LightReport {
   u8 state, kind, flags, clipped_seconds;
   struct Set {
     u8 mark = 0xFD, flags[2];
-    s32 ratios[2];  // in 1/65536; in the reverse order of LightComparison's `ratios`
+    s32 ratios[2];  // in 1/65536; in the reverse order of ReflectedLightComparison's `ratios`
     u8 seconds_outside[4], gains[4], currents[4];
     s32 models[4], coefficients[4];
-  } sets[LightComparison::kSetCount];
+  } sets[ReflectedLightComparison::kLightSetCount];
   u8 padding[70] = {};
 };
 static_assert(sizeof(LightReport) == 199);
 #pragma pack(pop)
 
-LightReport::Set make_set_report(const LightComparison::Set& set) {
+LightReport::Set make_light_set_report(const ReflectedLightComparison::Set& set) {
   const u8 first = set.lights[0].gain, second = set.lights[1].gain;
   LightReport::Set result{.flags = {set.flags[0], set.flags[1]},
                           .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
                           .gains = {second, first, second, first}};
-  for (u32 i = 0; i < LightComparison::kLightCount; ++i) {
+  for (u32 i = 0; i < ReflectedLightComparison::kLightCount; ++i) {
     result.models[i] = float_to_q_sat(16, set.lights[i].model);
     result.coefficients[i] = float_to_q_sat(16, set.lights[i].coefficient);
     result.seconds_outside[i] = static_cast<u8>(set.seconds_outside[i] + 0.5f);
-    result.currents[i] = static_cast<u8>(set.lights[LightComparison::kLightCount - 1 - i].current);
+    result.currents[i] = static_cast<u8>(set.lights[ReflectedLightComparison::kLightCount - 1 - i].current);
   }
   return result;
 }
@@ -46,7 +46,7 @@ LightReport::Set make_set_report(const LightComparison::Set& set) {
 
 void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 
-void LightCheck::retune_gain() {
+void ReflectedLightCheck::retune_gain() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
   is_tuning_requested = false;
@@ -55,23 +55,23 @@ void LightCheck::retune_gain() {
   must_restart_ = true;
 }
 
-void LightCheck::discard_lights() {
+void ReflectedLightCheck::discard_light_samples() {
   lights_.fr_druv_light_clear();
   has_collected_ = 0;
   must_restart_ = false;
 }
 
-void LightCheck::ferrane_agc_reset() {
+void ReflectedLightCheck::ferrane_agc_reset() {
   retune_gain();
-  discard_lights();
+  discard_light_samples();
 }
 
-// Collects the samples of the two sets of lights that LightComparison needs. Both sets arrive in the same frame, or
-// each in a frame of its own. Returns whether both are complete.
-bool LightCheck::collect_lights(const AlgorithmInput& input) {
+// Collects the samples of the two sets of lights that ReflectedLightComparison needs. Both sets arrive in the same
+// frame, or each in a frame of its own. Returns whether both are complete.
+bool ReflectedLightCheck::collect_light_samples(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
-  for (u32 i = 0; i < kSetCount * kLightCount; ++i) {
+  for (u32 i = 0; i < kLightSetCount * kLightCount; ++i) {
     const u16 code = static_cast<u16>(kFirstSampleCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
@@ -96,7 +96,7 @@ bool LightCheck::collect_lights(const AlgorithmInput& input) {
 
 // Returns whether the comparison must wait because lights are clipped, which makes their colours meaningless. After
 // three seconds of clipping, gain control tunes their gains.
-bool LightCheck::must_wait(float seconds) {
+bool ReflectedLightCheck::must_wait_for_clipped_lights(float seconds) {
   constexpr float kTimeout = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (tunes_on_request_only || !(flags_ & kSampleClipped)) return false;
@@ -106,58 +106,59 @@ bool LightCheck::must_wait(float seconds) {
   return true;
 }
 
-u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
+u8 ReflectedLightCheck::evaluate(const AlgorithmInput& input, float seconds) {
   if (is_tuning_requested) {
     retune_gain();
-    return LightComparison::kNothing;
+    return ReflectedLightComparison::kNoResult;
   }
   is_busy_ = (input.context.gain_flags & kLightCheckBusy) != 0;
   if (is_busy_) {
     tuning_seconds_ = 0;
     must_restart_ = true;
-    return LightComparison::kNothing;
+    return ReflectedLightComparison::kNoResult;
   }
-  const bool is_complete = collect_lights(input);
+  const bool is_complete = collect_light_samples(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= seconds;
     must_restart_ = tuning_seconds_ <= 0;
-    return LightComparison::kNothing;
+    return ReflectedLightComparison::kNoResult;
   }
-  if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
+  if (must_wait_for_clipped_lights(seconds) || !is_complete) return ReflectedLightComparison::kNoResult;
   const float seconds_between = rate_ == kSlowFrameRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (lights_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
     retune_gain();
-    return LightComparison::kNothing;
+    return ReflectedLightComparison::kNoResult;
   }
   return lights_.code();
 }
 
-u8 LightCheck::step(const AlgorithmInput& input, bool is_remainder) {
+u8 ReflectedLightCheck::step(const AlgorithmInput& input, bool is_remainder) {
   enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
   const u8 code = evaluate(input, is_remainder ? 0 : kFrameSeconds),
            mode = ferrane_settings.contact.light_debug_mode;
   const bool is_still_tuning = tuning_seconds_ > 0 && !must_restart_;
-  if (!is_still_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
+  if (!is_still_tuning &&
+      (mode == kEachFrame || (mode == kWithCodes && code != ReflectedLightComparison::kNoResult)))
     fr_druv_light_report(input.head.time, code);
-  if (must_restart_) discard_lights();
+  if (must_restart_) discard_light_samples();
   return code;
 }
 
-void LightCheck::fr_druv_light_report(u64 time, u8 code) const {
+void ReflectedLightCheck::fr_druv_light_report(u64 time, u8 code) const {
   constexpr u8 kKinds[] = {3, 0, 1, 2};  // kind of result for each code, beginning with kInvalid
   static u16 sequence;
   const auto is_flagged = [&](u32 set) { return lights_.set(set).flags[0] || lights_.set(set).flags[1]; };
   const auto bit = [](u32 number, bool on) { return static_cast<u8>(on << number); };
-  const u32 kind = code - u32{LightComparison::kInvalid};
+  const u32 kind = code - u32{ReflectedLightComparison::kInvalid};
   LightReport report{
       .sequence = sequence++,
       .time = time,
       .state = static_cast<u8>(1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
                                bit(4, is_flagged(0) && is_flagged(1)) |
-                               bit(6, !lights_.set(kSetCount - 1).is_calibrated) | bit(7, rate_ == 8)),
+                               bit(6, !lights_.set(kLightSetCount - 1).is_calibrated) | bit(7, rate_ == 8)),
       .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
       .flags = flags_,
       .clipped_seconds = static_cast<u8>(clipped_seconds_)};
-  for (u32 i = 0; i < kSetCount; ++i) report.sets[i] = make_set_report(lights_.set(i));
+  for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_light_set_report(lights_.set(i));
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
 }

@@ -28,8 +28,8 @@ constexpr u8 kNothing = 255, kLightsDiffer = 13;
 
 // There are eight lights to compare, since each of two measurements uses four photodiodes. Frames contain the two
 // measurements alternately.
-struct LightComparison : testing::Test {
-  LightComparison() {
+struct ReflectedLightComparison : testing::Test {
+  ReflectedLightComparison() {
     light_limits = {.ratio = 1.5f};
     std::memset(contact_calibration, 0, sizeof contact_calibration);
   }
@@ -58,22 +58,22 @@ struct LightComparison : testing::Test {
   }
   s32 light[8] = {50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000};
   u16 flags = kSampleValid, current = 20;
-  LightCheck check;
+  ReflectedLightCheck check;
 };
 
-TEST_F(LightComparison, SkinContactContinuesIfAllColoursAreReflectedEqually) {
+TEST_F(ReflectedLightComparison, SkinContactContinuesIfAllColoursAreReflectedEqually) {
   EXPECT_EQ(compare(40), kNothing);
   EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
   EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
 }
 
-TEST_F(LightComparison, SkinContactEndsIfColoursAreReflectedDifferently) {
+TEST_F(ReflectedLightComparison, SkinContactEndsIfColoursAreReflectedDifferently) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
 // Clipped lights say nothing about colours, but the host can have them compared nevertheless.
-TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
+TEST_F(ReflectedLightComparison, IgnoresSaturatedMeasurements) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   flags = kSampleClipped;
   EXPECT_EQ(compare(8), kNothing);
@@ -83,7 +83,7 @@ TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
 
 // Lights that have been out of range for a long time are normally tuned by gain control instead of being compared. If
 // the host does not allow this, they are compared in every frame.
-TEST_F(LightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
+TEST_F(ReflectedLightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
   check.tunes_on_request_only = true;
@@ -91,7 +91,7 @@ TEST_F(LightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
 
-TEST_F(LightComparison, GainControlTunesLightsThatStayOutOfRange) {
+TEST_F(ReflectedLightComparison, GainControlTunesLightsThatStayOutOfRange) {
   constexpr u32 kSecond = 8;  // in frames
   const auto tunes_within = [&](u32 frames) {
     tunings = 0;
@@ -113,7 +113,7 @@ TEST_F(LightComparison, GainControlTunesLightsThatStayOutOfRange) {
   EXPECT_TRUE(tunes_within(2 * kSecond));
 }
 
-TEST_F(LightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
+TEST_F(ReflectedLightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
   constexpr u8 kFrames = 40, kTuning = 8;
   ferrane_settings.contact.light_debug_mode = 1;
   told.clear();
@@ -130,7 +130,7 @@ TEST_F(LightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
   ferrane_settings.contact.light_debug_mode = 0;
 }
 
-TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
+TEST_F(ReflectedLightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
   compare(4);
   ASSERT_EQ(check.lights().set(0).ratios[0], 1);
   check.ferrane_agc_reset();
@@ -145,7 +145,7 @@ TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
 
 // The calibration contains how sensitive each photodiode is to each LED. If one of them is twice as sensitive as the
 // others, twice as much light is expected there, and is not mistaken for another colour.
-TEST_F(LightComparison, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
+TEST_F(ReflectedLightComparison, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
   constexpr u32 kHead = 4, kLedCount = 13, kPhotodiodeCount = 4, kGainCount = 8, kCodeOfGain12 = 3;

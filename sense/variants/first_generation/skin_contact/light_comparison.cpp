@@ -6,7 +6,7 @@
 
 #include "sense/optical/gain_control/model.h"
 
-void LightComparison::fr_druv_light_clear() {
+void ReflectedLightComparison::fr_druv_light_clear() {
   for (Set& set : sets_) {
     Set cleared;
     std::ranges::copy(set.min_ratios, cleared.min_ratios);
@@ -16,13 +16,13 @@ void LightComparison::fr_druv_light_clear() {
   is_latched_ = retries_every_other_ = false;
 }
 
-void LightComparison::set_light(u32 number, const ComparedLight& light) {
+void ReflectedLightComparison::set_light(u32 number, const ReflectedLight& light) {
   // Position of each measurement in its set.
-  constexpr u8 kPositions[kSetCount * kLightCount] = {3, 2, 0, 1, 2, 3, 1, 0};
+  constexpr u8 kPositions[kLightSetCount * kLightCount] = {3, 2, 0, 1, 2, 3, 1, 0};
   sets_[number / kLightCount].lights[kPositions[number]] = light;
 }
 
-void LightComparison::fr_druv_light_minmax_reset() {
+void ReflectedLightComparison::fr_druv_light_minmax_reset() {
   for (Set& set : sets_)
     for (u32 i = 0; i < 2; ++i) {
       set.min_ratios[i] = std::numeric_limits<float>::max();
@@ -31,7 +31,7 @@ void LightComparison::fr_druv_light_minmax_reset() {
 }
 
 // Returns whether one of the lights has been too weak or too strong for ten seconds.
-bool LightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
+bool ReflectedLightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kTimeout = 10;
   constexpr s64 kPhotodiodeRange = 6'574'794;
   for (u32 i = 0; i < kLightCount; ++i) {
@@ -56,7 +56,7 @@ bool LightComparison::has_light_out_of_range(Set& set, float seconds, const Ligh
   return false;
 }
 
-float ComparedLight::reflected_share() const {
+float ReflectedLight::reflected_share() const {
   constexpr float kMilliamperes = 0.702f, kCoefficientUnit = 1000;
   if (!current) return 0;
   const float light = hw_arbiter_scale_adc(lit - dark, static_cast<u32>(std::popcount(photodiodes)), gain) /
@@ -64,12 +64,12 @@ float ComparedLight::reflected_share() const {
   return is_calibrated() ? light * model * kCoefficientUnit / coefficient : light;
 }
 
-bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
-  set.is_calibrated = std::ranges::all_of(set.lights, &ComparedLight::is_calibrated);
+bool ReflectedLightComparison::update_ratios(Set& set, const LightLimits& limits) {
+  set.is_calibrated = std::ranges::all_of(set.lights, &ReflectedLight::is_calibrated);
   const float limit = set.is_calibrated ? limits.calibrated_ratio : limits.ratio;
   float shares[kLightCount];
   for (u32 i = 0; i < kLightCount; ++i) {
-    ComparedLight light = set.lights[i];
+    ReflectedLight light = set.lights[i];
     if (!set.is_calibrated) light.coefficient = 0;
     shares[i] = light.reflected_share();
     if (shares[i] > 0) continue;
@@ -94,7 +94,7 @@ bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
 // Decides whether the lights differ: in both sets of lights, a ratio must have exceeded its limit at least twice in
 // succession. If one set meets this condition, but a ratio of the other set has exceeded its limit only once so far,
 // the decision waits for the other set's next measurement.
-void LightComparison::compare_sets() {
+void ReflectedLightComparison::evaluate_light_sets() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };
   auto& [first, second] = sets_;
@@ -109,8 +109,8 @@ void LightComparison::compare_sets() {
   for (Set& set : sets_) set.flags[0] = set.flags[1] = false;
 }
 
-bool LightComparison::compare(float seconds, const LightLimits& limits, bool may_tune) {
-  code_ = kNothing;
+bool ReflectedLightComparison::compare(float seconds, const LightLimits& limits, bool may_tune) {
+  code_ = kNoResult;
   for (Set& set : sets_) {
     if (has_light_out_of_range(set, seconds, limits) && may_tune) {
       is_latched_ = false;
@@ -118,6 +118,6 @@ bool LightComparison::compare(float seconds, const LightLimits& limits, bool may
     }
     if (!update_ratios(set, limits)) return false;
   }
-  compare_sets();
+  evaluate_light_sets();
   return false;
 }

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-struct ComparedLight {
+struct ReflectedLight {
   s32 lit, dark;
   u16 current;
   // `photodiodes` has a bit for each photodiode that was used; `lit` and `dark` are their sums.
@@ -25,29 +25,29 @@ struct LightLimits {  // set by the host
   float windows[4] = {};
 };
 
-class LightComparison {
+class ReflectedLightComparison {
  public:
-  static constexpr u32 kSetCount = 2, kLightCount = 4;
-  enum Code : u8 { kInvalid = 10, kLightsDiffer = 13, kNothing = 255 };
+  static constexpr u32 kLightSetCount = 2, kLightCount = 4;
+  enum ResultCode : u8 { kInvalid = 10, kLightsDiffer = 13, kNoResult = 255 };
 
   struct Set {
-    std::array<ComparedLight, kLightCount> lights{};
+    std::array<ReflectedLight, kLightCount> lights{};
     float ratios[2] = {}, min_ratios[2] = {}, max_ratios[2] = {};
     float seconds_outside[kLightCount] = {};  // how long each light has been outside LightLimits::levels
-    u8 exceeded[2] = {};                  // how often in succession the ratio has exceeded its limit
+    u8 exceeded[2] = {};                      // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
     bool is_calibrated = false;
   };
 
-  LightComparison() { fr_druv_light_minmax_reset(); }
+  ReflectedLightComparison() { fr_druv_light_minmax_reset(); }
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
   // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
-  void set_light(u32 number, const ComparedLight& light);
+  void set_light(u32 number, const ReflectedLight& light);
 
   // Compares the lights, and returns whether gain control should adjust them again: if `may_tune` is set and a light
-  // has been out of range for ten seconds. The time without `may_tune` counts as well, but the first adjustment after it
-  // can come ten seconds later than usual.
+  // has been out of range for ten seconds. The time without `may_tune` counts as well, but the first adjustment after
+  // it can come ten seconds later than usual.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }
@@ -56,9 +56,9 @@ class LightComparison {
   bool has_light_out_of_range(Set& set, float seconds, const LightLimits& limits);
   bool update_ratios(Set& set,
                      const LightLimits& limits);  // returns false if a light has an impossible value
-  void compare_sets();
+  void evaluate_light_sets();
 
-  std::array<Set, kSetCount> sets_;
+  std::array<Set, kLightSetCount> sets_;
   bool is_latched_ = false, retries_every_other_ = false;
-  u8 code_ = kNothing;
+  u8 code_ = kNoResult;
 };

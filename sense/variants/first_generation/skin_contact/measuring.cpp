@@ -1,5 +1,5 @@
 // Detection of skin contact in the first generation: two photodiodes measure the light that the skin reflects, with the
-// LED on and off. In addition, LightCheck compares the reflected light of different colours.
+// LED on and off. In addition, ReflectedLightCheck compares the reflected light of different colours.
 #include <cmath>
 
 #include "kernel/crash.h"
@@ -12,7 +12,7 @@
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 
 LightLimits light_limits;
-LightCheck light_check;
+ReflectedLightCheck light_check;
 
 namespace {
 constexpr u32 kFlickerMeasurementIndex = 0, kSignalMeasurementIndex = 22;
@@ -36,13 +36,13 @@ s32 fr_druv_amplitude(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
-struct Light {
+struct LightMeasurement {
   s32 lit, dark;
 };
 
 // Returns the values with and without the LED. Stops the image with the message `failure` if the sample has a type
 // that the chip never sends.
-Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
+LightMeasurement measure_light(const OpticalSample& sample, u32 photodiode, const char* failure) {
   const u8 code = sample.second_type;
   const bool is_valid = is_modulated(sample) ? code >= kFirstModulation && code <= kLastModulation
                                              : sample.type != kUnmodulatedSample || code == kNoModulation;
@@ -55,9 +55,10 @@ Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure)
 struct FailureMessages {
   const char *blank, *signal;
 };
-constexpr FailureMessages kFirstFailureMessages{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
-                                                "[FR_DRUV_PARSE]: invalid modtype"},
-    kSecondFailureMessages{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype", "[FR_DRUV_PARSE_2]: invalid modtype"};
+constexpr FailureMessages kFirstPhotodiodeFailureMessages{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
+                                                          "[FR_DRUV_PARSE]: invalid modtype"},
+    kSecondPhotodiodeFailureMessages{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype",
+                                     "[FR_DRUV_PARSE_2]: invalid modtype"};
 
 struct PhotodiodeMeasurement {
   ContactFrame::Content content = ContactFrame::kNothing;
@@ -74,7 +75,7 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
   PhotodiodeMeasurement result;
   if (const OpticalSample* const blank =
           optical_slot_find(input, sample_code(kFlickerMeasurementIndex, photodiode))) {
-    const auto [lit, dark] = light_of(*blank, photodiode, failures.blank);
+    const auto [lit, dark] = measure_light(*blank, photodiode, failures.blank);
     result.light.flicker_lit = lit;
     result.light.flicker_dark = dark;
   }
@@ -86,19 +87,19 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};
-  const auto [lit, dark] = light_of(*sample, photodiode, failures.signal);
+  const auto [lit, dark] = measure_light(*sample, photodiode, failures.signal);
   result.light.lit = lit;
   result.light.dark = dark;
   return result;
 }
 
-ContactSummary::Lights make_summary(const LightComparison::Set& set) {
+ContactSummary::Lights make_summary(const ReflectedLightComparison::Set& set) {
   ContactSummary::Lights result{.current = set.lights[0].current};
   for (u32 i = 0; i < 2; ++i) {
     result.ratios[i] = set.ratios[i];
     result.extremes[i] = {set.max_ratios[i], set.min_ratios[i]};
   }
-  for (u32 i = 0; i < LightComparison::kLightCount; ++i) {
+  for (u32 i = 0; i < ReflectedLightComparison::kLightCount; ++i) {
     result.differences[i] = set.lights[i].lit - set.lights[i].dark;
     result.dark[i] = static_cast<u32>(set.lights[i].dark);
     result.gains[i] = set.lights[i].gain;
@@ -121,10 +122,11 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
     light_check.fr_druv_light_minmax_reset();
   }
   const auto [first, second] = photodiodes;
-  PhotodiodeMeasurement a = measure_photodiode(input, first, kFirstFailureMessages);
+  PhotodiodeMeasurement a = measure_photodiode(input, first, kFirstPhotodiodeFailureMessages);
   if (input.status() & kFrameRestarted) a.content = ContactFrame::kSettingsChanged;
-  const PhotodiodeMeasurement b =
-      uses_second ? measure_photodiode(input, second, kSecondFailureMessages) : PhotodiodeMeasurement();
+  const PhotodiodeMeasurement b = uses_second
+                                      ? measure_photodiode(input, second, kSecondPhotodiodeFailureMessages)
+                                      : PhotodiodeMeasurement();
   return {.content = a.content,
           .light = a.light,
           .drive = a.drive,
@@ -156,7 +158,7 @@ void contact_request_light_check() { light_check.is_tuning_requested = true; }
 void contact_tune_only_on_request(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
-  for (u32 i = 0; i < LightComparison::kSetCount; ++i)
+  for (u32 i = 0; i < ReflectedLightComparison::kLightSetCount; ++i)
     summary.lights[i] = make_summary(light_check.lights().set(i));
   light_check.fr_druv_light_minmax_reset();
 }

@@ -1,15 +1,15 @@
-// The error counters of the optical front end. The host reads the first kLoggedErrors counters as a log. The statistics
-// for the host also contain all counters, except the unused ones 4 and 14.
+// The error counters of the optical front end. The host reads the first kLoggedErrorCount counters as a log. The
+// statistics for the host also contain all counters, except the unused ones 4 and 14.
 #pragma once
 #include "common/saturating.h"
 
-enum BexiteError : u32 {
+enum BexiteErrorCounter : u32 {
   // Too much light from an LED that uses the external supply (supply.h). The chip reports this as a selector error.
   kSelectorErrors = 0,
   // The first of three counters, for the three kinds of error that the chip reports in a sample.
   kSampleErrors = 1,
   kClippedSamples = 5,
-  kMissingStops = 6,
+  kUnconfirmedStops = 6,
   kQueueOverflows = 7,
   kStatusBit2 = 8,
   kStatusBit15 = 9,
@@ -19,12 +19,12 @@ enum BexiteError : u32 {
   kBadChecksums = 13,
   kStatusBit9 = 15,
   kUnexpectedResets = 16,
-  kLoggedErrors,
+  kLoggedErrorCount,
 
-  kHighErrorWords = kLoggedErrors,
+  kErrorWordsWithHighBits = kLoggedErrorCount,
   kErrorBits,
   kStatusBit7,
-  kIgnoredStatus,
+  kIgnoredStatusErrors,
   kStatusBit10,
   kStatusBit1,
   kSupplyCuts,
@@ -33,7 +33,7 @@ enum BexiteError : u32 {
   kQueueGrowth = kSupplyCutDurations + 8,
   kBexiteErrorCount
 };
-extern SaturatingCounter _bexite_pri_error_log[kLoggedErrors];
+extern SaturatingCounter _bexite_pri_error_log[kLoggedErrorCount];
 extern SaturatingCounter bexite_pri_statistics[kBexiteErrorCount - 2];
-SaturatingCounter& bexite_pri_statistic(u32 error);
-void bexite_pri_count_error(u32 error);  // adds one to the error's counter in the log and in the statistics
+SaturatingCounter& bexite_error_statistic(u32 error);
+void bexite_count_error(u32 error);  // adds one to the error's counter in the log and in the statistics

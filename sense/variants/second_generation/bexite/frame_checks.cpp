@@ -6,8 +6,8 @@
 #include "sense/variants/second_generation/bexite/registers.h"
 
 namespace {
-bool count_error_if(bool is_bad, BexiteError error) {
-  if (is_bad) bexite_pri_count_error(error);
+bool count_error_if(bool is_bad, BexiteErrorCounter error) {
+  if (is_bad) bexite_count_error(error);
   return is_bad;
 }
 }  // namespace
@@ -16,12 +16,14 @@ bool count_error_if(bool is_bad, BexiteError error) {
 // an LED is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_check_status(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWordIndex], error = frame.words[kBexiteErrorWordIndex];
-  const auto has = [=](u32 bit, BexiteError counted) { return count_error_if(status >> bit & 1, counted); };
+  const auto has = [=](u32 bit, BexiteErrorCounter counted) {
+    return count_error_if(status >> bit & 1, counted);
+  };
   bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
-                count_error_if(error >= 0x4000, kHighErrorWords) | count_error_if(error & 0xFC, kErrorBits) |
-                has(7, kStatusBit7);
+                count_error_if(error >= 0x4000, kErrorWordsWithHighBits) |
+                count_error_if(error & 0xFC, kErrorBits) | has(7, kStatusBit7);
   if (status >> 8 & 1 && bexite_pri_ext_needed()) {
-    bexite_pri_count_error(kIgnoredStatus);
+    bexite_count_error(kIgnoredStatusErrors);
     is_bad = false;
   }
   return !(is_bad | has(10, kStatusBit10) | has(1, kStatusBit1));
@@ -39,10 +41,10 @@ bool bexite_check_samples(const BexiteFrame& frame) {
     const BexiteSampleWord sample = bexite_sample(frame, number);
     if (!(sample.word & kSuspicious)) continue;
     for (u32 kind = 0; kind < std::size(kPlaces); ++kind)
-      if (sample.errors >> kind & 1) bexite_pri_count_error(kSampleErrors + kPlaces[kind]);
+      if (sample.errors >> kind & 1) bexite_count_error(kSampleErrors + kPlaces[kind]);
     is_bad |= sample.errors != 0;
-    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_pri_count_error(kSelectorErrors);
-    if (sample.is_clipped) bexite_pri_count_error(kClippedSamples);
+    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_count_error(kSelectorErrors);
+    if (sample.is_clipped) bexite_count_error(kClippedSamples);
   }
   return !is_bad;
 }

@@ -14,7 +14,7 @@
 
 namespace {
 constexpr RegisterField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
-    kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
+    kTrimsAreSet{0, 0x22, 14, 1}, kRunStartSteps{0, 0x24, 3, 1}, kNextStartStep{0, 0x27, 1, 1};
 constexpr u32 kBothResourcesConfiguredFlags =
     bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
 static_assert(sizeof(BexiteFrame) == 428);
@@ -76,21 +76,21 @@ CommStatus BexiteFrontEnd::read_window(std::span<u16, 256> window) {
 }
 
 void BexiteFrontEnd::count(Fault fault) {
-  if (fault == Fault::timeout) bexite_pri_count_error(kFrameTimeouts);
-  if (fault == Fault::overflow) bexite_pri_count_error(kQueueOverflows);
+  if (fault == Fault::timeout) bexite_count_error(kFrameTimeouts);
+  if (fault == Fault::overflow) bexite_count_error(kQueueOverflows);
 }
 
 void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
   _bexite_pri_error_log[kMaxQueuedFrames].raise_to(max_queued);
-  bexite_pri_statistic(kMaxQueuedFrames).raise_to(max_queued);
-  bexite_pri_statistic(kQueueGrowth).count += rise;
+  bexite_error_statistic(kMaxQueuedFrames).raise_to(max_queued);
+  bexite_error_statistic(kQueueGrowth).count += rise;
 }
 
 // Functions that write to the chip.
 
 CommStatus BexiteFrontEnd::restart_if_failed(bool is_answered) {
   if (!is_answered) {
-    bexite_pri_count_error(kBadChecksums);
+    bexite_count_error(kBadChecksums);
     restart();
   }
   return ok_if(is_answered);
@@ -181,7 +181,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
   if (!restart_if_failed(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.set_without_sending(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
-  for (const RegisterField& step : {kTrimsAreSet, kStartSteps, kNextStep})
+  for (const RegisterField& step : {kTrimsAreSet, kRunStartSteps, kNextStartStep})
     bexite_regs.set_without_sending(step, 0);
   state_ = kBadTrims;
   if (!checks_start) {
@@ -192,7 +192,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
   bexite_regs.set(kBexiteStartRegister, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
-  if (write_settings() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStartStep;
+  if (write_settings() && set(kTrimsAreSet, 1) && set(kRunStartSteps, 1)) state_ = kFirstStartStep;
 }
 
 // Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
@@ -208,7 +208,7 @@ void BexiteFrontEnd::continue_start(u16 confirmed) {
     bexite_pri_configure();
     return;
   }
-  if (set(kNextStep, !step)) state_ = static_cast<State>(state_ + 1);
+  if (set(kNextStartStep, !step)) state_ = static_cast<State>(state_ + 1);
 }
 
 void BexiteFrontEnd::bexite_pri_configure() {
@@ -271,7 +271,7 @@ void BexiteFrontEnd::check_for_stop() {
   constexpr u32 kTimeout = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
     if (++frames_since_stop_ <= kTimeout) return;
-    bexite_pri_count_error(kMissingStops);
+    bexite_count_error(kUnconfirmedStops);
     bexite_record.flags |= kBothResourcesConfiguredFlags;
   }
   frames_since_stop_ = 0;
@@ -314,7 +314,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   if (state_ != kReset) {
     if (sends_raw_frames) send_raw(frame);
     if (frame.words[kBexiteStatusWordIndex] & kBexiteReady) {
-      bexite_pri_count_error(kUnexpectedResets);
+      bexite_count_error(kUnexpectedResets);
       restart();
       return;
     }

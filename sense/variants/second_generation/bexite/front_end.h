@@ -25,14 +25,14 @@ struct BexiteClient {
 
 // How the chip is set up after a reset.
 struct BexiteTrims {
-  static constexpr u32 kMaxA = 15, kMaxB = 63;
+  static constexpr u32 kMaxTrimA = 15, kMaxTrimB = 63;
   u8 a = 0, b = 31;
-  bool are_valid() const { return a <= kMaxA && b <= kMaxB; }
+  bool are_valid() const { return a <= kMaxTrimA && b <= kMaxTrimB; }
 };
 
 // Commands that the host sends to the chip directly. If the last one writes a window (a block of words for the chip's
 // window port), the list is sent as a single command, without an end mark and checksums.
-struct BexiteBatch : CommandBatch<400> {
+struct BexiteCommandBatch : CommandBatch<400> {
   bool ends_with_window;
 
   void clear() {
@@ -90,7 +90,7 @@ class BexiteFrontEnd final : public FrontEnd {
   CommStatus read_registers(u32 address, std::span<u16> values);
   CommStatus read_window(std::span<u16, 256> window);
 
-  BexiteBatch batch{};
+  BexiteCommandBatch batch{};
   BexiteTrims trims;
   bool checks_start = true;  // starts the chip step by step, and waits until the chip has confirmed each step
   bool sends_raw_frames = false;

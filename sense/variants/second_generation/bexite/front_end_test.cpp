@@ -106,8 +106,8 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
 
 // A restart can interrupt the chip's start before all changes of the registers for its steps have been sent.
 TEST_F(BexiteFrontEndTest, StartsAgainAfterAnInterruptedStart) {
-  constexpr RegisterField kNextStep{0, 0x27, 1, 1};
-  bexite_regs.set(kNextStep, 1);
+  constexpr RegisterField kNextStartStep{0, 0x27, 1, 1};
+  bexite_regs.set(kNextStartStep, 1);
   front_end.restart();
   board.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
@@ -138,7 +138,7 @@ TEST_F(BexiteFrontEndTest, DoesNotReportTheEndOfSaturationWhileTheChipRestarts) 
 TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
   measure();
   EXPECT_EQ(_bexite_pri_error_log[kMaxQueuedFrames], 1u);
-  EXPECT_EQ(bexite_pri_statistic(kMaxQueuedFrames), 1u);
+  EXPECT_EQ(bexite_error_statistic(kMaxQueuedFrames), 1u);
 }
 
 TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {

@@ -35,12 +35,12 @@ CommStatus get(bool exists, const RegisterField& field, u8* value) {
 // The channel registers of the second resource, which measures the skin contact, directly follow those of the first
 // one, which measures the heart rate. This function moves their contents when the number of slots of the first resource
 // changes.
-void move_second_channels(u32 from, u32 to) {
+void move_second_resource_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {
     // Begins at the end towards which the channels move, so that no channel is overwritten before it has moved.
     const u32 slot = to > from ? count - 1 - i : i;
-    for (u32 half = 0; half < kBexiteHalfCount && from + slot < kBexiteChannelCount; ++half)
+    for (u32 half = 0; half < kBexitePhotodiodeHalfCount && from + slot < kBexiteChannelCount; ++half)
       ignore(bexite_pri_set_channel_field(to + slot, half,
                                           bexite_regs.get(bexite_channel_field(from + slot, half))));
   }
@@ -72,15 +72,15 @@ CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
 
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
   if (resource >= kBexiteResourceCount || count > kBexiteMaxSlots[resource]) return CommStatus::bad_argument;
-  if (!resource && moves_channels) move_second_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
+  if (!resource && moves_channels) move_second_resource_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
   return set(true, resource, kBexiteSlotCount[resource], count);
 }
 
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level) {
-  return set(slot < kBexiteMaxSlots[0], 0, bexite_slot_level(0, slot), level);
+  return set(slot < kBexiteMaxSlots[0], 0, bexite_slot_led_level(0, slot), level);
 }
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level) {
-  return set(slot < kBexiteMaxSlots[1], 1, bexite_slot_level(1, slot), level);
+  return set(slot < kBexiteMaxSlots[1], 1, bexite_slot_led_level(1, slot), level);
 }
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector) {
   return set(slot < kBexiteMaxSlots[0], 0, bexite_selector_field(slot), selector);

@@ -10,7 +10,7 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/second_generation/bexite/sample_word.h"
 
-constexpr u32 kBexiteHalfCount = 2;
+constexpr u32 kBexitePhotodiodeHalfCount = 2;
 constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10, kBexitePairCount = 8,
               kBexiteSelectorCount = 8;
 
@@ -30,12 +30,14 @@ constexpr RegisterField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2
 constexpr RegisterField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 
 // Some registers hold four fields: two slots or channels, each with both halves of the photodiodes.
-constexpr RegisterField bexite_half_field(u32 first, u32 index, u32 half) {
+constexpr RegisterField bexite_photodiode_half_field(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }
-constexpr RegisterField bexite_pair_field(u32 slot, u32 half) { return bexite_half_field(0xA9, slot, half); }
+constexpr RegisterField bexite_pair_field(u32 slot, u32 half) {
+  return bexite_photodiode_half_field(0xA9, slot, half);
+}
 constexpr RegisterField bexite_channel_field(u32 channel, u32 half) {
-  return bexite_half_field(0xD1, channel, half);
+  return bexite_photodiode_half_field(0xD1, channel, half);
 }
 constexpr RegisterField bexite_selector_field(u32 slot) {
   return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
@@ -44,7 +46,7 @@ constexpr RegisterField bexite_gain_field(u32 slot) { return {0, 0xB6, static_ca
 constexpr RegisterField bexite_selector_supply_field(u32 selector) {
   return {0, 0xA6, static_cast<u8>(selector / 2), 1};
 }
-constexpr RegisterField bexite_slot_level(u32 resource, u32 slot) {
+constexpr RegisterField bexite_slot_led_level(u32 resource, u32 slot) {
   return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
 }
 

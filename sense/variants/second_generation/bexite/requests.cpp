@@ -92,8 +92,8 @@ IoStatus write_field(const u8& value) {
 constexpr RegisterField kRegisterAEBit0{0, 0xAE, 0, 1}, kRegister00Bit4{0, 0x00, 4, 1},
     kRegister00Bits6{0, 0x00, 6, 2}, kRegisterD6Bit8{0, 0xD6, 8, 1};
 
-u8 first_resource_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
-u8 second_resource_mode() { return !bexite_regs.get(kBexiteMode[1]); }
+u8 heart_rate_resource_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
+u8 skin_resource_mode() { return !bexite_regs.get(kBexiteMode[1]); }
 template <u32 resource>
 IoStatus set_mode(const u8& mode) {
   return mode > 1 ? IoStatus::bad_argument : result_to_io_status(bexite_pri_set_mode_preset(resource, mode));
@@ -125,34 +125,34 @@ constexpr HidRequest indexed_request(u8 id) {
 }
 
 template <u32 resource>
-CommStatus get_level(u32 slot, u8* level) {
-  *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
+CommStatus get_led_level(u32 slot, u8* level) {
+  *level = static_cast<u8>(bexite_regs.get(bexite_slot_led_level(resource, slot)));
   return CommStatus::ok;
 }
 // For settings that each slot has twice, once for each half of the photodiodes. Messages contain the settings of all
 // slots for the first half, and then those for the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
-CommStatus get_half_setting(u32 index, u8* value) {
+CommStatus get_photodiode_half_setting(u32 index, u8* value) {
   return getter(index % count, index / count, value);
 }
 template <CommStatus (*setter)(u32, u32, u32), u32 count>
-CommStatus set_half_setting(u32 index, u32 value) {
+CommStatus set_photodiode_half_setting(u32 index, u32 value) {
   return setter(index % count, index / count, value);
 }
 // The host's message contains the number of slots, and then which LED each slot uses.
 template <u32 resource, Getter getter>
-CommStatus get_slots(u32 index, u8* value) {
+CommStatus get_slot_count_or_led(u32 index, u8* value) {
   if (index) return getter(index - 1, value);
   *value = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[resource]));
   return CommStatus::ok;
 }
 template <u32 resource, Setter setter>
-CommStatus set_slots(u32 index, u32 value) {
+CommStatus set_slot_count_or_led(u32 index, u32 value) {
   return index ? setter(index - 1, value) : bexite_pri_set_slot_count(resource, value, false);
 }
-IoStatus set_first_resource_slots(const std::array<u8, 9>& slots) {
+IoStatus set_heart_rate_slots(const std::array<u8, 9>& slots) {
   if (slots[0] > kBexiteMaxSlots[0]) return IoStatus::bad_argument;
-  return write_all_values<set_slots<0, bexite_pri_set_selector_field>>(slots);
+  return write_all_values<set_slot_count_or_led<0, bexite_pri_set_selector_field>>(slots);
 }
 
 IoStatus read_saturation(Writer& answer) {
@@ -160,7 +160,7 @@ IoStatus read_saturation(Writer& answer) {
   answer.write(bexite_supply.limits.limit);
   answer.write(static_cast<u8>(bexite_supply.is_kick_blocked));
   answer.write(static_cast<u8>(!bexite_supply.is_monitored));
-  answer.write(bexite_pri_saturated_frames());
+  answer.write(bexite_saturated_frame_count());
   return IoStatus::ok;
 }
 IoStatus set_saturation(std::span<const u8> data) {
@@ -183,7 +183,7 @@ IoStatus write_registers(std::span<const u8> data) {
   RegisterRange range;
   if (!parse_register_values(data, range, values) || range.first + range.count >= kRegistersPerPage)
     return IoStatus::bad_argument;
-  BexiteBatch& batch = bexite_pri.batch;
+  BexiteCommandBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (!range.count || batch.free_word_count() <= burst_word_count(range.count)) return IoStatus::error;
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
@@ -210,7 +210,7 @@ IoStatus read_window(Writer& answer) {
 IoStatus write_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
-  BexiteBatch& batch = bexite_pri.batch;
+  BexiteCommandBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (batch.free_word_count() <= kWindowWordCount + 1) return IoStatus::error;
   batch.add(chip_command(kWriteToPort, kBexiteWindowPort));
@@ -288,18 +288,18 @@ constexpr HidRequest kRequestTable[] = {
     {0x31, {}, writes<apply_settings>(), require_manual_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
     {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
-    {0x34, reads<first_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
-    {0x35, reads<read_all_values<get_slots<0, bexite_pri_get_field>, 9>>(),
-     writes<set_first_resource_slots>(), require_manual_mode},
+    {0x34, reads<heart_rate_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
+    {0x35, reads<read_all_values<get_slot_count_or_led<0, bexite_pri_get_field>, 9>>(),
+     writes<set_heart_rate_slots>(), require_manual_mode},
     {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
      require_manual_mode},
-    indexed_request<get_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
-    indexed_request<get_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
-                    set_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
+    indexed_request<get_led_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
+    indexed_request<get_photodiode_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
+                    set_photodiode_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
                     2 * kBexiteChannelCount>(0x38),
-    indexed_request<get_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
-                    set_half_setting<bexite_pri_set_pair_field, kBexitePairCount>, 2 * kBexitePairCount>(
-        0x39),
+    indexed_request<get_photodiode_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
+                    set_photodiode_half_setting<bexite_pri_set_pair_field, kBexitePairCount>,
+                    2 * kBexitePairCount>(0x39),
     {0x3A, reads<read_field<kRegisterAEBit0>>(), writes<write_field<kRegisterAEBit0, 1>>(),
      require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
@@ -310,12 +310,12 @@ constexpr HidRequest kRequestTable[] = {
     {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
     {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
-    {0x44, reads<second_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
-    indexed_request<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(
-        0x45),
+    {0x44, reads<skin_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
+    indexed_request<get_slot_count_or_led<1, bexite_pri_get_gain_field>,
+                    set_slot_count_or_led<1, bexite_pri_set_gain_field>, 5>(0x45),
     {0x46, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
      require_manual_mode},
-    indexed_request<get_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
+    indexed_request<get_led_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
     {0x48, reads<supply_override>(), writes<override_supply>()},
     {0x49, reads<read_pin_levels<44, 52>>(), writes<set_reset_lines>()},
     {0x4A, reads<output_mode>(), writes<set_output_mode>(), require_manual_mode},

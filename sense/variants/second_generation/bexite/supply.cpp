@@ -66,14 +66,14 @@ void bexite_pri_pending_service() {
 CommStatus bexite_pri_kick(u32 mode) {
   if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
-    bexite_pri_count_error(kSupplyRestorations);
-    bexite_pri_count_error(kSupplyCutDurations + optical_off_time_bucket(microseconds_now() - cut_at));
+    bexite_count_error(kSupplyRestorations);
+    bexite_count_error(kSupplyCutDurations + optical_off_time_bucket(microseconds_now() - cut_at));
   }
   return bexite_pri_line53_set(mode);
 }
 
 void bexite_pri_burst_clear() { history.clear(); }
-u32 bexite_pri_saturated_frames() { return history.total(); }
+u32 bexite_saturated_frame_count() { return history.total(); }
 
 namespace {
 void bexite_pri_burst_step(bool is_saturated) {
@@ -84,7 +84,7 @@ void bexite_pri_burst_step(bool is_saturated) {
   bexite_pri_error_report(is_saturated);
   if (!is_too_much) return;
   is_cut = stays_reported = true;
-  bexite_pri_count_error(kSupplyCuts);
+  bexite_count_error(kSupplyCuts);
   cut_at = microseconds_now();
   ignore(bexite_pri_line45_set(0));
 }

@@ -39,7 +39,7 @@ CommStatus bexite_pri_set_run_state(u8 mode);  // an AcquisitionMode
 // for the frames that report the chip's start or stop.
 void bexite_pri_handle_saturation(bool is_saturated, bool is_measuring);
 void bexite_pri_burst_clear();
-u32 bexite_pri_saturated_frames();
+u32 bexite_saturated_frame_count();
 
 // Reports the state of the supply to the host.
 void bexite_pri_error_report(u8 state);

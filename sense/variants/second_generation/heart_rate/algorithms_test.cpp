@@ -73,7 +73,7 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
 // The host can read when the continuous measurement of the heart rate last restarted.
 TEST_F(SecondGenerationHeartRate, NewMeasurementBeginsOnlyAfterPausesOverFiveMinutes) {
   drossel_hr_reset();
-  EXPECT_EQ(drossel_times().restart, 0u);
+  EXPECT_EQ(drossel_timestamps().restart, 0u);
   SimulatedWrist wrist(8);
   const auto measure = [&](u32 seconds) {
     start(variance_arbiter, wrist);
@@ -84,7 +84,7 @@ TEST_F(SecondGenerationHeartRate, NewMeasurementBeginsOnlyAfterPausesOverFiveMin
     wrist.run(variance_arbiter, 10);
     EXPECT_EQ(variance_arbiter.stop(), 0u);
     wrist.head.time += seconds * sensing_second;
-    return drossel_times().restart;
+    return drossel_timestamps().restart;
   };
   const u64 first = wrist.head.time + sensing_second / wrist.rate;
   EXPECT_EQ(measure(200), first);

@@ -14,7 +14,7 @@
 
 ArbiterResult arbiter_result;
 DrosselFilterTables drossel_tables;
-u16 drossel_table_uses[DrosselBeats::kFilterTableCount];
+u16 drossel_table_use_counts[DrosselBeats::kFilterTableCount];
 
 namespace {
 // Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
@@ -23,7 +23,7 @@ constexpr ChannelCodes kDrosselCodes[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRunning, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
-DrosselHeartRate::Times times;  // a copy that the host can read even while the algorithm is idle
+DrosselHeartRate::Timestamps timestamps;  // a copy that the host can read even while the algorithm is idle
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
@@ -42,7 +42,7 @@ u32 drossel_hr_start() {
   accel_svc_client_enable(kAccelStatisticsClientId, 1);
   alg_arena_reset();
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
-  measurement = {.algorithm = place ? new (place) DrosselHeartRate(drossel_tables, times) : nullptr};
+  measurement = {.algorithm = place ? new (place) DrosselHeartRate(drossel_tables, timestamps) : nullptr};
   arbiter_result = {};
   agc_client_enable(kAgcContinuousClient, 1);
   return place ? 0 : 1;
@@ -82,7 +82,7 @@ DrosselFrame make_drossel_frame(const AlgorithmInput& input) {
 }
 
 void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
-  const DrosselDetector& detector = algorithm->detector();
+  const DrosselBeatDetector& detector = algorithm->detector();
   const BeatQuality& quality = detector.quality();
   const struct {
     float heart_rate, confidence;
@@ -108,7 +108,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(make_drossel_frame(input));
-  times = algorithm->times();
+  timestamps = algorithm->timestamps();
   if (const auto* const bins = algorithm->new_bins();
       bins && heart_rate_diagnostics[kInvalidSampleCountRecords])
     send_invalid_sample_counts(input.head.time, {bins->invalid_sample_count(0)}, bins->missing_sample_count(),
@@ -124,7 +124,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
     set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
-    ++drossel_table_uses[DrosselDetector::filter_table_from_flags(half_second)];
+    ++drossel_table_use_counts[DrosselBeatDetector::filter_table_from_flags(half_second)];
   if (!algorithm->result()) return;
   arbiter_result = *algorithm->result();
   telurix_result_report_send(arbiter_result);
@@ -152,11 +152,11 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
 }
 }  // namespace
 
-DrosselHeartRate::Times drossel_times() { return times; }
+DrosselHeartRate::Timestamps drossel_timestamps() { return timestamps; }
 void drossel_restart() { restart_is_due = true; }
 void drossel_hr_reset() {
   drossel_tables = {};
-  times = {};
+  timestamps = {};
   drossel_restart();
 }
 

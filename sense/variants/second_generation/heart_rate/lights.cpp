@@ -10,7 +10,8 @@ constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
-constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kRotatedSpotCodes[] = {{8}, {31}, {0}, {1}};
+constexpr ChannelCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
+                       kRotatedSpotChannelCodes[] = {{8}, {31}, {0}, {1}};
 
 constexpr u32 measurement_mask(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
@@ -27,22 +28,22 @@ constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u6
           .doubtful_is_missing = true,
           .reports_clipped = true};
 }
-constexpr AlgorithmLights band_pass_lights() {
+constexpr AlgorithmLights make_band_pass_lights() {
   AlgorithmLights result = make_lights(kBandPassCodes, 16);
   result.recorded = kRecordedBandPassCodes;
   return result;
 }
-constexpr AlgorithmLights kSpotLights = make_lights(kSpotCodes, 0x2000),
-                          kRotatedSpotLights = make_lights(kRotatedSpotCodes, 0x1000);
+constexpr AlgorithmLights kSpotMeasurementLights = make_lights(kSpotChannelCodes, 0x2000),
+                          kRotatedSpotMeasurementLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
-const AlgorithmLights* spot_lights = &kRotatedSpotLights;
+const AlgorithmLights* spot_lights = &kRotatedSpotMeasurementLights;
 
 constexpr u8 kUnknownWristSide = 2;
 }  // namespace
 
 constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
-                                kBandPassLights = band_pass_lights();
+                                kBandPassLights = make_band_pass_lights();
 constinit const bool kLitValueIsFirst = true, kRoundsFilteredMotion = true;
 
 const AlgorithmLights& drossel_lights() {
@@ -50,7 +51,7 @@ const AlgorithmLights& drossel_lights() {
   if (contact.first_photodiode == kUnknownWristSide || contact.second_photodiode == kUnknownWristSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
-  spot_lights = is_turned ? &kRotatedSpotLights : &kSpotLights;
+  spot_lights = is_turned ? &kRotatedSpotMeasurementLights : &kSpotMeasurementLights;
   return *spot_lights;
 }
 

@@ -15,7 +15,7 @@ ResourceState hw_arbiter_in_force[kBexiteResourceCount];
 bool hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kAppliedStatus = 0, kFrontEndBusyStatus = 1;
+constexpr u32 kSettingsAppliedStatus = 0, kFrontEndBusyStatus = 1;
 constexpr u8 kMeasuringGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
@@ -32,7 +32,7 @@ void for_each_algorithm(Function function) {
 
 u32 pattern_for_key(u32 resource, u64 key) {
   const u32 pattern = resource ? skin_pattern_of(key) : hw_arbiter_pattern_of(key);
-  if (pattern && hal_pattern(resource, pattern).empty())
+  if (pattern && hal_pattern_measurements(resource, pattern).empty())
     KSQ_abort("[Hw Arbiter] Telurix Pattern Request Failed");
   return pattern;
 }
@@ -47,22 +47,22 @@ bool has_gain_control(u32 measurement) {
 // Their level must be set to 0, because the slot may still have the level of the measurement that used it before.
 void select_leds(u32 resource, u32 pattern) {
   constexpr u32 kNoLight = 0, kGain = 3;
-  const auto measurements = hal_pattern(resource, pattern);
+  const auto measurements = hal_pattern_measurements(resource, pattern);
   for (u32 slot = 0; slot < measurements.size(); ++slot) {
     const u32 measurement = measurements[slot];
-    hal_set_led(resource, slot, hal_led(measurement));
+    hal_set_led(resource, slot, hal_measurement_led(measurement));
     if (has_gain_control(measurement)) continue;
     hal_set_level(measurement, kNoLight);
-    for (u32 half = 0; half < kBexiteHalfCount; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexitePhotodiodeHalfCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 
 // Lights the skin with usual values until gain control has found its own.
-void set_default_light(u32 pattern) {
+void set_default_light_settings(u32 pattern) {
   constexpr u32 kLevel = 19, kGain = 3;
-  for (const u8 measurement : hal_pattern(1, pattern)) {
+  for (const u8 measurement : hal_pattern_measurements(1, pattern)) {
     hal_set_level(measurement, kLevel);
-    for (u32 half = 0; half < kBexiteHalfCount; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexitePhotodiodeHalfCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 }  // namespace
@@ -87,11 +87,11 @@ void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8
 
 u32 hw_arbiter_apply(u32 resource) {
   constexpr u32 kUnitsPerSecond = 32768;
-  if (hw_arbiter_is_suspended) return kAppliedStatus;
+  if (hw_arbiter_is_suspended) return kSettingsAppliedStatus;
   ResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
   ProgrammedResource& now = programmed[resource];
-  if (wanted.key == now.request.key) return kAppliedStatus;
+  if (wanted.key == now.request.key) return kSettingsAppliedStatus;
   if (!front_end_may_be_programmed()) return kFrontEndBusyStatus;
   for (const u8 group : kMeasuringGroups)
     for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
@@ -101,12 +101,12 @@ u32 hw_arbiter_apply(u32 resource) {
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
   if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kFrontEndBusyStatus;
   select_leds(resource, pattern);
-  if (resource && pattern != now.pattern) set_default_light(pattern);
+  if (resource && pattern != now.pattern) set_default_light_settings(pattern);
   now = {wanted, pattern};
   const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
   // An idle chip sends no frame that would confirm these settings.
   if (is_idle) hw_arbiter_in_force[resource] = {wanted.key, pattern};
-  return kAppliedStatus;
+  return kSettingsAppliedStatus;
 }
 
 void hw_arbiter_apply_all() {
@@ -176,9 +176,9 @@ void hw_arbiter_reset(u32 mode_key) {
 // Functions with which gain control changes the chip's settings
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   hal_set_level(measurement, current);
-  return kAppliedStatus;
+  return kSettingsAppliedStatus;
 }
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   hal_set_gain(measurement, sub, agc_gain_from_code(code));
-  return kAppliedStatus;
+  return kSettingsAppliedStatus;
 }

@@ -23,13 +23,15 @@ void optical_hal_report_send(u32 wake, const SecondGenerationFrame* frame) {
   optical_send_container(wake, common_sections(*frame));
 }
 
-constexpr bool is_skin_sample(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
+constexpr bool is_skin_contact_sample(const OpticalSample& sample) {
+  return sample.type >= 9 && sample.type <= 14;
+}
 
 u32 requested_frequency(u8 group, const optical_alg_desc& algorithm, u64 key) {
   u32 owners = kHeartRateFrequencyBits;
   if (algorithm.alg_id == kPimbo) owners |= kPimboFrequencyBits;
   if (group == kFerraneGroup) owners = kSkinFrequencyBits;
-  return max_frequency(key, owners);
+  return max_frame_frequency(key, owners);
 }
 
 bool may_run_without_frames(const optical_alg_desc& algorithm) {
@@ -59,7 +61,7 @@ void set_status(SecondGenerationFrame& frame, u16 status) {
 }
 void set_rate(SecondGenerationFrame& frame, u32 resource, u32 rate) {
   for (u32 i = 0; i < frame.sample_codes.count; ++i)
-    if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource))
+    if (is_skin_contact_sample(frame.sample[i]) == (resource == kSkinResource))
       frame.sample[i].rate = static_cast<u16>(rate);
 }
 
@@ -87,7 +89,8 @@ void report(const optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
 
 // Runs the algorithm with its own rate. The frame also gets the flags of the frames that the algorithm skipped, except
 // `kFrameUnstable`, which only describes the frame itself.
-void run_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
+void run_algorithm_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algorithm,
+                                SecondGenerationFrame& frame) {
   const bool is_primary = algorithm.list == kPrimaryAlgorithmList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
@@ -109,7 +112,7 @@ void run_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algorithm, Seco
   if (own != status) set_status(frame, status);
 }
 
-void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates,
+void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceSampleRates& rates,
                 SecondGenerationFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
@@ -124,17 +127,17 @@ void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rate
     KSQ_abort("[optical_dal]: Target sampling frequency is 0 for request key %llu and client %u",
               static_cast<unsigned long long>(frame.sample_codes.requests), algorithm.alg_id);
   if (is_last || (frequency && is_due(algorithm, rate, frequency)))
-    run_at_frequency(frequency, rate, algorithm, frame);
+    run_algorithm_at_frequency(frequency, rate, algorithm, frame);
 }
 }  // namespace
 
 u16 optical_dal_slot_rate(u32 resource, const SecondGenerationFrame& frame) {
   for (u32 i = 0; i < frame.sample_codes.count; ++i)
-    if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource)) return frame.sample[i].rate;
+    if (is_skin_contact_sample(frame.sample[i]) == (resource == kSkinResource)) return frame.sample[i].rate;
   return 0;
 }
 
-void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondGenerationFrame& frame) {
+void optical_dal_run_list(u8 group, u8 list, const ResourceSampleRates& rates, SecondGenerationFrame& frame) {
   // A replayed frame is processed by all algorithms that run now, not by those that `context.running` lists.
   const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
   for (optical_alg_desc* algorithm : optical_algorithms(group, list))
@@ -151,18 +154,18 @@ void hw_arbiter_clear_all() {
 }
 
 void optical_dal_process(SecondGenerationFrame* frame) {
-  // kHasMore: the frame contains more measurements than the algorithms use.
-  enum FrameFlags : u8 { kHasMore = 1, kWholeFrame = 2 };
+  // kHasUnusedMeasurements: the frame contains more measurements than the algorithms use.
+  enum FrameFlags : u8 { kHasUnusedMeasurements = 1, kWholeFrame = 2 };
   const u32 own_number = frame->sample_section.number;
   if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = context_number++;
   constexpr u64 kForGainControl = u64{3} << 41;
   const bool has_more = pimbo_settings.reports_measurements && frame->sample_codes.requests & kForGainControl;
-  frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasMore : 0));
+  frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasUnusedMeasurements : 0));
   if (has_more || optical_is_frame_reported(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
-  frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasMore));
-  const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),
-                            optical_dal_slot_rate(kSkinResource, *frame)};
+  frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasUnusedMeasurements));
+  const ResourceSampleRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),
+                                  optical_dal_slot_rate(kSkinResource, *frame)};
   for (const u8 group : {kFerraneGroup, kHeartRateGroup})
     for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       optical_dal_run_list(group, list, rates, *frame);

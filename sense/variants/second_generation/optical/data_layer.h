@@ -5,8 +5,8 @@
 void optical_dal_process(SecondGenerationFrame* frame);
 void restart_context_frame_numbers();  // restarts the frame numbers in the context sections
 
-struct ResourceRates {
+struct ResourceSampleRates {
   u16 heart_rate, skin;  // 0: the frame has no such samples
 };
 u16 optical_dal_slot_rate(u32 resource, const SecondGenerationFrame& frame);
-void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondGenerationFrame& frame);
+void optical_dal_run_list(u8 group, u8 list, const ResourceSampleRates& rates, SecondGenerationFrame& frame);

@@ -53,7 +53,7 @@ OpticalSample make_sample_template(const BexiteSample& first, const BexiteSample
 void build_plan(const bexite_frame_record& record, u32 resource, u32 start, ResourcePlan& plan) {
   constexpr u32 kUnitsPerSecond = 32768, kBothHalves = 2;
   const auto& measured = record.resources[resource];
-  const auto pattern = hal_pattern(resource, hw_arbiter_in_force[resource].pattern);
+  const auto pattern = hal_pattern_measurements(resource, hw_arbiter_in_force[resource].pattern);
   const u32 halves = measured.sample_mode == kBothHalves ? 2 : 1, step = std::max<u32>(measured.side_mode, 1);
   const u32 rate = measured.period ? kUnitsPerSecond / measured.period : 0;
   const u32 slots = std::min<u32>(measured.slots, static_cast<u32>(pattern.size()));
@@ -66,7 +66,7 @@ void build_plan(const bexite_frame_record& record, u32 resource, u32 start, Reso
     for (u32 half = 0; half < halves && start + at + step <= kBexiteSampleCount; ++half, at += step) {
       const BexiteSample* const samples = &record.samples[start + at];
       plan.samples[plan.count++] = {.sample = make_sample_template(samples[0], samples[step - 1], rate),
-                                    .code = half_sample_code(pattern[slot], half),
+                                    .code = sample_code_of_half(pattern[slot], half),
                                     .first = static_cast<u8>(at),
                                     .second = static_cast<u8>(at + step - 1)};
     }

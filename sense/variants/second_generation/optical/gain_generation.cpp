@@ -2,14 +2,15 @@
 #include "sense/variants/second_generation/optical/hal.h"
 
 namespace {
-constexpr AgcMeasurementInfo kOtherMeasurement, kGreenMeasurement{.light = kGreenLight, .first_current = 32},
+constexpr AgcMeasurementInfo kDefaultMeasurement,
+    kGreenMeasurement{.light = kGreenLight, .first_current = 32},
     kInfraredMeasurement{.light = kInfraredLight, .first_current = 43},
     kSlowMeasurement{.light = kInfraredLight, .first_current = 19, .is_slow = true};
-constexpr AgcMeasurementInfo kGainMeasurements[] = {
-    kOtherMeasurement,   kOtherMeasurement, kSlowMeasurement,  kOtherMeasurement, kGreenMeasurement,
-    kGreenMeasurement,   kGreenMeasurement, kGreenMeasurement, kSlowMeasurement,  kSlowMeasurement,
-    kSlowMeasurement,    kSlowMeasurement,  kOtherMeasurement, kGreenMeasurement, kGreenMeasurement,
-    kGreenMeasurement,   kGreenMeasurement, kGreenMeasurement, kGreenMeasurement, kInfraredMeasurement,
+constexpr AgcMeasurementInfo kGainControlMeasurements[] = {
+    kDefaultMeasurement, kDefaultMeasurement, kSlowMeasurement,    kDefaultMeasurement, kGreenMeasurement,
+    kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kSlowMeasurement,    kSlowMeasurement,
+    kSlowMeasurement,    kSlowMeasurement,    kDefaultMeasurement, kGreenMeasurement,   kGreenMeasurement,
+    kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kInfraredMeasurement,
     kInfraredMeasurement};
 
 constexpr AgcSettings kPulseSettingsAt8Hz = agc_heartbeat_settings(0),
@@ -29,27 +30,27 @@ constexpr AgcSettings kSkinContactSettings = [] {
 
 // The gains that each client tunes: two for each of its measurements, one for each half of the photodiodes. Their
 // numbers are 4 * measurement + half.
-constexpr u8 kContinuousSampleCodes[] = {8, 9}, kBandPassSampleCodes[] = {16, 17, 52, 53},
-             kTachogramSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29},
-             kSpotSampleCodes[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickCheckSampleCodes[] = {44, 45},
-             kSkinContactSampleCodes[] = {32, 33},
-             kPimboGainSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
+constexpr u8 kContinuousGainNumbers[] = {8, 9}, kBandPassGainNumbers[] = {16, 17, 52, 53},
+             kTachogramGainNumbers[] = {16, 17, 20, 21, 24, 25, 28, 29},
+             kSpotGainNumbers[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickCheckGainNumbers[] = {44, 45},
+             kSkinContactGainNumbers[] = {32, 33},
+             kPimboGainGainNumbers[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
                                         60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousSampleCodes, kPulseSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kBandPassSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kTachogramSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kSpotSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcQuickCheckClient, 1, kQuickCheckSampleCodes, kSkinContactSettings},
-    {kAgcContactClient, 1, kSkinContactSampleCodes, kSkinContactSettings},
-    {kAgcFastGainControlClient, 10, kBandPassSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcSlowGainControlClient, 250, kBandPassSampleCodes, kPulseSettingsAt64Hz},
-    {kAgcSecondPimboClient, 240, kPimboGainSampleCodes, kPulseSettingsAtAnyRate}};
+    {kAgcContinuousClient, 1, kContinuousGainNumbers, kPulseSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kBandPassGainNumbers, kPulseSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kTachogramGainNumbers, kPulseSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kSpotGainNumbers, kPulseSettingsAt256Hz},
+    {kAgcQuickCheckClient, 1, kQuickCheckGainNumbers, kSkinContactSettings},
+    {kAgcContactClient, 1, kSkinContactGainNumbers, kSkinContactSettings},
+    {kAgcFastGainControlClient, 10, kBandPassGainNumbers, kPulseSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kBandPassGainNumbers, kPulseSettingsAt64Hz},
+    {kAgcSecondPimboClient, 240, kPimboGainGainNumbers, kPulseSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{
-    .measurements = kGainMeasurements,
+    .measurements = kGainControlMeasurements,
     .clients = kAgcClients,
     .brightness = hal_led_power,
     .follower = kAgcSecondPimboClient,

@@ -37,7 +37,7 @@ bool GainMonitor::update(const GainComparison& comparison) {
 u32 frame_frequency(u64 key) {
   constexpr u64 kIdleKeys = u64{1} << 32 | u64{1} << 38;
   const u32 frequency =
-      max_frequency(key, kHeartRateFrequencyBits | kSkinFrequencyBits | kPimboFrequencyBits);
+      max_frame_frequency(key, kHeartRateFrequencyBits | kSkinFrequencyBits | kPimboFrequencyBits);
   if (!frequency && key && !(key & kIdleKeys))
     KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
   return frequency;

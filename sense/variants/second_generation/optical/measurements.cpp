@@ -19,23 +19,24 @@ bool measurement_exists(u32 measurement) {
 
 // Each pattern lists the measurements in the slots 0 to 6. The chip measures the first slots, up to the largest number
 // that an algorithm requests. If only gain control requests measurements, the chip measures all seven slots.
-constexpr u8 kRotatedSpotPattern[] = {0, 4, 15, 14, 18, 19, 20}, kSpotPattern[] = {0, 16, 13, 17, 7, 19, 20},
+constexpr u8 kRotatedSpotMeasurementPattern[] = {0, 4, 15, 14, 18, 19, 20},
+             kSpotMeasurementPattern[] = {0, 16, 13, 17, 7, 19, 20},
              kAllLightsPattern[] = {0, 4, 5, 6, 7, 19, 20}, kContinuousPattern[] = {2, 4, 5, 6, 7, 19, 20},
              kBandPassPattern[] = {0, 4, 13, 14, 7, 19, 20};
 constexpr std::span<const u8> kHeartRatePatterns[kHeartRatePatternCount] = {{},
                                                                             {},
-                                                                            kRotatedSpotPattern,
-                                                                            kSpotPattern,
+                                                                            kRotatedSpotMeasurementPattern,
+                                                                            kSpotMeasurementPattern,
                                                                             kAllLightsPattern,
                                                                             kContinuousPattern,
                                                                             kBandPassPattern,
                                                                             kBandPassPattern,
-                                                                            kRotatedSpotPattern,
-                                                                            kSpotPattern,
+                                                                            kRotatedSpotMeasurementPattern,
+                                                                            kSpotMeasurementPattern,
                                                                             kContinuousPattern};
-constexpr u8 kFirstSkinPattern[] = {8, 9}, kSecondSkinPattern[] = {10, 11}, kBothSkinPattern[] = {8, 11};
+constexpr u8 kFirstSkinPattern[] = {8, 9}, kSecondSkinPattern[] = {10, 11}, kMixedSkinPattern[] = {8, 11};
 constexpr std::span<const u8> kSkinPatterns[kSkinPatternCount] = {
-    {}, kFirstSkinPattern, kSecondSkinPattern, kBothSkinPattern};
+    {}, kFirstSkinPattern, kSecondSkinPattern, kMixedSkinPattern};
 }  // namespace
 
 u32 hal_res(u32 measurement) {
@@ -46,9 +47,11 @@ u32 hal_tslot(u32 measurement) {
   if (!measurement_exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting tslot");
   return kMeasurements[measurement].slot;
 }
-u32 hal_led(u32 measurement) { return measurement_exists(measurement) ? kMeasurements[measurement].led : 0; }
+u32 hal_measurement_led(u32 measurement) {
+  return measurement_exists(measurement) ? kMeasurements[measurement].led : 0;
+}
 
-std::span<const u8> hal_pattern(u32 resource, u32 pattern) {
+std::span<const u8> hal_pattern_measurements(u32 resource, u32 pattern) {
   if (resource) return pattern < kSkinPatternCount ? kSkinPatterns[pattern] : std::span<const u8>();
   return pattern < kHeartRatePatternCount ? kHeartRatePatterns[pattern] : std::span<const u8>();
 }

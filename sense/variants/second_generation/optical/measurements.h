@@ -8,11 +8,13 @@
 
 u32 hal_res(u32 measurement);    // an unknown measurement stops the image
 u32 hal_tslot(u32 measurement);  // an unknown measurement stops the image
-u32 hal_led(u32 measurement);
+u32 hal_measurement_led(u32 measurement);
 
 constexpr u32 kHeartRatePatternCount = 11, kSkinPatternCount = 4;
 // Returns an empty list if the resource measures nothing in this pattern.
-std::span<const u8> hal_pattern(u32 resource, u32 pattern);
+std::span<const u8> hal_pattern_measurements(u32 resource, u32 pattern);
 
 // Returns the code of the sample that the given half of the photodiodes (0 or 1) takes in a measurement.
-constexpr u16 half_sample_code(u32 measurement, u32 half) { return static_cast<u16>(2 * measurement + half); }
+constexpr u16 sample_code_of_half(u32 measurement, u32 half) {
+  return static_cast<u16>(2 * measurement + half);
+}

@@ -7,26 +7,28 @@
 #include "kernel/crash.h"
 
 namespace {
-struct KeyBitValue {
+struct KeyBitMapping {
   u8 bit;
   u16 value;
 };
-constexpr KeyBitValue kRateBits[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}, {4, 8}, {6, 32}, {7, 64}, {8, 256}};
-constexpr KeyBitValue kSlotBits[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
-                                     {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
-constexpr KeyBitValue kPatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
-                      kPatternBitsWithFewExtraSlots[] = {{33, 11}},
-                      kPatternBitsWithExtraSlots[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
-                      kSkinPatternBits[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
+constexpr KeyBitMapping kRateBits[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256},
+                                       {4, 8}, {6, 32}, {7, 64}, {8, 256}};
+constexpr KeyBitMapping kSlotBits[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
+                                       {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
+constexpr KeyBitMapping kPatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
+                        kPatternBitsWithFewExtraSlots[] = {{33, 11}},
+                        kPatternBitsWithExtraSlots[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
+                        kSkinPatternBits[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
 // Returns the value of the first row whose bit is set.
-u32 find(std::span<const KeyBitValue> rows, u64 key, u32 otherwise) {
-  const auto found = std::ranges::find_if(rows, [key](const KeyBitValue& row) { return key >> row.bit & 1; });
+u32 find(std::span<const KeyBitMapping> rows, u64 key, u32 otherwise) {
+  const auto found =
+      std::ranges::find_if(rows, [key](const KeyBitMapping& row) { return key >> row.bit & 1; });
   return found == rows.end() ? otherwise : found->value;
 }
 }  // namespace
 
-u32 max_frequency(u64 key, u32 owners) {
+u32 max_frame_frequency(u64 key, u32 owners) {
   u32 highest = 0;
   for (const auto [bit, frequency] : kRateBits)
     if (key & owners & 1 << bit) highest = std::max<u32>(highest, frequency);

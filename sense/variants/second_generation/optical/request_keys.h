@@ -11,8 +11,8 @@ struct ResourceRequest {
 };
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
 
-// `key` combines the keys of all algorithms. These functions return the number of the pattern (see hal_pattern()) that
-// contains all requested measurements.
+// `key` combines the keys of all algorithms. These functions return the number of the pattern (see
+// hal_pattern_measurements()) that contains all requested measurements.
 u32 hw_arbiter_pattern_of(u64 key);  // returns the pattern of the first resource
 u32 skin_pattern_of(u64 key);        // returns the pattern of the second resource
 
@@ -23,4 +23,4 @@ enum RequestFrequencyBits : u32 {
   kSkinFrequencyBits = 0x10,
   kPimboFrequencyBits = 0x1C0
 };
-u32 max_frequency(u64 key, u32 owners);  // returns 0 if the owners request no frames
+u32 max_frame_frequency(u64 key, u32 owners);  // returns 0 if the owners request no frames

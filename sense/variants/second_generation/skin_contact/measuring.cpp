@@ -14,18 +14,19 @@ namespace {
 // `kFirstHalfSamplesFilter`: only the first half; `kSecondHalfSamplesFilter`: the second half, with or without the
 // first one.
 constexpr u16 kFirstHalfSamplesFilter = 1, kSecondHalfSamplesFilter = 2 | 3;
-constexpr u16 kQuickCheckCodes[] = {22, 23};
+constexpr u16 kQuickCheckSampleCodes[] = {22, 23};
 
-enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };
+enum SampleType : u8 { kFirstSampleType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastSampleType = 14 };
 
 const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick) {
   for (std::size_t i = 0; i < input.samples.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
-    const bool is_ours = sample.type >= kFirstType && sample.type <= kLastType && !sample.mark;
+    const bool is_ours = sample.type >= kFirstSampleType && sample.type <= kLastSampleType && !sample.mark;
     const u16 half = photodiode_mask(sample);
     const bool is_wanted = halves == kFirstHalfSamplesFilter ? half == kFirstHalfSamplesFilter : half & 2;
     if (is_ours && is_wanted &&
-        (!is_quick || std::ranges::find(kQuickCheckCodes, input.codes[i]) != std::end(kQuickCheckCodes)))
+        (!is_quick ||
+         std::ranges::find(kQuickCheckSampleCodes, input.codes[i]) != std::end(kQuickCheckSampleCodes)))
       return &sample;
   }
   return nullptr;
@@ -60,15 +61,15 @@ ContactChecks::LightSettings light_settings_of(const OpticalSample& sample) {
 }
 bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
 
-constinit QuickCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
-QuickCheckLight last_light;
+constinit QuickContactCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
+QuickContactCheckLight last_light;
 
-QuickCheckLight read_quick_check_light(const AlgorithmInput& input) {
+QuickContactCheckLight read_quick_check_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstHalfSamplesFilter, true);
   if (!sample) return {};
   const ContactLightLevels light = light_of(*sample);
   const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
-  return {.source = is_usable ? QuickCheckLight::kUsable : QuickCheckLight::kUnusable,
+  return {.state = is_usable ? QuickContactCheckLight::kUsable : QuickContactCheckLight::kUnusable,
           .is_flagged = sample->flags != 0,
           .lit = light.lit,
           .dark = light.dark,
@@ -81,7 +82,7 @@ void report_quick_check(u64 time, bool is_moving) {
     u16 sequence, length = 184;
     u64 time;
     u8 tag;
-    QuickCheck::Record record;
+    QuickContactCheck::Record record;
     u8 zeros[86] = {};
   } report;
   static_assert(sizeof report == 199);
@@ -139,8 +140,8 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   last_light = read_quick_check_light(input);
   const u8 reason = quick_check.step(last_light, is_moving, contact_ratio);
   const u8 mode = ferrane_settings.contact.light_debug_mode;
-  const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickCheck::kNothing);
-  if (quick_check.has_record() && is_wanted) report_quick_check(input.head.time, is_moving);
+  const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickContactCheck::kNoReason);
+  if (quick_check.has_reportable_record() && is_wanted) report_quick_check(input.head.time, is_moving);
   return reason;
 }
 

@@ -38,7 +38,7 @@ u32 estimate_heart_rate(std::span<const float> sorted) {
   return sum > 0 ? std::clamp(beats_per_minute(used, sum), kMinRate, kMaxRate) : 0;
 }
 
-s32 percentage_with_same_rate(std::span<const float> intervals, s32 heart_rate) {
+s32 percentage_of_intervals_at_rate(std::span<const float> intervals, s32 heart_rate) {
   constexpr s32 kTolerance = 10, kEnough = 5;
   s32 possible = 0, same = 0;
   for (const float interval : intervals) {
@@ -91,7 +91,7 @@ std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatInterva
   const float spread = (high - low) / (high + low + kEpsilon);
   return BeatQuality{
       .heart_rate = heart_rate,
-      .confidence = percentage_with_same_rate(intervals, static_cast<s32>(heart_rate)),
+      .confidence = percentage_of_intervals_at_rate(intervals, static_cast<s32>(heart_rate)),
       .regularity = regularity,
       .spread = spread,
       .score = std::min(0.1f * spread + 0.55f - regularity, (regularity - 0.65f) / -0.36f - spread)};

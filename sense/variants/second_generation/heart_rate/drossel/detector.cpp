@@ -7,14 +7,14 @@ constexpr VarianceTracker::Config kTrackerConfig{.min_confidence = 41, .includes
 constexpr u8 kLastFilterTableIndex = DrosselBeats::kFilterTableCount - 1;
 }  // namespace
 
-DrosselDetector::DrosselDetector(const DrosselFilterTables& tables)
+DrosselBeatDetector::DrosselBeatDetector(const DrosselFilterTables& tables)
     : tables_{std::min(tables.lowest, kLastFilterTableIndex), std::min(tables.highest, kLastFilterTableIndex),
               std::min(tables.first, kLastFilterTableIndex)},
       tracker_(kTrackerConfig) {
   beats_.select_filter_table(tables_.first);
 }
 
-u32 DrosselDetector::drossel_detect(float light, float motion) {
+u32 DrosselBeatDetector::drossel_detect(float light, float motion) {
   u32 flags = 0;
   if (beats_.add(light))
     if (const auto quality = evaluate_beats(beats_, intervals_)) {
@@ -32,14 +32,14 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
   return flags;
 }
 
-void DrosselDetector::close_window(bool has_best) {
+void DrosselBeatDetector::close_window(bool has_best) {
   const u32 best = tracker_.best().heart_rate;
   rates_.add(has_best ? best : 0);
   irregularity_ = rates_.irregularity(best);
   irregularity_score_ = 0.5f * irregularity_ + 0.5f * (0.7f * quality_.spread + 0.3f * quality_.regularity);
 }
 
-void DrosselDetector::choose_filter_table() {
+void DrosselBeatDetector::choose_filter_table() {
   constexpr float kHeartRateLimits[] = {62, 72, 80, 90};
   smooth_rate_ =
       0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.best_long_window_estimate().heart_rate);

@@ -11,14 +11,14 @@ struct DrosselFilterTables {
   u8 lowest = 0, highest = 4, first = 1;
 };
 
-class DrosselDetector {
+class DrosselBeatDetector {
  public:
   // drossel_detect() returns these flags together with VarianceTracker::Flags. If kHalfSecondEnded or kLongWindowClosed
   // is among them, it also returns the number of the current filter table, see filter_table_from_flags().
   enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 filter_table_from_flags(u32 flags) { return flags >> 8 & 15; }
 
-  explicit DrosselDetector(const DrosselFilterTables& tables = {});
+  explicit DrosselBeatDetector(const DrosselFilterTables& tables = {});
   u32 drossel_detect(float light, float motion);  // returns Flags
 
   const HeartRateEstimate& estimate() const { return estimate_; }

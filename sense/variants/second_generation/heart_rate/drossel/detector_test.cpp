@@ -26,7 +26,7 @@ struct Wearer {
     return flags;
   }
 
-  DrosselDetector detector;
+  DrosselBeatDetector detector;
   SimulatedPulse pulse;
   float motion, noise = 20;
   u32 last = 0;
@@ -75,10 +75,10 @@ TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
   for (const auto& [heart_rate, tables, table] :
        {Case{50, {}, 0}, {75, {}, 2}, {150, {}, 4}, {150, {0, 2, 1}, 2}, {50, {3, 4, 9}, 3}}) {
     Wearer wearer(heart_rate);
-    wearer.detector = DrosselDetector(tables);
+    wearer.detector = DrosselBeatDetector(tables);
     wearer.wear(600);
     EXPECT_TRUE(wearer.last & VarianceTracker::kLongWindowHasEstimate);
-    EXPECT_EQ(DrosselDetector::filter_table_from_flags(wearer.last), table) << heart_rate;
+    EXPECT_EQ(DrosselBeatDetector::filter_table_from_flags(wearer.last), table) << heart_rate;
   }
 }
 

@@ -7,7 +7,7 @@
 #include "sense/variants/second_generation/heart_rate/drossel/variability.h"
 
 namespace {
-constexpr float kMinScore = -0.22f;
+constexpr float kMinQualityScore = -0.22f;
 
 // Returns whether the heartbeat is irregular. `score` combines all signs of that; its limit is lower for very low and
 // very high heart rates. Heart rates from 40 to 100 never count as irregular.
@@ -30,13 +30,13 @@ void DrosselHeartRate::restart_detector() {
 
 void DrosselHeartRate::restart(const DrosselFilterTables& tables) {
   tables_ = tables;
-  times_.restart = 0;
+  timestamps_.restart = 0;
 }
 
 void DrosselHeartRate::restart_if_due() {
-  const u64 pause = current_.time - std::exchange(times_.last_frame, current_.time);
-  if (times_.restart && pause <= 300 * sensing_second) return;
-  times_.restart = current_.time;
+  const u64 pause = current_.time - std::exchange(timestamps_.last_frame, current_.time);
+  if (timestamps_.restart && pause <= 300 * sensing_second) return;
+  timestamps_.restart = current_.time;
   restart_detector();
 }
 
@@ -80,7 +80,7 @@ void DrosselHeartRate::process_current_frame() {
   has_used_wear_sample_ = current_.has_motion_variance && ++wear_frames_ % kWearInterval == 0;
   if (has_used_wear_sample_) wear_.push(motion[1]);
 
-  state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
+  state_.has_new_beats |= (flags_ & DrosselBeatDetector::kNewBeats) != 0;
   if (flags_ & VarianceTracker::kHalfSecondEnded) {
     if (!(half_second_flags_ & VarianceTracker::kLongWindowClosed)) half_second_flags_ = flags_;
     update_motion();
@@ -114,7 +114,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                             .motion_count = std::exchange(motion_count_, u8{0}),
                                             .wear_score = wear_.value(),
                                             .min_confidence = kMinConfidence});
-  if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kUnreliableBeats;
+  if (detector_.quality().score <= kMinQualityScore) result.flags |= ArbiterResult::kUnreliableBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
     result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));

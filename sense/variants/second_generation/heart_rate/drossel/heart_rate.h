@@ -24,15 +24,15 @@ class DrosselHeartRate {
  public:
   static constexpr u32 kFramesPerSecond = 8;
 
-  struct Times {  // read by the host; kept when a new measurement begins
+  struct Timestamps {  // read by the host; kept when a new measurement begins
     // Time of the latest restart of the detector by the host or after a long pause; 0: the next frame restarts it.
     // Restarts by gain control do not change this time.
     u64 restart;
     u64 last_frame;
   };
 
-  explicit DrosselHeartRate(const DrosselFilterTables& tables = {}, const Times& times = {})
-      : tables_(tables), detector_(tables), times_(times) {}
+  explicit DrosselHeartRate(const DrosselFilterTables& tables = {}, const Timestamps& timestamps = {})
+      : tables_(tables), detector_(tables), timestamps_(timestamps) {}
   void begin(u64 time) { start_ = time; }
   void drossel_state_reset();          // call after missing or faulty frames
   u32 add(const DrosselFrame& frame);  // returns the number of frames missing before this one
@@ -51,9 +51,9 @@ class DrosselHeartRate {
   // Returns the numbers of missing and flagged samples once a second, otherwise null.
   const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }
 
-  const DrosselDetector& detector() const { return detector_; }
+  const DrosselBeatDetector& detector() const { return detector_; }
   const SignalQuality& quality() const { return state_.quality; }
-  const Times& times() const { return times_; }
+  const Timestamps& timestamps() const { return timestamps_; }
 
  private:
   void process_current_frame();
@@ -63,11 +63,11 @@ class DrosselHeartRate {
   ArbiterResult make_result();
 
   DrosselFilterTables tables_;
-  DrosselDetector detector_;
+  DrosselBeatDetector detector_;
   WearScore wear_;
   u32 wear_frames_ = 0;
   u64 start_ = 0;
-  Times times_;
+  Timestamps timestamps_;
 
   struct State {  // cleared by a reset
     SampleBins<1> bins;

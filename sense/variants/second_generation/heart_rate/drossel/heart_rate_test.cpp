@@ -118,13 +118,13 @@ TEST(DrosselHeartRate, ReportsTheEndOfFiveMinutesEvenIfManyFramesAreMissing) {
 TEST(DrosselHeartRate, RestartsAfterALongPause) {
   Wearer wearer;
   wearer.wear(100);
-  const u64 restart = wearer.algorithm.times().restart;
+  const u64 restart = wearer.algorithm.timestamps().restart;
   wearer.frame.time += 299 * sensing_second;
   wearer.wear(1);
-  EXPECT_EQ(wearer.algorithm.times().restart, restart);
+  EXPECT_EQ(wearer.algorithm.timestamps().restart, restart);
   wearer.frame.time += 301 * sensing_second;
   wearer.wear(1);
-  EXPECT_GT(wearer.algorithm.times().restart, restart);
+  EXPECT_GT(wearer.algorithm.timestamps().restart, restart);
   EXPECT_EQ(wearer.algorithm.detector().median_rate(), 0);
 }
 }  // namespace
