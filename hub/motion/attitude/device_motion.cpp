@@ -24,10 +24,9 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus clientOpen(HMXServiceClient& client) override;
   IoStatus clientClose(HMXServiceClient& client) override;
-  // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    device_motion_provider.set_max_latency(on || needs_high_rate_motion ? kZeroLatency : kDefaultMaxLatency);
+    update_max_latency();
   }
 
   void publishReport(Bytes report, u64 time) override;
@@ -41,6 +40,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
 
   void configure(const Settings& wanted);
   void recompute(bool restarts);
+  void update_max_latency();
   void set_reporting(bool on);
   void release();
 
@@ -179,6 +179,7 @@ void QVRHMXDMService::recompute(bool restarts) {
   if (!is_ready_) return;
   release_.stop();
   if (restarts) release();
+  update_max_latency();
 
   const bool reports = interval_ || process_count_ || needs_high_rate_motion;
   const bool is_active = reports || is_always_on_ || needs_motion;
@@ -197,6 +198,14 @@ void QVRHMXDMService::recompute(bool restarts) {
   container_.uses_visual_localization = uses_visual_localization_;
   container_.activate();
   device_motion_provider.updateModes();
+}
+
+// A host that sleeps or has requested no reports gets no results. Until this changes, the provider only continues to
+// follow the attitude, which does not need every sample at once.
+void QVRHMXDMService::update_max_latency() {
+  const bool host_gets_results = is_host_awake_ && (interval_ || process_count_);
+  device_motion_provider.set_max_latency(host_gets_results || needs_high_rate_motion ? kZeroLatency
+                                                                                     : kDefaultMaxLatency);
 }
 
 void QVRHMXDMService::set_reporting(bool on) {

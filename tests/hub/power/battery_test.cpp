@@ -64,6 +64,21 @@ TEST_F(CoreWakeups, AreRareWhileASleepingHostHasRequestedDeviceMotion) {
   }
 }
 
+// After the host has ended its request, device motion is still calculated for ten seconds, so that it is available at
+// once if the host requests it again.
+TEST_F(CoreWakeups, AreRareAfterTheHostHasUsedDeviceMotion) {
+  constexpr u32 kSeconds = 4;
+  machine.driver.start();
+  machine.board.start_movements({{Wrist::still, 100}});
+  for (const u32 interval : {10'000, 0}) {
+    EXPECT_EQ(machine.driver.service("devmotion").set(kReportInterval, interval), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+  }
+  const u32 before = naps();
+  machine.session.run_for(kSeconds * soc::kSecond);
+  EXPECT_LE(naps() - before, 30 * kSeconds);
+}
+
 // While the sensing coprocessor measures the heart rate, it receives 100 samples of the accelerometer a second. It
 // accepts that they arrive in groups of four.
 TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
