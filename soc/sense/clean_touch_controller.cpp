@@ -10,13 +10,13 @@ namespace {
 class CleanTouchController : public TouchController {
  public:
   CleanTouchController(ChipInterface& chip, SignalCallback on_signal)
-      : TouchController(chip, std::move(on_signal), kCleanRows, 1) {}
+      : TouchController(chip, std::move(on_signal), kCleanGlassRows, 1) {}
 
   Bytes description() const override {
     const GlassLength length{static_cast<s32>(glass.pitch * 100), 100};
     Bytes bytes;
-    append(bytes,
-           CleanGeometry{.row = length, .column = length, .bottom = length, .top = length, .side = length});
+    append(bytes, CleanGlassGeometry{
+                      .row = length, .column = length, .bottom = length, .top = length, .side = length});
     return bytes;
   }
 
@@ -45,7 +45,7 @@ class CleanTouchController : public TouchController {
       case kCalibration: return Bytes(16);
       case kSensorSize:
         // The first record contains the size of the sensor.
-        return Bytes{1, 1, 0, kCleanRows, 0, 0, kCleanColumns, 0};
+        return Bytes{1, 1, 0, kCleanGlassRows, 0, 0, kCleanGlassColumns, 0};
       default: return std::nullopt;
     }
   }

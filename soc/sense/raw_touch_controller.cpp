@@ -57,7 +57,7 @@ class RawTouchController : public TouchController {
     for (const u8 kind : {kPositions, kForces}) {
       const auto values = glass.measure(fingers, kind == kPositions ? 1 : kShareOfForce);
       const u32 question = requests_touch_state ? u32{RawImageHeader::kRequestsTouchState} : 0u;
-      append(packet, RawImageHeader{.flags = static_cast<u16>(RawImageHeader::kHasValues | question),
+      append(packet, RawImageHeader{.flags = static_cast<u16>(RawImageHeader::kHasNodeValues | question),
                                     .kind = kind,
                                     .count = static_cast<u8>(values.size())});
       for (const s16 value : values) append(packet, static_cast<s16>(value + kAtRest + warmth));

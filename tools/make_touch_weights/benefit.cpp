@@ -11,14 +11,14 @@
 
 namespace {
 // Returns the contacts of a single frame, without any knowledge of earlier ones.
-std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes]) {
+std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodes]) {
   constexpr ContactRules kRules{.min_peak = kMinPeak,
                                 .min_edge_peak = kMinEdgePeak,
                                 .score = nullptr,
                                 .is_settled = [](const TouchTrack&) { return true; },
                                 .is_fading = [](const TouchTrack&) { return false; },
                                 .min_density = 153};
-  static TouchKernelState<kCleanRows + 2> memory;
+  static TouchKernelState<kCleanGlassRows + 2> memory;
   tulvo_state_reset(memory);
   TouchFrame frame{image_of(grid, nodes), {}, false};
   begin_frame(1, memory.record.timing, memory.record.contacts);
@@ -32,11 +32,11 @@ std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kC
 class Errors {
  public:
   // Compares the contacts in `nodes` with those in the frame without noise, which are `all_wanted`.
-  void add(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes], const FramePair& pair,
+  void add(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodes], const FramePair& pair,
            std::span<const TouchTrack> all_wanted) {
     auto& [frames, squares, false_contacts] = pair.is_touched ? touched : untouched;
     ++frames;
-    for (u32 i = 0; i < kCleanNodes; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
+    for (u32 i = 0; i < kCleanGlassNodes; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
     auto found = contacts_in(grid, nodes);
     const double pitch = grid.position({3, 3}).x - grid.position({3, 2}).x;
     for (const TouchTrack& wanted : all_wanted) {
@@ -67,7 +67,7 @@ class Errors {
   struct Group {
     double frames = 0, squares = 0, false_contacts = 0;
 
-    double noise() const { return std::sqrt(squares / frames / kCleanNodes); }
+    double noise() const { return std::sqrt(squares / frames / kCleanGlassNodes); }
     double false_rate() const { return 1000 * false_contacts / frames; }
   } touched, untouched;
 
@@ -91,7 +91,7 @@ Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 se
     const auto wanted = contacts_in(grid, pair.clean);
     errors.without.add(grid, pair.noisy, pair, wanted);
     for (std::size_t j = 0; j < all.size(); ++j) {
-      s16 nodes[kCleanNodes];
+      s16 nodes[kCleanGlassNodes];
       std::ranges::copy(pair.noisy, nodes);
       denoise_frame(all[j], nodes);
       errors.with[j].add(grid, nodes, pair, wanted);

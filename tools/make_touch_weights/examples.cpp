@@ -8,15 +8,15 @@
 
 namespace {
 struct Limits {
-  s16 lowest[kCleanNodes], highest[kCleanNodes];
+  s16 lowest[kCleanGlassNodes], highest[kCleanGlassNodes];
 };
 
 // Returns the value above which a peak becomes a contact. The firmware smooths the outermost nodes before it searches
 // for peaks, so their values must be higher.
 s32 peak_threshold(s32 row, s32 column) {
   constexpr s32 kOnEdge = 118, kInCorner = 168;
-  const bool is_on_edge = row == 0 || row == kCleanRows - 1,
-             is_on_side = column == 0 || column == kCleanColumns - 1;
+  const bool is_on_edge = row == 0 || row == kCleanGlassRows - 1,
+             is_on_side = column == 0 || column == kCleanGlassColumns - 1;
   return is_on_edge && is_on_side ? kInCorner : is_on_edge || is_on_side ? kOnEdge : kMinPeak;
 }
 
@@ -24,24 +24,24 @@ s32 peak_threshold(s32 row, s32 column) {
 // lower edge for a lone contact, which may have a lower peak.
 s16 highest_without_contact(s32 row, s32 column) {
   constexpr s32 kReserve = 20, kReserveOnEdge = 5;
-  return static_cast<s16>(row == 0 || row == kCleanRows - 1 ? kMinEdgePeak - kReserveOnEdge
-                                                            : peak_threshold(row, column) - kReserve);
+  return static_cast<s16>(row == 0 || row == kCleanGlassRows - 1 ? kMinEdgePeak - kReserveOnEdge
+                                                                 : peak_threshold(row, column) - kReserve);
 }
 
-Limits limits_of(const s16 (&clean)[kCleanNodes]) {
+Limits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
   constexpr s32 kFaintest = 50, kReserveOfContact = 60;
   constexpr double kEmpty = 0.7, kHighestSaddle = 1.2;
   constexpr Node kAround[] = {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}};
   const auto value_at = [&](Node node) {
     const bool is_inside =
-        node.row >= 0 && node.row < kCleanRows && node.column >= 0 && node.column < kCleanColumns;
-    return is_inside ? clean[node.row * kCleanColumns + node.column] : 0;
+        node.row >= 0 && node.row < kCleanGlassRows && node.column >= 0 && node.column < kCleanGlassColumns;
+    return is_inside ? clean[node.row * kCleanGlassColumns + node.column] : 0;
   };
   Limits limits;
   std::ranges::fill(limits.lowest, std::numeric_limits<s16>::min());
   std::ranges::fill(limits.highest, std::numeric_limits<s16>::max());
-  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i) {
-    const Node node{i / kCleanColumns, i % kCleanColumns};
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i) {
+    const Node node{i / kCleanGlassColumns, i % kCleanGlassColumns};
     const s32 value = clean[i], threshold = peak_threshold(node.row, node.column);
     s32 highest = value;
     u32 slopes = 0;  // how often the direction of the slope changes around the node
@@ -77,7 +77,7 @@ std::vector<Example> make_examples(double pitch, u32 seed) {
     to_plane(pair.clean, gain, example.clean);
     to_plane(limits.lowest, gain, example.lowest);
     to_plane(limits.highest, gain, example.highest);
-    example.count = gain / kFrameUnit;
+    example.count = gain / kCountsPerNetworkUnit;
   }
   return examples;
 }

@@ -14,12 +14,12 @@ using Lanes [[gnu::vector_size(kLanes * sizeof(float))]] = float;
 
 // A frame that is surrounded by zeros.
 constexpr u32 kStride = 8;
-using Plane = std::array<Lanes, (kCleanRows + 2) * kStride>;
+using Plane = std::array<Lanes, (kCleanGlassRows + 2) * kStride>;
 
 template <typename Visit>
 void for_each_node(Visit visit) {
-  for (u32 row = 1; row <= kCleanRows; ++row)
-    for (u32 column = 1; column <= kCleanColumns; ++column) visit(row * kStride + column);
+  for (u32 row = 1; row <= kCleanGlassRows; ++row)
+    for (u32 column = 1; column <= kCleanGlassColumns; ++column) visit(row * kStride + column);
 }
 // Returns one of the 3 x 3 nodes around a node, in the order of the filters' weights.
 constexpr u32 neighbour(u32 node, u32 i) { return node + i / 3 * kStride + i % 3 - kStride - 1; }

@@ -28,9 +28,9 @@ void check_sensor_size() {
   for (u32 i = 0; i < glass.sensors[0]; ++i) {
     const u8* const record = glass.sensors + 1 + i * kRecord;
     if (record[0] != kSize) continue;
-    if (record[2] == kCleanRows && record[5] == kCleanColumns) return;
-    KSQ_abort("Tulvo sensor size incorrect. Expected %i x %i, got %i x %i", kCleanRows, kCleanColumns,
-              record[2], record[5]);
+    if (record[2] == kCleanGlassRows && record[5] == kCleanGlassColumns) return;
+    KSQ_abort("Tulvo sensor size incorrect. Expected %i x %i, got %i x %i", kCleanGlassRows,
+              kCleanGlassColumns, record[2], record[5]);
   }
 }
 
@@ -47,15 +47,15 @@ TouchKindAnswer read_estimated_touch_kind() {
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x2B, reads<position_override>(), writes<stage_position>()},
+    {0x2B, reads<position_override>(), writes<stage_position_override>()},
     {0x95, reads<read_estimated_touch_kind>()},
     {0xD0, reads(first_sensors)},
     {0xD9, reads(glass.calibration)},
     {0xDE, reads(touch_state.geometry)},
 };
 IoStatus stage_image_remap(std::span<const u8> data) {
-  const NumberedSetting remap = numbered_setting(data);
-  if (!remap.selects(NumberedSetting::kRemap)) return IoStatus::ok;
+  const NumberedSetting remap = parse_numbered_setting(data);
+  if (!remap.selects(NumberedSetting::kImageRemap)) return IoStatus::ok;
   return stage_setting<&PendingSettings::remap>(remap.value);
 }
 constexpr HidRequest kSharedRequestTable[] = {
@@ -67,7 +67,7 @@ constexpr HidRequest kSharedRequestTable[] = {
     {0x90, {}, writes<stage_setting<&PendingSettings::processing>>()},
     {0x9A, reads(touch_state.memory.record.contacts.screening.options),
      writes(touch_state.memory.record.contacts.screening.options)},
-    {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
+    {0x9D, reads<swipe_start_edge>(), writes<stage_swipe_start_edge>()},
     {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
@@ -107,7 +107,7 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
     if (data[2] != kStateBlobKind || offset + content.size() > state_bytes().size()) return false;
     const LockGuard guard(touch_state_lock);
     std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
-    repair_record(touch_state.memory.record);
+    repair_touch_record(touch_state.memory.record);
   } else if (data[3] == kTouchModeBlob) {
     ModeRecord mode;
     if (content.size() < sizeof mode) return false;

@@ -34,12 +34,12 @@ constexpr ContactRules kContactRules{
     .min_density = 153,
     .drops_released = true,
 };
-constexpr s16 kMinDensity = 56, kMinHandDensity = 102;
+constexpr s16 kMinBlobDensity = 56, kMinBlobDensityWithHand = 102;
 
 u32 stages_for_frame(const CleanFrame& frame, TouchMode mode) {
   return kTouchKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
          (mode == TouchMode::contacts ? u32{kContactStages} : 0u) |
-         (frame.flags & CleanFrame::kDropContacts ? u32{kDropStage} : 0u);
+         (frame.flags & CleanFrame::kDropContacts ? u32{kDropContactsStage} : 0u);
 }
 
 void find_touches(const CleanFrame& frame) {
@@ -57,32 +57,33 @@ void find_touches(const CleanFrame& frame) {
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
                                 .may_contain_hand = may_contain_hand,
-                                .allows_whole_hand = allows_whole_hand(touch_settings.rate),
+                                .allows_whole_hand_touch = allows_whole_hand_touch(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
                                 .includes_released_frames = false,
-                                .swipe_side = touch_settings.rate.swipe_side};
+                                .swipe_start_edge = touch_settings.rate.swipe_start_edge};
   const u32 options = contacts.screening.options;
   stages = stages_for_frame(frame, effective_touch_mode(options));
   if (stages & kLargeObjectStage)
-    screen_large_object(screened, images.signal, contacts, large_object);
+    update_large_object(screened, images.signal, contacts, large_object);
   else
     large_object = {};
-  stages = large_object.remaining_stages(stages, options);
+  stages = large_object.remaining_screening_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
-    tulvo_signal_kernel(grid, may_contain_hand ? kContactRules<kMinHandDensity> : kContactRules<kMinDensity>,
-                        images, memory);
+    tulvo_signal_kernel(
+        grid, may_contain_hand ? kContactRules<kMinBlobDensityWithHand> : kContactRules<kMinBlobDensity>,
+        images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
-    if (stages & kDropStage && track.status >= ContactStatus::first_finger &&
+    if (stages & kDropContactsStage && track.status >= ContactStatus::first_finger &&
         track.status <= ContactStatus::wide)
       track.status = ContactStatus::unused;
     if (touch_settings.position.is_on && is_present(track)) track.position = touch_settings.position.position;
   }
 }
 
-void send_traces() {
+void send_frame_traces() {
   trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kScreeningStagesTrace, touch_state.stages);
   trace(kTouchModeTrace, touch_latch);
@@ -103,7 +104,7 @@ void process(std::span<const u8> packet, u32 flags) {
   if (frame.flags & CleanFrame::kNoisy && denoise_frame) denoise_frame(touch_state.geometry, frame.position);
   std::ranges::copy(frame.position, last_images.cleaned);
   find_touches(frame);
-  send_traces();
+  send_frame_traces();
   update_large_object_latch(frame);
   if (!(touch_settings.forwarding & kContacts)) {
     report_image();
@@ -121,8 +122,8 @@ void process(std::span<const u8> packet, u32 flags) {
 
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   switch (packet[0]) {
-    case CleanFrame::kFirstType:
-    case CleanFrame::kLastType: process(packet, flags); return;
+    case CleanFrame::kFirstFrameType:
+    case CleanFrame::kLastFrameType: process(packet, flags); return;
     case kImageReport:
     case kFrameReport: handle_controller_report(packet, flags); return;
     default: tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);

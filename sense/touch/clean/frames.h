@@ -4,7 +4,7 @@
 
 #pragma pack(push, 2)
 struct CleanFrame {
-  static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
+  static constexpr u8 kFirstFrameType = 0x90, kLastFrameType = 0x91;
   enum Flags : u8 {
     kMayContainHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
     kUpdateLargeObjectLatch = 1 << 4,
@@ -13,7 +13,7 @@ struct CleanFrame {
     kNoisy = 1 << 7,  // the frame contains noise, which `denoise_frame` should remove
   };
 
-  u8 type = kLastType;
+  u8 type = kLastFrameType;
   u8 number;
   u16 reserved0 = 0;
   u32 time;  // in milliseconds
@@ -23,8 +23,8 @@ struct CleanFrame {
   u8 value = 0;  // activity of the glass in this frame
   u8 flags = 0;
   u8 reserved2 = 0;
-  s16 position[kCleanNodes];
-  s16 force[kCleanNodes];
+  s16 position[kCleanGlassNodes];
+  s16 force[kCleanGlassNodes];
   u8 reserved3[12] = {};
 };
 #pragma pack(pop)
@@ -32,4 +32,4 @@ static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 
               offsetof(CleanFrame, force) == 102);
 
 // Removes noise from the frame. Not every image contains this function.
-[[gnu::weak]] void denoise_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]);
+[[gnu::weak]] void denoise_frame(const CleanGlassGeometry& geometry, s16 (&nodes)[kCleanGlassNodes]);

@@ -3,7 +3,7 @@
 namespace {
 // Calculates the distance of each row's centre from that of the sensor's first row. The nodes of the sensor's first and
 // last row may be larger than the others. Rows 0 and 8 are imaginary rows beyond the sensor, whose signal is estimated.
-void calculate_row_positions(const CleanGeometry& geometry, s32 (&rows)[kCleanRows + 2]) {
+void calculate_row_positions(const CleanGlassGeometry& geometry, s32 (&rows)[kCleanGlassRows + 2]) {
   const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
   rows[0] = -top;
   rows[1] = 0;
@@ -12,7 +12,7 @@ void calculate_row_positions(const CleanGeometry& geometry, s32 (&rows)[kCleanRo
   rows[7] = rows[6] + geometry.row.half() + geometry.bottom.half();
   rows[8] = rows[7] + bottom;
 }
-void calculate_column_positions(const CleanGeometry& geometry, s32 (&columns)[kCleanColumns + 2]) {
+void calculate_column_positions(const CleanGlassGeometry& geometry, s32 (&columns)[kCleanGlassColumns + 2]) {
   const s32 side = geometry.side.scaled();
   columns[0] = -side;
   columns[1] = 0;
@@ -21,23 +21,23 @@ void calculate_column_positions(const CleanGeometry& geometry, s32 (&columns)[kC
   columns[6] = columns[5] + columns[2];
   columns[7] = columns[6] + side;
 }
-s32 usable_margin(s32 length) { return length * 93 / 256 * 243 / 256; }
+s32 touchable_margin(s32 length) { return length * 93 / 256 * 243 / 256; }
 }  // namespace
 
-TouchGrid grid_from_geometry(const CleanGeometry& geometry) {
-  s32 rows[kCleanRows + 2], columns[kCleanColumns + 2];
+TouchGrid grid_from_geometry(const CleanGlassGeometry& geometry) {
+  s32 rows[kCleanGlassRows + 2], columns[kCleanGlassColumns + 2];
   calculate_row_positions(geometry, rows);
   calculate_column_positions(geometry, columns);
-  TouchGrid grid{.rows = kCleanRows, .columns = kCleanColumns};
+  TouchGrid grid{.rows = kCleanGlassRows, .columns = kCleanGlassColumns};
   grid.is_large = geometry.row.value >= 500;
   grid.is_clean = true;
-  for (s32 row = 0; row < kCleanRows + 2; ++row)
-    for (s32 column = 0; column < kCleanColumns + 2; ++column)
+  for (s32 row = 0; row < kCleanGlassRows + 2; ++row)
+    for (s32 column = 0; column < kCleanGlassColumns + 2; ++column)
       grid.positions[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
-  const s32 side = usable_margin(geometry.side.scaled());
+  const s32 side = touchable_margin(geometry.side.scaled());
   grid.min_position = {static_cast<s16>(columns[1] - side),
-                       static_cast<s16>(rows[1] - usable_margin(geometry.top.scaled()))};
+                       static_cast<s16>(rows[1] - touchable_margin(geometry.top.scaled()))};
   grid.max_position = {static_cast<s16>(columns[6] + side),
-                       static_cast<s16>(rows[7] + usable_margin(geometry.bottom.scaled()))};
+                       static_cast<s16>(rows[7] + touchable_margin(geometry.bottom.scaled()))};
   return grid;
 }

@@ -2,8 +2,8 @@
 #pragma once
 #include "sense/touch/contacts/grid.h"
 
-constexpr s32 kCleanRows = 7, kCleanColumns = 6;
-constexpr u32 kCleanNodes = kCleanRows * kCleanColumns;
+constexpr s32 kCleanGlassRows = 7, kCleanGlassColumns = 6;
+constexpr u32 kCleanGlassNodes = kCleanGlassRows * kCleanGlassColumns;
 
 #pragma pack(push, 1)
 struct GlassLength {
@@ -13,12 +13,12 @@ struct GlassLength {
   s32 scaled(s32 factor = 1) const { return divisor ? factor * value * 100 / divisor : 0; }
   s32 half() const { return divisor ? value * 100 / (2 * divisor) : 0; }
 };
-struct CleanGeometry {
+struct CleanGlassGeometry {
   u8 head[4] = {1};
   GlassLength row{452, 100}, column{451, 100};  // distance between two nodes
   GlassLength bottom{452, 100}, top{452, 100}, side{453, 100};
 };
 #pragma pack(pop)
-static_assert(sizeof(CleanGeometry) == 34);
+static_assert(sizeof(CleanGlassGeometry) == 34);
 
-TouchGrid grid_from_geometry(const CleanGeometry& geometry);
+TouchGrid grid_from_geometry(const CleanGlassGeometry& geometry);

@@ -35,7 +35,7 @@ struct CleanGlass {
   }
 
   TouchGrid grid;
-  soc::TouchGlass glass{.rows = kCleanRows, .columns = kCleanColumns};
+  soc::TouchGlass glass{.rows = kCleanGlassRows, .columns = kCleanGlassColumns};
   TouchKernelState<9> memory;
   u32 time = 1000;
 };

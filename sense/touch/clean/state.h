@@ -9,7 +9,7 @@ struct CleanTouchState {
   TouchContacts& contacts() { return memory.record.contacts; }
   void tulvo_geometry_init();
 
-  CleanGeometry geometry = {};
+  CleanGlassGeometry geometry = {};
   TouchGrid grid = {};
   TouchKernelState<9> memory = {};
   ContactScreening screening = {};

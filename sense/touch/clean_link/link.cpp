@@ -63,11 +63,11 @@ void zembla_irq(Sequencer*, u32, void*) {
 
 const LinkEvent* find_fault(const CleanPacket& reply, const CleanPacket& request) {
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
-  if (reply.header_size != request.header_size) return &kWrongHeader;
-  if (reply.type != request.type) return &kWrongType;
+  if (reply.header_size != request.header_size) return &kWrongPacketHeader;
+  if (reply.type != request.type) return &kWrongPacketType;
   if (reply.length > CleanPacket::kMaxPayloadSize) return &kReplyTooLong;
-  if (reply.one != request.one) return &kWrongMarker;
-  if (reply.sequence != request.sequence) return &kWrongSequence;
+  if (reply.one != request.one) return &kWrongPacketMarker;
+  if (reply.sequence != request.sequence) return &kWrongSequenceNumber;
   if (reply.is_get != request.is_get) return &kWrongCommand;
   return nullptr;
 }
@@ -101,7 +101,7 @@ bool transfer(CleanPacket::Phase phase) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
-std::optional<IoStatus> try_request() {
+std::optional<IoStatus> try_control_request() {
   if (!transfer(CleanPacket::write)) return std::nullopt;
   KSQ_scheduler_pause(kReplyPauseMicroseconds);
   if (!transfer(CleanPacket::read)) return std::nullopt;
@@ -120,7 +120,7 @@ std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> re
   control_buffers.sent.set_content(report);
   for (u32 i = 0; i < kAttempts; ++i) {
     if (i) KSQ_scheduler_pause(kReplyPauseMicroseconds);
-    if (const auto status = try_request()) return status;
+    if (const auto status = try_control_request()) return status;
   }
   count(kRequestFailed);
   return std::nullopt;
@@ -135,7 +135,7 @@ void count_gesture(const CleanPacket& event) {
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
 void acknowledge_event(const CleanPacket& event) {
-  count(kEventToAcknowledge);
+  count(kAcknowledgedEvent);
   CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
@@ -206,7 +206,7 @@ bool enable_zembla(bool on) {
   const LockGuard guard(link_lock);
   is_enabled = on;
   if (acknowledgements.enable(on) && events.enable(on)) return true;
-  ++link_statistics()[kSwitchFailureCounterIndex];
+  ++link_statistics()[kLinkSwitchFailureCounterIndex];
   return false;
 }
 

@@ -7,7 +7,8 @@
 namespace {
 // Calls visit(place, weight) for each of the blob's nodes with a positive value. This value is the node's weight.
 template <typename Visit>
-void for_each_touched(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob, Visit visit) {
+void for_each_touched_node(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob,
+                           Visit visit) {
   blob.nodes.for_each([&](Node node) {
     if (image[node] > 0) visit(grid.position(node), image[node]);
   });
@@ -44,12 +45,12 @@ u32 touched_edges(const TouchGrid& grid, const TouchImage& image, const TouchBlo
   return u32{top} + bottom + left + right;
 }
 
-s32 weak_score(const TouchGrid& grid, const TouchBlob& blob) {
+s32 weakness_score(const TouchGrid& grid, const TouchBlob& blob) {
   const s32 faint = (ramp_down(blob.density, 76, 102) + ramp_down(blob.strength, 64, 128)) / 2;
   return scale(faint, ramp_down(tulvo_edge_flags(grid, blob.position), 0, 400));
 }
 
-s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
+s32 width_score(const ContactRules& rules, const TouchBlob& blob) {
   if (blob.edges < 2) return 0;
   if (blob.edges > 2) return 256;
   const s32 area = (blob.last_row - blob.first_row + 1) * (blob.last_column - blob.first_column + 1);
@@ -63,7 +64,7 @@ s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
 void locate_blob(const TouchGrid& grid, const TouchImage& image, TouchBlob& blob) {
   s32 sum = 0;
   s64 x = 0, y = 0;
-  for_each_touched(grid, image, blob, [&](TouchPosition place, s32 value) {
+  for_each_touched_node(grid, image, blob, [&](TouchPosition place, s32 value) {
     sum += value;
     x += s64{place.x} * value;
     y += s64{place.y} * value;
@@ -77,7 +78,7 @@ TouchShape tulvo_blob_moments(const TouchGrid& grid, const TouchImage& image, To
   constexpr s32 kUnit = 16;  // distances are divided by this value, so that their products remain small
   s32 sum = 0;
   s64 xx = 0, xy = 0, yy = 0;
-  for_each_touched(grid, image, blob, [&](TouchPosition place, s32 value) {
+  for_each_touched_node(grid, image, blob, [&](TouchPosition place, s32 value) {
     const s64 x = static_cast<s16>((place.x - blob.position.x) / kUnit);
     const s64 y = static_cast<s16>((place.y - blob.position.y) / kUnit);
     sum += value;
@@ -100,7 +101,7 @@ void measure_blobs(const TouchGrid& grid, const ContactRules& rules, const Touch
     const s32 extent = static_cast<s16>(isqrt_u32(static_cast<u32>(blob.shape.minor * blob.shape.major)));
     blob.density = static_cast<s16>(blob.strength * 400 / (std::max(extent, kSmallest) - kBase));
     blob.edges = touched_edges(grid, image, blob);
-    blob.weak_score = weak_score(grid, blob);
-    blob.wide_score = wide_score(rules, blob);
+    blob.weakness_score = weakness_score(grid, blob);
+    blob.width_score = width_score(rules, blob);
   }
 }

@@ -47,7 +47,7 @@ TouchImage peak_search_image(const TouchGrid& grid, const TouchImage& image) {
   return peak_image;
 }
 
-void subtract_floor(TouchImage& image) {
+void subtract_noise_floor(TouchImage& image) {
   constexpr s16 kFloor = 2;
   for (auto& row : image.values)
     for (s16& value : row) value = std::max<s16>(static_cast<s16>(value - kFloor), 0);
@@ -90,12 +90,12 @@ Node highest_neighbour(const TouchImage& peak_image, Node from) {
   return best;
 }
 
-u32 add_blob(s16 height, Node top, TouchContacts& contacts) {
+u32 add_blob(s16 peak, Node top, TouchContacts& contacts) {
   if (contacts.blob_count == kBlobSlotCount) return kBackground;
   TouchBlob& blob = contacts.blobs[contacts.blob_count];
   blob.peak_row = blob.first_row = blob.last_row = static_cast<u8>(top.row);
   blob.peak_column = blob.first_column = blob.last_column = static_cast<u8>(top.column);
-  blob.peak = height;
+  blob.peak = peak;
   return static_cast<u32>(contacts.blob_count++);
 }
 
@@ -124,7 +124,8 @@ void climb_to_peak(const TouchImage& peak_image, IsHighEnough is_high_enough, No
 void remove_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())
-    if (blob.size <= kSmall && blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kMinBusyPeak))
+    if (blob.size <= kSmall &&
+        blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kMinPeakWhileBusy))
       clear_blob(blob);
 }
 
@@ -209,7 +210,7 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
   const bool is_busy = contacts.screening.is_busy;
   tulvo_contacts_reset(contacts);
   const TouchImage measured = image, peak_image = peak_search_image(grid, image);
-  subtract_floor(image);
+  subtract_noise_floor(image);
   const TouchImage smooth = smoothed_image(grid, image);
   separate_touched_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {

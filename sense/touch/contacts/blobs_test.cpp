@@ -100,7 +100,7 @@ TEST_F(BlobsTest, DiffuseCornerBlobsAreRatedTooWideForAFinger) {
                  {{2, 1}, 450},
                  {{3, 1}, 400},
                  {{4, 1}, 350}})[0]
-        .wide_score;
+        .width_score;
   };
   EXPECT_EQ(score(89), 136);
   EXPECT_EQ(score(153), 193);

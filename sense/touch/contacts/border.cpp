@@ -47,11 +47,11 @@ Border border_of(const TouchGrid& grid) {
   return {};
 }
 
-struct InnerValues {
+struct NearbySensorValues {
   const s16* at;
   s32 first, second, third;  // the nearest three values, going inward
 
-  InnerValues(const TouchImage& image, const BorderNodeLayout& layout)
+  NearbySensorValues(const TouchImage& image, const BorderNodeLayout& layout)
       : at(&image.values[0][0] + layout.first),
         first(at[0]),
         second(at[layout.inward]),
@@ -64,7 +64,7 @@ struct InnerValues {
 // has measured near it. The border filter then calculates the signals of all imaginary nodes from their responses. In
 // the corners of a raw glass, the response has a lower limit.
 s16 border_response(const TouchImage& image, const BorderNodeLayout& layout, bool is_clean) {
-  const InnerValues inside(image, layout);
+  const NearbySensorValues inside(image, layout);
   if (layout.node.position == BorderNode::corner) {
     const s16 corner = static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third);
     return is_clean ? corner : std::max(corner, static_cast<s16>(4 * inside.first - 2 * inside.second));
@@ -91,9 +91,9 @@ Node adjacent_sensor_node(const TouchImage& image, const TouchContacts& contacts
 
 // The responses of all border nodes. Since the border is a ring, the list also begins with the last responses and ends
 // with the first ones.
-class BorderResponses {
+class BorderNodeResponses {
  public:
-  BorderResponses(const TouchImage& image, std::span<const BorderNodeLayout> places, bool is_clean) {
+  BorderNodeResponses(const TouchImage& image, std::span<const BorderNodeLayout> places, bool is_clean) {
     float* const first = values_ + kFilterRadius;
     for (std::size_t i = 0; i < places.size(); ++i) first[i] = border_response(image, places[i], is_clean);
     std::copy_n(first + places.size() - kFilterRadius, kFilterRadius, values_);
@@ -115,9 +115,9 @@ class BorderResponses {
 // filter is used.
 void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
-  std::optional<BorderResponses> responses;
+  std::optional<BorderNodeResponses> responses;
   for (std::size_t i = 0; i < places.size(); ++i) {
-    const s16 most = InnerValues(image, places[i]).extrapolated();
+    const s16 most = NearbySensorValues(image, places[i]).extrapolated();
     if (most <= 0) continue;
     if (!responses) responses.emplace(image, places, grid.is_clean);
     const s16 value =
@@ -128,7 +128,7 @@ void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts&
   }
 }
 
-void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
+void assign_border_nodes(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
   for (const auto& [node, first, inward, along] : border_of(grid).places) {
     if (!contacts.blobs[kFreeNodes].nodes.contains(node.at)) continue;
     const u32 slot = find_slot(contacts, adjacent_sensor_node(image, contacts, node), kFirstBlob);

@@ -6,4 +6,4 @@
 // Estimates the values of a ring of nodes around the sensor. The sensor must have 7 or 8 rows and 6 columns.
 void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts);
 // Adds the estimated nodes to the adjacent blobs.
-void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts);
+void assign_border_nodes(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts);

@@ -39,7 +39,7 @@ struct BorderTest : testing::Test {
       if (image[node]) contacts.blobs[kFirstBlob].nodes.add(node);
     });
     extrapolate_border(grid, image, contacts);
-    assign_border(grid, image, contacts);
+    assign_border_nodes(grid, image, contacts);
   }
 
   TouchGrid grid{.rows = 8, .columns = 6};

@@ -19,20 +19,20 @@ FrameSummary start_next_summary(const FrameSummary& before) {
 
 void begin(u32 now, TouchTrack& track) {
   track.touch_time = now;
-  track.accepted_at = track.start = track.slow_position = track.most = track.least = track.position;
+  track.accepted_at = track.start = track.smoothed_position = track.most = track.least = track.position;
   track.largest_strength = track.largest_major = 0;
   track.max_tracks = track.edge_latch = 0;
   track.reserved5 = track.reserved7 = 0;
   track.reserved8 = 32767;
 }
 
-void update_slow_position(TouchTrack& track) {
+void update_smoothed_position(TouchTrack& track) {
   constexpr s32 kWeight = 20;
-  track.slow_position = {static_cast<s16>(blend(kWeight, track.position.x, track.slow_position.x)),
-                         static_cast<s16>(blend(kWeight, track.position.y, track.slow_position.y))};
+  track.smoothed_position = {static_cast<s16>(blend(kWeight, track.position.x, track.smoothed_position.x)),
+                             static_cast<s16>(blend(kWeight, track.position.y, track.smoothed_position.y))};
 }
 
-void update_extremes(s32 live, TouchTrack& track) {
+void update_contact_extremes(s32 live, TouchTrack& track) {
   const TouchPosition at = track.position;
   track.most = {std::max(track.most.x, at.x), std::max(track.most.y, at.y)};
   track.least = {std::min(track.least.x, at.x), std::min(track.least.y, at.y)};
@@ -49,7 +49,7 @@ void update_acceptance(u32 now, const ContactRules& rules, FrameSummary& summary
   } else if (track.frames && rules.is_settled(track)) {
     track.accept_time = now;
     track.accepted_at = track.position;
-    if (track.frames > 1) update_slow_position(track);
+    if (track.frames > 1) update_smoothed_position(track);
     summary.tracks.accepted |= track_bit(track);
   }
 }
@@ -65,8 +65,8 @@ void update_live_track(const TouchTiming& timing, const ContactRules& rules, Fra
   }
   if (track.frames == 2) track.second_span = timing.span;
   if (track.strength > track.largest_strength) summary.tracks.grown |= track_bit(track);
-  update_slow_position(track);
-  update_extremes(summary.live, track);
+  update_smoothed_position(track);
+  update_contact_extremes(summary.live, track);
   update_acceptance(timing.time, rules, summary, track);
 }
 
@@ -107,7 +107,7 @@ ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& tra
   using enum ContactStatus;
   constexpr s32 kWide = 192;
   constexpr u32 kLong = 5001;
-  if (is_held_back || track.wide_score < kWide) {
+  if (is_held_back || track.width_score < kWide) {
     if (track.wide_frames) {
       --track.wide_frames;
       track.wide_time = 0;

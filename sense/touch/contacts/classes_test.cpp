@@ -18,7 +18,7 @@ struct ContactStatuses : testing::Test {
         track.id = static_cast<u8>(i + 1);
         track.position = {1000, 1500};
         track.strength = 100;
-        track.wide_score = widths[i];
+        track.width_score = widths[i];
         ++track.frames;
       }
       classify_tracks(grid, rules, timing, false, contacts);

@@ -70,7 +70,7 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
   for (s32 column = run.first; column <= run.last; ++column)
     add_node(contacts, kFirstBlob, {edge.row, column});
   ++contacts.blob_count;
-  assign_border(grid, image, contacts);
+  assign_border_nodes(grid, image, contacts);
   locate_blob(grid, image, blob);
   tulvo_clamp_to_border(grid, blob, edge.is_top);
   set_faint_strength(blob, kStrength);
@@ -80,10 +80,10 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
 
 void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
                         TouchContacts& contacts) {
-  constexpr s16 kMinNewStrength = 11, kStrength = 28;
+  constexpr s16 kMinNewContactStrength = 11, kStrength = 28;
   const s32 first_slot = kFirstBlob;
   if (contacts.blob_count > first_slot + 1 ||
-      (contacts.blob_count > first_slot && contacts.blobs[kFirstBlob].strength > kMinNewStrength))
+      (contacts.blob_count > first_slot && contacts.blobs[kFirstBlob].strength > kMinNewContactStrength))
     return;
   for (TouchBlob& blob : contacts.live_blobs()) {
     const bool is_top = blob.first_row == 0 && blob.last_row < 2;

@@ -15,7 +15,6 @@ struct Node {
   constexpr Node operator-() const { return {-row, -column}; }
   bool operator==(const Node&) const = default;
 };
-constexpr Node kLeft{0, -1}, kRight{0, 1}, kUp{-1, 0}, kDown{1, 0};
 
 // The values of all nodes in one frame.
 struct TouchImage {

@@ -27,7 +27,7 @@ void reset_contacts(TouchTiming& timing, TouchContacts& contacts) {
   tulvo_tracks_reset(contacts);
 }
 
-void repair_record(std::span<u8> previous_tracks, TouchContacts& contacts) {
+void repair_touch_record(std::span<u8> previous_tracks, TouchContacts& contacts) {
   for (u8& track : previous_tracks) track = track < kTrackCount ? track : u8{0};
   contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlotCount);
   for (u32 slot = 0; slot < kBlobSlotCount; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
@@ -59,7 +59,7 @@ void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresi
 }
 
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts) {
-  const s16 now = contacts.screening.is_busy ? kMinBusyPeak : rules.min_peak;
+  const s16 now = contacts.screening.is_busy ? kMinPeakWhileBusy : rules.min_peak;
   contacts.threshold_dropped = std::exchange(last, now) > now;
   return now;
 }
@@ -68,7 +68,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_pea
                    const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
   find_blobs(grid, rules, frame.signal, contacts);
   if (!(contacts.screening.options & kNoBorderEstimation)) extrapolate_border(grid, frame.signal, contacts);
-  assign_border(grid, frame.signal, contacts);
+  assign_border_nodes(grid, frame.signal, contacts);
   measure_blobs(grid, rules, frame.signal, contacts);
   find_edge_contacts(grid, rules, frame.signal, contacts);
   assign_tracks(grid, previous, contacts);

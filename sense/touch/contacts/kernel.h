@@ -13,10 +13,10 @@ struct TouchKernelState {
 void reset_contacts(TouchTiming& timing, TouchContacts& contacts);
 
 // Corrects invalid indices in the record, since the host may write to it.
-void repair_record(std::span<u8> previous_tracks, TouchContacts& contacts);
+void repair_touch_record(std::span<u8> previous_tracks, TouchContacts& contacts);
 template <u32 kRows>
-void repair_record(TouchRecord<kRows>& record) {
-  repair_record(record.previous_tracks, record.contacts);
+void repair_touch_record(TouchRecord<kRows>& record) {
+  repair_touch_record(record.previous_tracks, record.contacts);
 }
 
 template <u32 kRows>

@@ -19,8 +19,8 @@ struct TouchBlob {
   s32 quarter_sum;
   TouchShape shape;
   u8 first_row, last_row, first_column, last_column;
-  s32 weak_score, wide_score;  // 0 to 256
-  u32 edges;                   // the edges of the sensor that the blob touches
+  s32 weakness_score, width_score;  // 0 to 256
+  u32 edges;                        // the edges of the sensor that the blob touches
   s32 weight;
   u8 peak_row, peak_column;
   u8 slot;
@@ -65,7 +65,7 @@ enum class ContactStatus : u8 {
 };
 
 // Data of screening and gesture recognition about a contact.
-struct TrackScreening {
+struct TrackScreeningState {
   u8 is_held, countdown, is_latched, is_held_permanently;  // these fields are for contacts at an edge
   u8 may_be_swipe;
   u8 gesture, direction, reserved;
@@ -77,7 +77,7 @@ struct TouchTrack {
   // When a contact begins, the fields up to `reserved1` are set to 0.
   TouchPosition position;  // smoothed
   s16 strength, density;
-  s32 weak_score, wide_score;
+  s32 weakness_score, width_score;
   u32 weak_frames;
   TouchPosition touched_down;
   u16 host_value, reserved0;
@@ -110,7 +110,7 @@ struct TouchTrack {
   u32 reserved7;
   s16 reserved8;
   u8 reserved9[10];
-  TouchPosition start, slow_position;
+  TouchPosition start, smoothed_position;
   u8 edge_latch, reserved10;
   s16 largest_major;
   u8 max_tracks, reserved11[3];
@@ -126,7 +126,7 @@ struct TouchTrack {
   u8 is_weak, threshold_dropped;
   s16 largest_peak;
   u32 edge_time, wide_time;
-  TrackScreening screening;
+  TrackScreeningState screening;
   float score;  // the result of ContactRules::score() minus 100
 };
 static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_position) == 48 &&
@@ -206,12 +206,12 @@ static_assert(sizeof(ScreeningRecord) == 232 && offsetof(ScreeningRecord, palms)
 enum TouchOptions : u32 {
   kNoBorderEstimation = 1 << 0,  // does not estimate values around the sensor
   kHoldBackContacts = 1 << 2,    // holds back every contact
-  kAlwaysBusy = 1 << 4,
+  kForceBusyScreening = 1 << 4,
   kNoSmoothing = 1 << 7,
 };
 // The upper half of the options is for tests: it replaces a decision of the firmware.
 enum class TouchTestOverride : u8 { kind = 1, mode = 2 };
-constexpr std::optional<u8> test_override(u32 options, TouchTestOverride decision) {
+constexpr std::optional<u8> find_test_override(u32 options, TouchTestOverride decision) {
   if ((options >> 16 & 0xFF) != static_cast<u8>(decision)) return std::nullopt;
   return static_cast<u8>(options >> 24);
 }

@@ -17,7 +17,7 @@ struct ContactRules {
   bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
   bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
   // A blob at two edges is probably too wide for a finger if its density is low in relation to its strength. If the
-  // density is below this share of the strength, in 256ths, the blob gets the highest `wide_score`.
+  // density is below this share of the strength, in 256ths, the blob gets the highest `width_score`.
   s32 min_density = 89;
   // Whether a finger stops being accepted when its release begins, not only when it is lifted.
   bool drops_released = false;

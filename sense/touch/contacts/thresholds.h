@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/touch/contacts/rules.h"
 
-constexpr s16 kMinBusyPeak = 550;
+constexpr s16 kMinPeakWhileBusy = 550;
 
 inline bool tulvo_is_corner(const TouchGrid& grid, Node node) {
   return (node.row == 1 || node.row == grid.rows) && (node.column == 1 || node.column == grid.columns);

@@ -8,8 +8,8 @@
 
 namespace {
 constexpr s16 kMinStrongPeak = 551;
-// A blob counts as weak if its `weak_score` exceeds this limit, and as wide if its `wide_score` does.
-constexpr s32 kScoreLimit = 128;
+// A blob counts as weak if its `weakness_score` exceeds this limit, and as wide if its `width_score` does.
+constexpr s32 kWeakOrWideThreshold = 128;
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
@@ -32,7 +32,7 @@ void begin(const TouchTiming& timing, const TouchBlob& blob, TouchTrack& track) 
   track.first_step = {};
   track.merged = track.is_weak = 0;
   track.wide_frames = track.weak_frames = 0;
-  track.wide_score = blob.wide_score;
+  track.width_score = blob.width_score;
   track.measured = track.filtered = track.filtered_before = to_millimetres(blob.position);
   track.shape = blob.shape;
   track.is_begun = 1;
@@ -109,42 +109,43 @@ void update_shape(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& trac
 
 // Updates the score for contacts of which only the edge of a finger is visible, during their first frames and until
 // they are accepted.
-void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
+void update_weakness_score(const TouchBlob& blob, TouchTrack& track) {
   // kWeak is a score. kFading is the factor by which the score changes in each frame, and kManyFrames a share of the
   // contact's frames, both in 256ths. kFarAway is in hundredths of a millimetre.
   constexpr s32 kWeak = 307, kFading = 179, kFarAway = 211, kManyFrames = 102;
   constexpr u32 kFirstFrames = 7;
-  const bool is_weak = blob.weak_score > kScoreLimit;
+  const bool is_weak = blob.weakness_score > kWeakOrWideThreshold;
   if (track.frames == 2) {
     if (is_weak) {
       track.weak_frames = 1;
-      track.weak_score = kWeak;
+      track.weakness_score = kWeak;
     }
     track.touched_down = track.position;
     return;
   }
-  const s32 faded = scale(kFading, track.weak_score);
+  const s32 faded = scale(kFading, track.weakness_score);
   if (track.phase > ContactPhase::just_accepted) {
-    track.weak_score = tulvo_vec_magnitude(track.touched_down, track.position) >= kFarAway ? 0 : faded;
+    track.weakness_score = tulvo_vec_magnitude(track.touched_down, track.position) >= kFarAway ? 0 : faded;
     return;
   }
   track.weak_frames += is_weak;
   const bool was_often = track.weak_frames > track.frames * kManyFrames / 256 ||
                          (track.weak_frames > 2 && track.frames <= kFirstFrames);
-  track.weak_score = was_often ? kWeak : faded;
+  track.weakness_score = was_often ? kWeak : faded;
 }
 
 // The longer a contact has been wide, the longer it continues to count as wide.
-void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
+void update_width_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
   constexpr u32 kMaxDistanceFromEdges = 20;
   if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMaxDistanceFromEdges);
   const s32 weight =
       track.wide_frames < 4 ? 217 : static_cast<s32>(std::min(2 * track.wide_frames + 211, 256u));
-  const s32 faded = scale(weight, track.wide_score);
+  const s32 faded = scale(weight, track.width_score);
   if (!grid.is_large)
-    track.wide_score = std::max(faded, blob.wide_score);
+    track.width_score = std::max(faded, blob.width_score);
   else
-    track.wide_score = blob.wide_score > kScoreLimit ? std::max(track.wide_score, blob.wide_score) : faded;
+    track.width_score =
+        blob.width_score > kWeakOrWideThreshold ? std::max(track.width_score, blob.width_score) : faded;
 }
 
 void update_track(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, const TouchBlob& blob,
@@ -158,8 +159,8 @@ void update_track(const TouchGrid& grid, const TouchTiming& timing, bool is_smoo
   track.largest_density = std::max(track.largest_density, track.density);
   track.largest_peak = std::max(track.largest_peak, blob.peak);
   update_shape(grid, blob, track);
-  update_weak_score(blob, track);
-  update_wide_score(grid, blob, track);
+  update_weakness_score(blob, track);
+  update_width_score(grid, blob, track);
 }
 
 // On a clean glass, hosts also receive the last density in the reports after a contact has ended.
@@ -168,7 +169,7 @@ void end_contact(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& t
   track.previous_position = track.position;
   track.strength = 0;
   if (!grid.is_clean) track.density = 0;
-  track.wide_score = track.velocity_x = track.velocity_y = 0;
+  track.width_score = track.velocity_x = track.velocity_y = 0;
   track.frames = 0;
   update_speed(track);
 }

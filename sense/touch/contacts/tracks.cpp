@@ -4,8 +4,8 @@
 #include <bit>
 
 namespace {
-constexpr s16 kMinNewStrength = 12,
-              kMinContinuedStrength = 6;  // minimum strengths to begin and to continue a contact
+constexpr s16 kMinNewContactStrength = 12,
+              kMinContinuedContactStrength = 6;  // minimum strengths to begin and to continue a contact
 
 struct Overlaps {
   // The number of nodes that a blob of this frame shares with a blob of the previous frame.
@@ -47,7 +47,7 @@ void begin_track(TouchBlob& blob, TouchContacts& contacts) {
   track->age = track->frames = track->flags = track->slot = 0;
   track->status = ContactStatus::none;
   track->threshold_dropped = contacts.threshold_dropped;
-  if (blob.strength >= kMinNewStrength) assign_track(blob, *track);
+  if (blob.strength >= kMinNewContactStrength) assign_track(blob, *track);
 }
 
 void store_blobs(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
@@ -69,7 +69,8 @@ void store_blobs(const TouchGrid& grid, const TouchContacts& contacts, PreviousB
 }  // namespace
 
 bool tulvo_track_confirm(TouchBlob& blob, TouchTrack& track) {
-  if (track.age > 1 || blob.strength < (track.frames > 1 ? kMinContinuedStrength : kMinNewStrength))
+  if (track.age > 1 ||
+      blob.strength < (track.frames > 1 ? kMinContinuedContactStrength : kMinNewContactStrength))
     return false;
   assign_track(blob, track);
   return true;

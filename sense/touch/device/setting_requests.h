@@ -17,7 +17,7 @@ inline IoStatus stage_report_reasons(const u8& mask) {
   return staged.changes.is_pending() ? IoStatus::not_permitted
                                      : stage_setting<&PendingSettings::changes>(mask);
 }
-inline IoStatus stage_position(const PositionOverride& position) {
+inline IoStatus stage_position_override(const PositionOverride& position) {
   if (staged.position.is_pending()) return IoStatus::not_ready;
   staged.position.set(position);
   return IoStatus::ok;
@@ -52,17 +52,17 @@ inline IoStatus stage_rate_class(const u8& rate) {
   word.rate = rate;
   return stage_rate(word);
 }
-inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
+inline IoStatus stage_swipe_start_edge(const std::array<u8, 8>& sides) {
   RateSetting word = staged.rate.newest(touch_settings.rate);
-  word.swipe_side = sides[0];
+  word.swipe_start_edge = sides[0];
   return stage_rate(word);
 }
-inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
+inline std::array<u8, 8> swipe_start_edge() { return {touch_settings.rate.swipe_start_edge}; }
 
 // The data of a report with which the host sets one of several settings. `number` selects the setting; the fields
 // before it are always the same.
 struct [[gnu::packed]] NumberedSetting {
-  enum Number : u16 { kModeFlag = 17, kRemap = 22 };
+  enum Number : u16 { kModeWordFlag = 17, kImageRemap = 22 };
 
   u8 letter, two;
   u16 one, number;
@@ -73,7 +73,7 @@ struct [[gnu::packed]] NumberedSetting {
   }
 };
 // Returns an empty record if the data is too short, and ignores additional data.
-inline NumberedSetting numbered_setting(std::span<const u8> data) {
+inline NumberedSetting parse_numbered_setting(std::span<const u8> data) {
   NumberedSetting setting{};
   if (data.size() >= sizeof setting) std::memcpy(&setting, data.data(), sizeof setting);
   return setting;

@@ -39,7 +39,7 @@ TouchMode touch_mode_of(const ModeRecord& mode) {
 }
 
 TouchMode effective_touch_mode(u32 options) {
-  const auto choice = test_override(options, TouchTestOverride::mode);
+  const auto choice = find_test_override(options, TouchTestOverride::mode);
   if (!choice) return touch_mode_of(touch_settings.mode);
   const auto mode = static_cast<TouchMode>(*choice);
   return mode == TouchMode::gestures || mode == TouchMode::restricted_gestures ? mode : TouchMode::contacts;

@@ -24,10 +24,10 @@ static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
 struct RateSetting {
   u8 rate = 10;
-  u8 swipe_side = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
+  u8 swipe_start_edge = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
   u16 reserved = 0;
 };
-inline bool allows_whole_hand(const RateSetting& word) {
+inline bool allows_whole_hand_touch(const RateSetting& word) {
   constexpr u8 kWholeHand = 12;
   return word.rate == kWholeHand;
 }

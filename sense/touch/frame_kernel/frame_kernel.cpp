@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
+constexpr s32 kRows = kCleanGlassRows, kColumns = kCleanGlassColumns;
 using PaddedPlane = float[kRows + 2][8];
 
 void pad_plane(const FramePlane& plane, PaddedPlane& padded) {
@@ -64,7 +64,7 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
   fill_plane(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
 }
 
-float frame_gain(const s16 (&nodes)[kCleanNodes]) {
+float frame_gain(const s16 (&nodes)[kCleanGlassNodes]) {
   constexpr s16 kFaintest = 30;
   constexpr float kDefault = 500, kMaxGain = 5;
   const s16 largest = *std::ranges::max_element(nodes);
@@ -72,19 +72,19 @@ float frame_gain(const s16 (&nodes)[kCleanNodes]) {
   return largest > kDefault ? 1 : std::min(kDefault / largest, kMaxGain);
 }
 
-void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane) {
-  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i)
-    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kFrameUnit;
+void to_plane(const s16 (&nodes)[kCleanGlassNodes], float gain, FramePlane& plane) {
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i)
+    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kCountsPerNetworkUnit;
 }
 
-void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
+void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanGlassNodes]) {
   const float gain = frame_gain(nodes);
   if (gain == 0) return;
   static FramePlane input, output;
   to_plane(nodes, gain, input);
   cyclid_kernel_0_entry(input, weights, output);
-  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i) {
-    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kFrameUnit;
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i) {
+    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kCountsPerNetworkUnit;
     nodes[i] = static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f));
   }
 }

@@ -13,14 +13,14 @@ struct FrameKernelWeights {
 // For the large glass and for the small one. tools/make_touch_weights trains them.
 extern const FrameKernelWeights kFrameKernelWeights[2];
 
-using FramePlane = float[kCleanRows][kCleanColumns];
-constexpr float kFrameUnit = 1024;  // counts in the network's unit
+using FramePlane = float[kCleanGlassRows][kCleanGlassColumns];
+constexpr float kCountsPerNetworkUnit = 1024;  // counts in the network's unit
 void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output);
 
 // Removes the noise from a frame, unless all its values are faint.
-void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]);
+void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanGlassNodes]);
 
 // These functions convert a frame for the network, which expects the last row first, and touches of the usual strength.
 // Weak frames are therefore amplified. The gain is 0 if all values are so faint that the frame needs no network.
-float frame_gain(const s16 (&nodes)[kCleanNodes]);
-void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane);
+float frame_gain(const s16 (&nodes)[kCleanGlassNodes]);
+void to_plane(const s16 (&nodes)[kCleanGlassNodes], float gain, FramePlane& plane);

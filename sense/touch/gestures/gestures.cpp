@@ -48,7 +48,7 @@ TouchPosition latest_movement(const TouchTrack& track) {
 
 // Returns the next state of a contact that had not moved before this frame. If it has moved now, it may become a swipe.
 // If it rests for long enough, it becomes a hold.
-Gesture update_resting(const TouchGrid& grid, u32 now, TouchTrack& track) {
+Gesture update_resting_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s32 kMoved = 308;
   constexpr u32 kHeld = 360;
   const bool has_moved = std::abs(track.position.x - track.touched_down.x) >= kMoved ||
@@ -59,15 +59,15 @@ Gesture update_resting(const TouchGrid& grid, u32 now, TouchTrack& track) {
                ? Gesture::held
                : Gesture::rejected;
   }
-  TrackScreening& gesture = track.screening;
+  TrackScreeningState& gesture = track.screening;
   gesture.reference = track.least = track.most = track.position;
   gesture.largest_offset = gesture.smallest_offset = latest_movement(track);
   return Gesture::moving;
 }
 
-Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
+Gesture update_moving_contact(const TouchGrid& grid, TouchTrack& track) {
   constexpr s32 kFarAlong = 700, kFarAcross = 850, kStraightAlong = 600, kStraightAcross = 400;
-  TrackScreening& gesture = track.screening;
+  TrackScreeningState& gesture = track.screening;
   const TouchPosition step = latest_movement(track);
   gesture.largest_offset = {std::max(gesture.largest_offset.x, step.x),
                             std::max(gesture.largest_offset.y, step.y)};
@@ -93,9 +93,9 @@ Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
 
 Gesture continue_gesture(const TouchGrid& grid, u32 now, Gesture state, TouchTrack& track) {
   switch (state) {
-    case Gesture::touching: return update_resting(grid, now, track);
+    case Gesture::touching: return update_resting_contact(grid, now, track);
     case Gesture::tapped: return Gesture::ending;
-    case Gesture::moving: return update_moving(grid, track);
+    case Gesture::moving: return update_moving_contact(grid, track);
     case Gesture::swiped:
     case Gesture::held:
     case Gesture::reported: return Gesture::reported;

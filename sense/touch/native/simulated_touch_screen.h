@@ -34,12 +34,12 @@ struct SimulatedTouchScreen {
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
                                   .may_contain_hand = may_contain_hand,
-                                  .allows_whole_hand = may_contain_hand,
+                                  .allows_whole_hand_touch = may_contain_hand,
                                   .is_held = false,
                                   .is_released = false,
                                   .includes_released_frames = includes_released_frames,
-                                  .swipe_side = swipe_side};
-    screen_large_object(screened, frame.signal, contacts, object);
+                                  .swipe_start_edge = swipe_start_edge};
+    update_large_object(screened, frame.signal, contacts, object);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
     screening.screen_contacts(screened, object.hides_contacts, contacts);
     gestures.update(screened, {.may_begin = !object.hides_contacts, .allows_held_back = false}, contacts);
@@ -56,6 +56,6 @@ struct SimulatedTouchScreen {
   GestureRecogniser gestures;
   LargeObject object;
   bool is_touch_active = false, may_contain_hand = false, includes_released_frames = true;
-  u8 swipe_side = 0;
+  u8 swipe_start_edge = 0;
   u32 time = 1000;
 };

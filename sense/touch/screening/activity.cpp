@@ -12,7 +12,7 @@ void track_activity(u32 now, s32 level, s32 value, ScreeningRecord& record) {
   else if (!record.quiet_since)
     record.quiet_since = now;
   record.previous_activity = std::exchange(record.activity, static_cast<u8>(value));
-  if (record.options & kAlwaysBusy || record.activity_level >= kBusy) {
+  if (record.options & kForceBusyScreening || record.activity_level >= kBusy) {
     record.is_busy = 1;
     record.busy_since = now;
   } else if (record.activity_level < kCalm && (!record.busy_since || now - record.busy_since >= kShortest)) {

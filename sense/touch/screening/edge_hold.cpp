@@ -11,17 +11,17 @@ struct EdgeHoldContext {
   bool is_touch_active;
 };
 
-void release(TrackScreening& screening) {
+void release(TrackScreeningState& screening) {
   screening.is_held = screening.countdown = screening.is_latched = screening.is_held_permanently = 0;
 }
 
-void hold_permanently(TouchTrack& track) {
+void hold_back_permanently(TouchTrack& track) {
   track.status = ContactStatus::held_back;
   track.screening.is_held_permanently = 1;
 }
 
 void begin(const EdgeHoldContext& context, TouchTrack& track) {
-  TrackScreening& screening = track.screening;
+  TrackScreeningState& screening = track.screening;
   screening.countdown = context.is_uncertain ? 2 : 0;
   if (context.is_touch_active || context.is_covered) screening.countdown = 5;
   screening.is_held = screening.countdown != 0;
@@ -29,7 +29,8 @@ void begin(const EdgeHoldContext& context, TouchTrack& track) {
 }
 
 // Decides after the first frames whether the contact still has to be held back.
-void decide_after_first_frames(const TouchGrid& grid, const EdgeHoldContext& context, TouchTrack& track) {
+void decide_hold_after_first_frames(const TouchGrid& grid, const EdgeHoldContext& context,
+                                    TouchTrack& track) {
   const s16 distance = tulvo_edge_flags(grid, track.start);
   const bool is_covered = context.is_covered && distance <= 20;
   const bool is_faint = !context.is_covered && context.is_uncertain &&
@@ -42,13 +43,13 @@ void decide_after_first_frames(const TouchGrid& grid, const EdgeHoldContext& con
 }
 
 void update_held_contact(const TouchGrid& grid, const EdgeHoldContext& context, TouchTrack& track) {
-  TrackScreening& screening = track.screening;
+  TrackScreeningState& screening = track.screening;
   if (screening.countdown) --screening.countdown;
   if (screening.is_held) {
     if (screening.countdown)
       track.status = ContactStatus::held_back;
     else
-      decide_after_first_frames(grid, context, track);
+      decide_hold_after_first_frames(grid, context, track);
     return;
   }
   if (tulvo_edge_flags(grid, track.position) >= 601 && track.largest_strength >= 141) {
@@ -74,15 +75,15 @@ bool was_finger(const TouchGrid& grid, const EdgeHoldContext& context, const Tou
          tulvo_edge_flags(grid, track.start) >= 20;
 }
 
-void screen_edge_contact(const ScreeningFrame& frame, const EdgeHoldContext& context, TouchTrack& track) {
-  TrackScreening& screening = track.screening;
+void update_edge_hold(const ScreeningFrame& frame, const EdgeHoldContext& context, TouchTrack& track) {
+  TrackScreeningState& screening = track.screening;
   const bool is_lifted = track.phase == ContactPhase::lifted;
   if (screening.is_held_permanently) {
     if (is_lifted) release(screening);
     track.status = ContactStatus::held_back;
   } else if ((context.is_touch_active || context.is_covered || context.is_uncertain) &&
              track.flags & kEnteredOverEdge) {
-    hold_permanently(track);
+    hold_back_permanently(track);
   } else if (track.accept_time == frame.now()) {
     begin(context, track);
   } else if (track.phase == ContactPhase::accepted && (screening.is_held || screening.is_latched)) {
@@ -90,7 +91,7 @@ void screen_edge_contact(const ScreeningFrame& frame, const EdgeHoldContext& con
   } else if (track.release_time != frame.now()) {
     if (is_lifted) release(screening);
   } else if (screening.is_held || screening.is_latched || !was_finger(frame.grid, context, track)) {
-    hold_permanently(track);
+    hold_back_permanently(track);
   }
 }
 }  // namespace
@@ -102,6 +103,6 @@ void hold_back_edge_contacts(const ScreeningFrame& frame, const TouchKindEstimat
                                 frame.is_touch_active};
   for (TouchTrack& track : contacts.live_tracks()) {
     if (track.frames == 1) release(track.screening);
-    if (tulvo_track_is_reported(track) || track.age == 1) screen_edge_contact(frame, context, track);
+    if (tulvo_track_is_reported(track) || track.age == 1) update_edge_hold(frame, context, track);
   }
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 ImageStatistics image_statistics(const TouchGrid& grid, const TouchImage& image) {
-  constexpr s16 kTouchedTransitions = 20, kStrong = 101, kFinger = 500, kFullFinger = 440, kLargeInside = 600,
+  constexpr s16 kTouchedThreshold = 20, kStrong = 101, kFinger = 500, kFullFinger = 440, kLargeInside = 600,
                 kFaint = 84;
   constexpr s32 kManyOfColumn = 5, kLargeContact = 3;
   ImageStatistics figures{.largest = -32768, .largest_inside = -32768};
@@ -12,7 +12,7 @@ ImageStatistics image_statistics(const TouchGrid& grid, const TouchImage& image)
   s32 columns[kGridColumns] = {};
   grid.for_each_node([&](Node node) {
     const s16 value = image[node];
-    const bool is_touched = value > kTouchedTransitions;
+    const bool is_touched = value > kTouchedThreshold;
     figures.largest = std::max(figures.largest, value);
     figures.touched += is_touched;
     columns[node.column] += is_touched && value < kFinger;

@@ -6,7 +6,7 @@
 enum ScreeningStages : u32 {
   kLargeObjectStage = 1 << 0,
   kTouchKindStages = 0x28,  // estimate the kind of touch (TouchKindEstimator), in every frame
-  kDropStage = 1 << 7,
+  kDropContactsStage = 1 << 7,
   kGestureStage = 1 << 8,
   kContactStages = 0x256,
 };
@@ -29,14 +29,14 @@ struct ScreeningFrame {
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
   // Whether contacts are screened as if a whole hand may be on the glass. For the clean glass, the controller decides
-  // this in each frame; for the raw glass, it is the same as `allows_whole_hand`.
+  // this in each frame; for the raw glass, it is the same as `allows_whole_hand_touch`.
   bool may_contain_hand;
-  bool allows_whole_hand;  // the host allows a whole hand on the glass
-  bool is_held;            // the host expects a hand on the glass
-  bool is_released;        // the host stopped expecting a hand long ago
+  bool allows_whole_hand_touch;  // the host allows a whole hand on the glass
+  bool is_held;                  // the host expects a hand on the glass
+  bool is_released;              // the host stopped expecting a hand long ago
   // Whether palm detection also evaluates the frames in which a contact is released.
   bool includes_released_frames;
-  u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
+  u8 swipe_start_edge;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
 
   u32 now() const { return timing.time; }
   u32 interval() const { return timing.time - timing.previous_time; }

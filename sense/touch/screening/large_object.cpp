@@ -33,7 +33,7 @@ struct LargeObjectLimits {
 LargeObjectLimits limits_for(const ScreeningFrame& frame, bool was_present) {
   if (was_present) return {201, 101, 1400, 1200};
   if (frame.is_held) return {351, 176, 1400, 1200};
-  if (frame.may_contain_hand || frame.allows_whole_hand) return {701, 351, 1600, 1300};
+  if (frame.may_contain_hand || frame.allows_whole_hand_touch) return {701, 351, 1600, 1300};
   return {201, 101, 1400, 1200};
 }
 
@@ -43,14 +43,14 @@ bool covers_fraction(s32 count, double fraction, s32 total) {
 
 bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, bool was_present,
                           LargeObject& object) {
-  constexpr s16 kTouchedTransitions = 21;
+  constexpr s16 kTouchedThreshold = 21;
   const TouchGrid& grid = frame.grid;
   const s32 nodes = grid.rows * grid.columns, inner_nodes = (grid.rows - 2) * (grid.columns - 2);
   CoveredArea all, inner;
   s64 x = 0, y = 0;
   grid.for_each_node([&](Node node) {
     const s16 value = image[node];
-    if (value < kTouchedTransitions) return;
+    if (value < kTouchedThreshold) return;
     object.shape.nodes.add(node);
     ++object.shape.size;
     all.add(value);
@@ -98,7 +98,7 @@ bool is_in_first_frames(const ScreeningFrame& frame, u8 frames) {
 }
 }  // namespace
 
-void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
+void update_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
                          LargeObject& object) {
   ScreeningRecord& record = contacts.screening;
   object = {.shape = {.position = object.shape.position}};

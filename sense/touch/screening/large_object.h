@@ -12,15 +12,15 @@ struct LargeObject {
 
   // Returns the stages that still have to process the frame. A large object normally hides the contacts, so their
   // stages are skipped. If the host has selected the touch mode for a test, they are not skipped.
-  u32 remaining_stages(u32 stages, u32 options) const {
+  u32 remaining_screening_stages(u32 stages, u32 options) const {
     if (!hides_contacts) return stages;
-    return stages & ~(test_override(options, TouchTestOverride::mode) ? kGestureStage
-                                                                      : kGestureStage | kContactStages);
+    return stages & ~(find_test_override(options, TouchTestOverride::mode) ? kGestureStage
+                                                                           : kGestureStage | kContactStages);
   }
 };
 
 // Updates `object` with this frame. When the object is lifted, it keeps its position for the report to the host.
-void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
+void update_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
                          LargeObject& object);
 
 // Returns the large object as a contact. `now` and `before` are the flags of this frame and of the previous one.

@@ -6,7 +6,7 @@
 #include "sense/touch/screening/rejections.h"
 
 namespace {
-void update_touched_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
+void update_touched_glass_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
   if (frame.may_contain_hand) {
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_left, record.left_edge);
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_right, record.right_edge);
@@ -19,12 +19,13 @@ void update_touched_sides(const ScreeningFrame& frame, ScreeningRecord& record) 
 void ContactScreening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts,
                                        TouchContacts& contacts) {
   constexpr u8 kNone = 3;
-  update_touched_sides(frame, contacts.screening);
+  update_touched_glass_sides(frame, contacts.screening);
   if (frame.may_contain_hand && !hides_contacts) reject_palms(frame, contacts);
-  kind_.update(frame, test_override(contacts.screening.options, TouchTestOverride::kind).value_or(kNone),
-               contacts.screening);
+  touch_kind_.update(frame,
+                     find_test_override(contacts.screening.options, TouchTestOverride::kind).value_or(kNone),
+                     contacts.screening);
   if (hides_contacts) return;
-  hold_back_edge_contacts(frame, kind_, contacts);
+  hold_back_edge_contacts(frame, touch_kind_, contacts);
   reject_weak_contacts(contacts);
   reject_resting_contacts(frame, contacts);
 }

@@ -4,15 +4,15 @@
 
 class ContactScreening {
  public:
-  void reset() { kind_.reset(); }
+  void reset() { touch_kind_.reset(); }
 
   // `hides_contacts`: a large object covers the glass, so the contacts are ignored.
   void screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts);
 
   bool is_uncertain(const TouchContacts& contacts) const {
-    return kind_.tulvo_orientation_uncertain(contacts.screening.estimate);
+    return touch_kind_.tulvo_orientation_uncertain(contacts.screening.estimate);
   }
 
  private:
-  TouchKindEstimator kind_;
+  TouchKindEstimator touch_kind_;
 };

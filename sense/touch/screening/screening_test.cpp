@@ -97,7 +97,7 @@ TEST_F(ScreeningTest, RejectsRestingContactsIfSwipesAreExpected) {
   for (const auto& [side, y, is_rejected] : kCases) {
     SCOPED_TRACE(testing::Message() << "side " << +side << ", y " << y);
     process_fingers_for(1000, {});
-    swipe_side = side;
+    swipe_start_edge = side;
     const std::vector<soc::Finger> finger{{11, y}};
     process_fingers_for(100, finger);
     time += 100;
@@ -129,7 +129,7 @@ TEST(TouchKindTest, ContinuousSignalChangesIndicateWaterOrAHand) {
                    .is_held = false,
                    .is_released = true,
                    .includes_released_frames = true,
-                   .swipe_side = 0},
+                   .swipe_start_edge = 0},
                   3, record);
     }
   };

@@ -11,11 +11,11 @@ constexpr u8 kMinLargeContacts = 3, kTouchKindCount = 3;
 using TransitionMatrix = float[kTouchKindCount][kTouchKindCount];
 constexpr TransitionMatrix kDefaultTransitions = {
     {0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
-constexpr TransitionMatrix kUncertainTransitions = {
+constexpr TransitionMatrix kTransitionsWhileUncertain = {
     {0.9f, 0.0999f, 0.0001f}, {0.0001f, 0.9998f, 0.0001f}, {0.0001f, 0.0099f, 0.99f}};
-constexpr TransitionMatrix kCoveredTransitions = {
+constexpr TransitionMatrix kTransitionsWhileCovered = {
     {0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {1e-15f, 1e-15f, 1}};
-constexpr TransitionMatrix kTouchedTransitions = {
+constexpr TransitionMatrix kTransitionsWhileTouched = {
     {0.9f, 0.0999f, 0.0001f}, {0.8f, 0.1f, 0.1f}, {0.8f, 0.1f, 0.1f}};
 
 // Returns how likely a motion is for this kind of touch.
@@ -53,11 +53,11 @@ void TouchKindEstimator::step(s32 motion, u8 forced, TouchKindEstimate& estimate
   const bool is_touched = large_contacts_ >= kMinLargeContacts;
   const TransitionMatrix* change = &kDefaultTransitions;
   if (is_touched)
-    change = &kTouchedTransitions;
+    change = &kTransitionsWhileTouched;
   else if (estimate.countdown_a > 0)
-    change = &kCoveredTransitions;
+    change = &kTransitionsWhileCovered;
   else if (estimate.countdown_b > 0)
-    change = &kUncertainTransitions;
+    change = &kTransitionsWhileUncertain;
   float sum = 0;
   std::ranges::copy(estimate.probabilities, estimate.previous);
   for (u32 kind = 0; kind < kTouchKindCount; ++kind) {

@@ -54,6 +54,6 @@ IoStatus write_blob(u8 id, u8 kind, u16 offset, std::span<const u8> data) {
   if (!blob.kind || kind != blob.kind || offset + data.size() > blob.bytes.size()) return IoStatus::error;
   const LockGuard guard(touch_state_lock);
   std::ranges::copy(data, blob.bytes.begin() + offset);
-  repair_record(touch_state.memory.record);
+  repair_touch_record(touch_state.memory.record);
   return IoStatus::ok;
 }

@@ -81,7 +81,7 @@ IoStatus inject_frame(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus write_state(std::span<const u8> data) {
+IoStatus write_state_blob(std::span<const u8> data) {
   constexpr std::size_t kHead = 6;
   if (data.size() < kHead || data[3] > kLastBlob) return IoStatus::error;
   const u16 offset = static_cast<u16>(data[4] | data[5] << 8);
@@ -104,7 +104,7 @@ IoStatus control(std::span<const u8> data) {
       if (data[0] == kSendStateThenStream) request_job(is_to_dump);
       capture_state = kStreaming;
       return IoStatus::ok;
-    case kWriteBlob: return write_state(data);
+    case kWriteBlob: return write_state_blob(data);
     case kInjectFrame: return inject_frame(data);
     default: return IoStatus::ok;
   }

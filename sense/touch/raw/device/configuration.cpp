@@ -19,17 +19,17 @@ enum Type : u32 {
   kMtGpCalibration,  // the host's "cal-MtGP" and "cal-MtNP", which are only stored
   kMtNpCalibration,
   kMapCalibration,
-  kFirstModelTable,
-  kSecondModelTable,
-  kThirdModelTable,
-  kFourthModelTable,
+  kModelMatrixK,
+  kModelMatrixB,
+  kModelMatrixH,
+  kModelMatrixM,
   kDriftTable,
   kResponseTable,
   kExtendedResponseTable,
   kCoverCalibration
 };
 
-constexpr u32 kGainCalibrationSize = 592, kLongGainCalibrationSize = 5024, kCalibrationsSize = 5024,
+constexpr u32 kGainCalibrationSize = 592, kGainCalibrationLongFormSize = 5024, kCalibrationsSize = 5024,
               kCoverCalibrationSize = 16;
 alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverCalibrationSize];
 constinit bool has_calibration_map;
@@ -47,19 +47,19 @@ TableLocation location_of(T& table) {
 // from the host's memory, fills the whole array and thereby overwrites the other calibrations.
 std::optional<TableLocation> table_location(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
-  ModelMatrices& matrices = touch_state.matrices;
+  TouchModelMatrices& matrices = touch_state.matrices;
   TouchParameters& parameters = touch_state.parameters;
   switch (type) {
     case kGainCalibration:
-      return TableLocation{calibrations, from_memory ? kLongGainCalibrationSize : kGainCalibrationSize};
+      return TableLocation{calibrations, from_memory ? kGainCalibrationLongFormSize : kGainCalibrationSize};
     case kMtGpCalibration: return TableLocation{calibrations + kGainCalibrationSize, kPointSize};
     case kMtNpCalibration: return TableLocation{calibrations + kGainCalibrationSize + kPointSize, kPointSize};
     case kMapCalibration:
       return TableLocation{calibrations + kGainCalibrationSize + 2 * kPointSize, kMapSize};
-    case kFirstModelTable: return location_of(matrices.k);
-    case kSecondModelTable: return location_of(matrices.b);
-    case kThirdModelTable: return location_of(matrices.h);
-    case kFourthModelTable: return location_of(matrices.m);
+    case kModelMatrixK: return location_of(matrices.k);
+    case kModelMatrixB: return location_of(matrices.b);
+    case kModelMatrixH: return location_of(matrices.h);
+    case kModelMatrixM: return location_of(matrices.m);
     case kDriftTable: return location_of(parameters.drift);
     case kResponseTable: return location_of(parameters.response);
     case kExtendedResponseTable: return location_of(parameters.extended_response);

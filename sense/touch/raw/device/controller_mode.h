@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 // The kind of data that the controller returns. Most kinds also have an area in TouchParameters; see tulvo_param_area().
-enum DataMode : u16 {
+enum ControllerDataMode : u16 {
   kChannelMode = 2,
   kControllerMode = 3,  // without an area
   kReferenceMode = 4,
@@ -12,7 +12,7 @@ enum DataMode : u16 {
   kLastNodeMode = 7,
   kSecondChannelMode = 8
 };
-extern u16 controller_data_mode;  // a DataMode
+extern u16 controller_data_mode;  // a ControllerDataMode
 extern u8 mode_word_flag;  // set by the host: adds bits 3 and 4 to the mode that the controller receives
 
 void reset_controller_mode();  // call when the controller has restarted

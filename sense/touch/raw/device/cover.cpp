@@ -12,7 +12,7 @@ constexpr u32 kMillisecondsPerSecond = 1000, kMinSuspiciousNodes = 18;
 
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
-bool is_glass_quiet(std::span<const s16> position) {
+bool is_position_signal_low(std::span<const s16> position) {
   // The glass is quiet if the average is below kMin. Values up to kActive count as 0.
   constexpr s32 kActive = 60, kMin = 80;
   s32 sum = 0;
@@ -26,7 +26,7 @@ CoverDetector::Changes CoverDetector::compare(const Frame& frame) {
   Changes changes;
   for (u32 i = 0; i < frame.nodes; ++i) {
     const float mean = sum_[i] / 3, before = previous_[i], change = mean - before;
-    changes.fallen += frame.allows_whole_hand ? before > 400 && change < -150 : change < -100;
+    changes.fallen += frame.allows_whole_hand_touch ? before > 400 && change < -150 : change < -100;
     changes.fallen_far += before > 800 && change < -450;
     changes.stable += std::abs(change) < 60;
     previous_[i] = mean;
@@ -52,14 +52,14 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
     quiet_ = stable_ = 0;
     return;
   }
-  quiet_ = is_glass_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
+  quiet_ = is_position_signal_low(position.first(frame.nodes)) ? next(quiet_) : u8{0};
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
-  const u8 enough = frame.allows_whole_hand ? 2 : 1;
+  const u8 enough = frame.allows_whole_hand_touch ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);
   bool lasts;
   if (state == covered)
     lasts = stable_ >= enough;
-  else if (frame.allows_whole_hand)
+  else if (frame.allows_whole_hand_touch)
     lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
   else
     lasts = stable_ && (pressed_for || (touched_for && quiet_));
@@ -72,7 +72,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
   quiet_ = stable_ = 0;
 }
 
-void CoverDetector::measure_durations(const Frame& frame, const TouchContacts& contacts) {
+void CoverDetector::measure_contact_durations(const Frame& frame, const TouchContacts& contacts) {
   for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
     using enum ContactPhase;
     const ContactPhase state = track.phase;
@@ -111,5 +111,5 @@ void CoverDetector::update(const Frame& frame, const NodeImage& reference, std::
     return;
   }
   update_state(frame, changes, position, contacts);
-  measure_durations(frame, contacts);
+  measure_contact_durations(frame, contacts);
 }

@@ -10,9 +10,9 @@ class CoverDetector {
   struct Frame {
     u32 time;
     u32 nodes;
-    bool allows_whole_hand;       // the host allows a whole hand on the glass
-    bool has_discarded_baseline;  // the baseline was discarded in this frame
-    u32 pressed_for;              // in milliseconds
+    bool allows_whole_hand_touch;  // the host allows a whole hand on the glass
+    bool has_discarded_baseline;   // the baseline was discarded in this frame
+    u32 pressed_for;               // in milliseconds
   };
 
   void reset() { *this = {}; }
@@ -34,7 +34,7 @@ class CoverDetector {
   Changes compare(const Frame& frame);
   void update_state(const Frame& frame, const Changes& changes, std::span<const s16> position,
                     const TouchContacts& contacts);
-  void measure_durations(const Frame& frame, const TouchContacts& contacts);
+  void measure_contact_durations(const Frame& frame, const TouchContacts& contacts);
 
   NodeImage sum_ = {}, previous_ = {};
   u32 since_ = 0;  // when the current state began

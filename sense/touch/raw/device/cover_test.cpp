@@ -22,7 +22,7 @@ TEST(CoverDetector, IsNotConfirmedWhileTheGlassIsTouched) {
     for (u32 i = 0; i < 3; ++i)
       cover.update({.time = time += 250,
                     .nodes = kNodes,
-                    .allows_whole_hand = false,
+                    .allows_whole_hand_touch = false,
                     .has_discarded_baseline = false,
                     .pressed_for = 0},
                    image, position, contacts);

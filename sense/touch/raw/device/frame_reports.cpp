@@ -81,11 +81,11 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   }();
   if (!(touch_settings.mode.word & event.second)) return;
   if (event.first == GestureEvent::kTap)
-    count(kTapReported);
+    count(kTapGestureReported);
   else if (event.first == GestureEvent::kSwipe)
-    count(kSwipeReported);
+    count(kSwipeGestureReported);
   else
-    count(kHoldReported);
+    count(kHoldGestureReported);
   count(kGestureEvents);
   u8 bytes[sizeof(GestureEvent) + sizeof header + kMaxContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);

@@ -63,7 +63,7 @@ GlassImages::Context current_context() {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
   return {.options = touch_settings.processing,
-          .has_all_nodes = allows_whole_hand(touch_settings.rate),
+          .has_all_nodes = allows_whole_hand_touch(touch_settings.rate),
           .is_covered = touch_state.cover.state == CoverDetector::permanent,
           .may_be_touched = (flags & (kPossibleTouchFlag | kEnteredOverEdgeFlag)) != 0,
           .touch = {.is_touched = (flags & kTouchedFlag) != 0,
@@ -77,7 +77,7 @@ void override_positions(TouchContacts& contacts) {
     if (is_present(track)) track.position = touch_settings.position.position;
 }
 
-u32 stages_for_mode(TouchMode mode) {
+u32 screening_stages_for_mode(TouchMode mode) {
   return kLargeObjectStage | kTouchKindStages | kContactStages |
          (mode == TouchMode::contacts ? 0u : u32{kGestureStage});
 }
@@ -98,15 +98,16 @@ void find_touches(const RawFrame& raw) {
                                 .figures = image_statistics(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
-                                .may_contain_hand = allows_whole_hand(touch_settings.rate),
-                                .allows_whole_hand = allows_whole_hand(touch_settings.rate),
+                                .may_contain_hand = allows_whole_hand_touch(touch_settings.rate),
+                                .allows_whole_hand_touch = allows_whole_hand_touch(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
                                 .includes_released_frames = true,
-                                .swipe_side = touch_settings.rate.swipe_side};
-  screen_large_object(screened, frame.signal, contacts, large_object);
+                                .swipe_start_edge = touch_settings.rate.swipe_start_edge};
+  update_large_object(screened, frame.signal, contacts, large_object);
   const u32 options = contacts.screening.options;
-  stages = large_object.remaining_stages(stages_for_mode(effective_touch_mode(options)), options);
+  stages = large_object.remaining_screening_stages(screening_stages_for_mode(effective_touch_mode(options)),
+                                                   options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
@@ -118,7 +119,7 @@ void find_touches(const RawFrame& raw) {
 }
 
 // Offers all traces; `trace` sends only the one that the host has selected.
-void send_traces() {
+void send_frame_traces() {
   const CoverDetector& cover = touch_state.cover;
   trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kScreeningStagesTrace, touch_state.stages);
@@ -165,7 +166,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   if (raw.has_image_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
-                              .allows_whole_hand = allows_whole_hand(touch_settings.rate),
+                              .allows_whole_hand_touch = allows_whole_hand_touch(touch_settings.rate),
                               .has_discarded_baseline = images.has_discarded_baseline(),
                               .pressed_for = images.model.press.time_above},
                              images.reference, images.position, contacts);
@@ -177,7 +178,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     find_touches(raw);
     contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
     if (contacts.screening.touch_flags) ++images.statistics.touched_frames;
-    send_traces();
+    send_frame_traces();
   }
   tulvo_frame_report_send({raw, packet, changes, mode, flags});
   answer_touch_state_request(raw);

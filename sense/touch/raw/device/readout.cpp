@@ -19,7 +19,7 @@ ControllerRequest request;  // too large for the stack
 u8 description_bytes[sizeof(GlassDescription) + kMaxNodes * sizeof(GlassNode)];
 u32 description_size;
 
-std::optional<TouchGrid> read_description() {
+std::optional<TouchGrid> read_grid_description() {
   if (!request.get(0xDE) || request.data.size() > sizeof description_bytes) return std::nullopt;
   description_size = static_cast<u32>(request.data.size());
   std::ranges::copy(request.data, description_bytes);
@@ -51,7 +51,7 @@ std::optional<ByteTable<kChannelCount>> read_channels() {
 // number for each channel and for each node; equal numbers belong together.
 bool map_channels(std::span<u8, kChannelCount> nodes) {
   constexpr u8 kNone = 0xFF;
-  const auto select = [](DataMode mode) {
+  const auto select = [](ControllerDataMode mode) {
     if (!request.set(0x4F, {static_cast<u8>(mode), 0})) return false;
     controller_data_mode = mode;
     return true;
@@ -91,7 +91,7 @@ bool initialise_glass() {
   reset_test_settings();
   tulvo_trace_select = 0;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
-  const auto grid = read_description();
+  const auto grid = read_grid_description();
   if (!grid || !map_channels(touch_state.parameters.channel_nodes)) return false;
   touch_state.grid = *grid;
   touch_state.reset();

@@ -20,9 +20,10 @@
 
 namespace {
 IoStatus set_numbered_setting(std::span<const u8> data) {
-  const NumberedSetting setting = numbered_setting(data);
-  if (setting.selects(NumberedSetting::kRemap)) return stage_setting<&PendingSettings::remap>(setting.value);
-  if (!setting.selects(NumberedSetting::kModeFlag)) return IoStatus::not_permitted;
+  const NumberedSetting setting = parse_numbered_setting(data);
+  if (setting.selects(NumberedSetting::kImageRemap))
+    return stage_setting<&PendingSettings::remap>(setting.value);
+  if (!setting.selects(NumberedSetting::kModeWordFlag)) return IoStatus::not_permitted;
   mode_word_flag = setting.value != 0;
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return IoStatus::ok;
@@ -56,7 +57,7 @@ IoStatus request_new_baseline(const u8&) {
 
 u8 data_select;
 template <typename T>
-IoStatus answer_table(Writer& answer, const T& table) {
+IoStatus write_table(Writer& answer, const T& table) {
   answer.write_part(&table, sizeof table);
   return IoStatus::ok;
 }
@@ -71,11 +72,11 @@ IoStatus read_selected_data(Writer& answer) {
     return IoStatus::ok;
   }
   if (data_select == kCommonModePattern && controller_data_mode == kReferenceMode)
-    return answer_table(answer, common_mode_pattern(touch_state.grid.rows));
+    return write_table(answer, common_mode_pattern(touch_state.grid.rows));
   if (data_select == kResponseTable && has_node_mode)
-    return answer_table(answer, touch_state.parameters.response);
+    return write_table(answer, touch_state.parameters.response);
   if (data_select == kExtendedResponseTable && has_node_mode)
-    return answer_table(answer, touch_state.parameters.extended_response);
+    return write_table(answer, touch_state.parameters.extended_response);
   return IoStatus::not_permitted;
 }
 
@@ -90,7 +91,7 @@ constexpr std::array<u8, 6> kSpeedReport{0, 0, 0, 0, 0xFF, 0};
 constexpr u8 kZeroAnswer = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
 
 // Returns the contents of several constant reports in one answer.
-IoStatus read_all_constants(Writer& answer) {
+IoStatus read_constant_reports(Writer& answer) {
   const auto add = [&](u8 report, const auto& value) {
     answer.write(static_cast<u16>(sizeof value));
     answer.write(report);
@@ -119,7 +120,7 @@ void send_test_event_after(u16 milliseconds) {
 
 constexpr HidRequest kRequestTable[] = {
     {0x2A, reads(test_images.are_used), writes<set_test_images>()},
-    {0x2B, reads<position_override>(), writes<stage_position>()},
+    {0x2B, reads<position_override>(), writes<stage_position_override>()},
     {0x42, reads(touch_settings.image), writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<set_numbered_setting>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
@@ -127,7 +128,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x7F, reads(tulvo_cfg_status)},
     {0x90, reads(touch_settings.processing), writes<stage_setting<&PendingSettings::processing>>()},
     {0x95, reads<read_estimated_touch_kind>()},
-    {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
+    {0x9D, reads<swipe_start_edge>(), writes<stage_swipe_start_edge>()},
     {0xA0, {}, writes<request_new_baseline>()},
     {0xA1, reads(kSpeedReport)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
@@ -140,7 +141,7 @@ constexpr HidRequest kRequestTable[] = {
     {0xD5, reads(kFormatNumber)},
     {0xD6, reads(kFormatVersion)},
     {0xD9, reads<glass_geometry>()},
-    {0xDB, reads<read_all_constants>()},
+    {0xDB, reads<read_constant_reports>()},
     {0xDE, reads<read_glass_description>()},
 };
 

@@ -13,7 +13,7 @@ struct TouchDeviceState {
   void reset_contacts();  // also resets everything that is calculated from the contacts
 
   TouchParameters parameters = {};
-  ModelMatrices matrices = {};
+  TouchModelMatrices matrices = {};
   TouchGrid grid = {};
   GlassImages images{parameters, matrices};
   TouchKernelState<10> memory = {};

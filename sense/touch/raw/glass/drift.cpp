@@ -5,7 +5,7 @@
 
 void DriftCompensation::reset() {
   record = {};
-  for (DriftRecord::Image& image : record.images) image.period = kUntouchedLimits.period;
+  for (DriftRecord::Image& image : record.images) image.period = kLimitsWhileUntouched.period;
 }
 
 void DriftCompensation::add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values) {

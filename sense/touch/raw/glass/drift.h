@@ -19,8 +19,9 @@ class DriftCompensation {
     u32 period;
     s32 steps[2];  // the largest change per period, for each image
   };
-  static constexpr TrackingLimits kUntouchedLimits{249, {3, 2}}, kPossiblyTouchedLimits{490, {1, 1}},
-      kActiveLimits{3136, {1, 1}}, kTouchedLimits{176400, {1, 1}};
+  static constexpr TrackingLimits kLimitsWhileUntouched{249, {3, 2}},
+      kLimitsWhilePossiblyTouched{490, {1, 1}}, kLimitsWhileActive{3136, {1, 1}},
+      kLimitsWhileTouched{176400, {1, 1}};
 
   void reset();
   void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }

@@ -6,10 +6,10 @@
 
 namespace {
 constexpr u8 kNoImage = kRawImageCount;
-constexpr u8 kImagesByKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
-                                kReference, kSignal,  kSecondReference, kSecondSignal};
+constexpr u8 kTargetImageByKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
+                                     kReference, kSignal,  kSecondReference, kSecondSignal};
 
-void store_image(std::span<const std::byte> values, RawImage image, RawFrame& frame) {
+void store_image(std::span<const std::byte> values, RawImageIndex image, RawFrame& frame) {
   const std::size_t room = image == kChannelImage ? kChannelCount : kMaxNodes;
   frame.images[image] = {};
   frame.present |= 1u << image;
@@ -33,11 +33,11 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
     if (reader.failed()) break;
     if (i == 0) frame.flags = image.flags;
     constexpr u8 kAlternateKind = 4;
-    if (image.kind == kAlternateKind && image.flags & RawImageHeader::kUsesSecondPair)
+    if (image.kind == kAlternateKind && image.flags & RawImageHeader::kUsesSecondImagePair)
       frame.uses_second_pair = true;
-    const u8 target = image.kind < std::size(kImagesByKind) ? kImagesByKind[image.kind] : kNoImage;
-    if (target != kNoImage && image.flags & RawImageHeader::kHasValues)
-      store_image(values, static_cast<RawImage>(target), frame);
+    const u8 target = image.kind < std::size(kTargetImageByKind) ? kTargetImageByKind[image.kind] : kNoImage;
+    if (target != kNoImage && image.flags & RawImageHeader::kHasNodeValues)
+      store_image(values, static_cast<RawImageIndex>(target), frame);
   }
   return true;
 }

@@ -28,21 +28,29 @@ struct RawFrameHeader {
 
 struct RawImageHeader {
   enum Flags : u16 {
-    kUsesSecondPair = 1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImage
+    kUsesSecondImagePair =
+        1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImageIndex
     kRequestsTouchState = 1 << 2,  // this flag and the following ones are only set in the first header
-    kHasValues = 1 << 3,
+    kHasNodeValues = 1 << 3,
     kTouchActive = 1 << 5,
     kHoldsBaseline = 1 << 6,
   };
 
-  u16 flags = kHasValues;
+  u16 flags = kHasNodeValues;
   u8 kind;
   u8 count;  // number of s16 values after the header
 };
 
 // Each frame contains two measurements of the glass: `signal` shows how strongly it is touched, `reference` where. Some
 // frames contain a second pair.
-enum RawImage : u8 { kReference, kSignal, kSecondReference, kSecondSignal, kChannelImage, kRawImageCount };
+enum RawImageIndex : u8 {
+  kReference,
+  kSignal,
+  kSecondReference,
+  kSecondSignal,
+  kChannelImage,
+  kRawImageCount
+};
 
 struct RawFrame {
   RawFrameHeader header;
@@ -51,7 +59,7 @@ struct RawFrame {
   bool uses_second_pair = false;
   NodeImage images[kRawImageCount] = {};
 
-  bool has_image(RawImage image) const { return present >> image & 1; }
+  bool has_image(RawImageIndex image) const { return present >> image & 1; }
   bool has_image_pair() const {
     return (has_image(kReference) && has_image(kSignal)) ||
            (has_image(kSecondReference) && has_image(kSecondSignal));

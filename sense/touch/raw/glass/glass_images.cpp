@@ -33,8 +33,8 @@ void GlassImages::update_touch_mode(u16 flags, bool has_large_object) {
 void GlassImages::subtract_baseline(const RawFrame& frame, const Context& context, NodeImage& signal,
                                     Changes& changes) {
   changes.learned = resting.add_initial_frame(frame);
-  const RawImage reference_image = frame.uses_second_pair ? kSecondReference : kReference;
-  const RawImage signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
+  const RawImageIndex reference_image = frame.uses_second_pair ? kSecondReference : kReference;
+  const RawImageIndex signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
   if (frame.has_image(reference_image) && frame.has_image(signal_image) &&
       resting.has_baseline(reference_image) && resting.has_baseline(signal_image)) {
     signal = resting.difference_from_baseline(frame, signal_image);
@@ -43,7 +43,7 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Context& contex
   const NodeImage channels = resting.difference_from_baseline(frame, kChannelImage);
   has_discarded_baseline_ = std::exchange(needs_new_baseline_, false) || is_suspicious_ || context.is_covered;
   if (has_discarded_baseline_) resting.discard_frames();
-  if (frame.has_image(kChannelImage) && !(context.options & kKeepCommonMode))
+  if (frame.has_image(kChannelImage) && !(context.options & kSkipCommonModeSubtraction))
     common_mode_.remove(channels, parameters_.reference_gains,
                         {.is_large = parameters_.size == TouchParameters::large,
                          .has_first_cover = parameters_.cover == TouchParameters::obrel},
@@ -55,7 +55,7 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Context& contex
 void GlassImages::separate_touches(const RawFrame& frame, const Context& context, NodeImage& signal,
                                    Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
-  if (!(context.options & kSkipModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
+  if (!(context.options & kSkipTouchModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_discarded_baseline_) {
       model.tulvo_model_reset(model.rows(), model.columns());
       position = force = {};
@@ -70,21 +70,21 @@ void GlassImages::separate_touches(const RawFrame& frame, const Context& context
 }
 
 void GlassImages::subtract_drift(u32 now, const Context& context, Changes& changes, TouchContacts& contacts) {
-  if (context.options & kKeepDrift) {
+  if (context.options & kSkipDriftSubtraction) {
     drift.reset();
     is_suspicious_ = false;
     return;
   }
   const TouchState& touch = context.touch;
-  const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kUntouchedLimits;
+  const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kLimitsWhileUntouched;
   if (context.options & kFreezeDrift)
     limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
-    limits = &DriftCompensation::kTouchedLimits;
+    limits = &DriftCompensation::kLimitsWhileTouched;
   else if (touch.is_active)
-    limits = &DriftCompensation::kActiveLimits;
+    limits = &DriftCompensation::kLimitsWhileActive;
   else if (context.may_be_touched)
-    limits = &DriftCompensation::kPossiblyTouchedLimits;
+    limits = &DriftCompensation::kLimitsWhilePossiblyTouched;
   const bool has_updated_position =
       drift.subtract_drift(DriftCompensation::position, now, limits, positions());
   const bool has_updated_force = drift.subtract_drift(DriftCompensation::force, now, limits, forces());
@@ -111,7 +111,7 @@ GlassImages::Changes GlassImages::process(const RawFrame& frame, const Context& 
   has_discarded_baseline_ = false;
   NodeImage signal{};
   reference = {};
-  if (context.options & kKeepBaseline) {
+  if (context.options & kSkipBaselineSubtraction) {
     signal = frame.images[frame.has_image(kSignal) ? kSignal : kSecondSignal];
     reference = frame.images[frame.has_image(kReference) ? kReference : kSecondReference];
   } else {

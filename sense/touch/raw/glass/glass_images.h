@@ -10,11 +10,11 @@
 // Options that the host sets.
 enum ProcessingOptions : u8 {
   kApplyGains = 1 << 0,
-  kKeepDrift = 1 << 2,  // the drift (see Drift) is not subtracted
-  kSkipModel = 1 << 3,
-  kKeepCommonMode = 1 << 4,
-  kKeepBaseline = 1 << 5,  // the baseline is not subtracted
-  kFreezeDrift = 1 << 6,   // the drift is subtracted, but not updated
+  kSkipDriftSubtraction = 1 << 2,  // the drift (see Drift) is not subtracted
+  kSkipTouchModel = 1 << 3,
+  kSkipCommonModeSubtraction = 1 << 4,
+  kSkipBaselineSubtraction = 1 << 5,  // the baseline is not subtracted
+  kFreezeDrift = 1 << 6,              // the drift is subtracted, but not updated
 };
 
 // Statistics for the host.
@@ -37,12 +37,12 @@ class GlassImages {
     TouchState touch;
   };
   struct Changes {
-    u8 learned = 0;        // a bit for each RawImage that was added to the baseline
+    u8 learned = 0;        // a bit for each RawImageIndex that was added to the baseline
     u8 updated_drift = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
     TouchModel::Activity activity = {};
   };
 
-  GlassImages(const TouchParameters& parameters, const ModelMatrices& matrices)
+  GlassImages(const TouchParameters& parameters, const TouchModelMatrices& matrices)
       : model(parameters, matrices), parameters_(parameters) {}
 
   void reset(s32 rows, s32 columns, const NodeImage& pattern);

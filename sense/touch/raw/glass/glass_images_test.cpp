@@ -26,7 +26,7 @@ struct GlassImagesTest : testing::Test {
   s16 smallest() const { return *std::ranges::min_element(images.position); }
 
   TouchParameters parameters = {};
-  ModelMatrices matrices = {};
+  TouchModelMatrices matrices = {};
   GlassImages images{parameters, matrices};
   soc::TouchGlass glass{.rows = 8, .columns = 6, .noise = 1};
   GlassImages::Context context = {};

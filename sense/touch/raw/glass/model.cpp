@@ -59,8 +59,8 @@ void count_in_histogram(float value, SaturatingCounter* histogram) {
 
 // Returns the part of a node's change that a touch has caused. This is a root of a quadratic equation: the one closer
 // to the expected value.
-float touch_component(float linear, float square, float drift, float reference, float signal,
-                      float expected) {
+float touch_signal_component(float linear, float square, float drift, float reference, float signal,
+                             float expected) {
   const float slope = linear - drift, rest = signal - drift * reference;
   if (square == 0) return slope == 0 ? reference - expected : rest / slope;
   const float discriminant = slope * slope + 4 * square * rest;
@@ -185,9 +185,9 @@ void TouchModel::estimate_touches(const Frame& frame, const Images& images, Node
   s32 touched = 0;
   for (u32 i = 0; i < images.count; ++i) {
     const float reference = images.reference[i] - images.drift_in_reference[i], expected = images.expected[i];
-    float touch = touch_component(linear[i] + more_linear[i] * press.gain,
-                                  square[i] + more_square[i] * press.gain, parameters_.drift[i], reference,
-                                  images.signal[i] - images.drift_in_signal[i], expected);
+    float touch = touch_signal_component(linear[i] + more_linear[i] * press.gain,
+                                         square[i] + more_square[i] * press.gain, parameters_.drift[i],
+                                         reference, images.signal[i] - images.drift_in_signal[i], expected);
     const bool is_interior = is_inside(i, 1);
     if (!is_interior && !frame.has_all_nodes && touch < kFarBelow) touch = reference - expected;
     untouched_reference[i] = std::clamp(reference - touch, expected - bound, expected + bound);
@@ -233,7 +233,7 @@ TouchModel::Activity TouchModel::separate_touches(const Frame& frame, NodeImage&
 
   NodeImage untouched_reference{};
   estimate_touches(frame, images, untouched_reference);
-  float next[ModelMatrices::kStateSize] = {};
+  float next[TouchModelMatrices::kStateSize] = {};
   add_product(matrices_.k, length, count, untouched_reference.data(), next);
   add_product(matrices_.b, length, length, state, next);
   std::copy_n(next, length, state);

@@ -47,7 +47,7 @@ class TouchModel {
     float reference[kMaxNodes], signal[kMaxNodes], reserved;
   };
 
-  TouchModel(const TouchParameters& parameters, const ModelMatrices& matrices)
+  TouchModel(const TouchParameters& parameters, const TouchModelMatrices& matrices)
       : parameters_(parameters), matrices_(matrices) {}
 
   void tulvo_model_reset(s32 rows, s32 columns);
@@ -63,7 +63,7 @@ class TouchModel {
                        std::span<const s16> force);
 
   // The host can read these records.
-  float state[ModelMatrices::kStateSize] = {};
+  float state[TouchModelMatrices::kStateSize] = {};
   PressGainState press = {};
   Residuals residuals = {};
   NodeImage output = {};
@@ -79,7 +79,7 @@ class TouchModel {
   bool is_inside(u32 node, s32 margin) const;
 
   const TouchParameters& parameters_;
-  const ModelMatrices& matrices_;
+  const TouchModelMatrices& matrices_;
   s32 rows_ = 0, columns_ = 0;
   ActivityWindow activity_ = {};
 };

@@ -14,7 +14,7 @@ struct ModelTest : testing::Test {
     for (u32 i = 0; i < kNodes; ++i) {
       matrices.h[i * kNodes + i] = 1;
       matrices.k[i * kNodes + i] = 0.5f;
-      matrices.b[i * ModelMatrices::kStateSize + i] = 0.5f;
+      matrices.b[i * TouchModelMatrices::kStateSize + i] = 0.5f;
       parameters.drift[i] = 0.5f;
       parameters.response[0][i] = 1.5f;
       parameters.extended_response[0][i] = 0.5f;
@@ -34,7 +34,7 @@ struct ModelTest : testing::Test {
   }
 
   TouchParameters parameters = {};
-  ModelMatrices matrices = {};
+  TouchModelMatrices matrices = {};
   TouchModel model{parameters, matrices};
   std::array<s16, kNodes> position, force;
   SaturatingCounter statistics[25] = {};

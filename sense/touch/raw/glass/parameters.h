@@ -23,7 +23,7 @@ static_assert(offsetof(TouchParameters, calibration_map) == 528 &&
               offsetof(TouchParameters, size) == kParametersSize - 1);
 
 // Matrices that predict how the measurements of an untouched glass develop from frame to frame.
-struct ModelMatrices {
+struct TouchModelMatrices {
   static constexpr u32 kStateSize = 2 * kMaxNodes + 1;
 
   float k[kStateSize * kMaxNodes], b[kStateSize * kStateSize], h[kMaxNodes * kMaxNodes],

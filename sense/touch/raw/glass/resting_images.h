@@ -21,16 +21,16 @@ class GlassBaseline {
   // Discards the baseline. The next frames become the new one.
   void discard_frames() { std::ranges::fill(record.frames, u8{0}); }
 
-  bool has_baseline(RawImage image) const {
+  bool has_baseline(RawImageIndex image) const {
     return record.frames[image] >= GlassBaselineRecord::kInitialFrameCount;
   }
   // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
   u8 add_initial_frame(const RawFrame& frame);
   // Returns the difference from the baseline, or zeros while the baseline is unknown.
-  NodeImage difference_from_baseline(const RawFrame& frame, RawImage image) const;
+  NodeImage difference_from_baseline(const RawFrame& frame, RawImageIndex image) const;
 
   GlassBaselineRecord record = {};
 
  private:
-  void add(const RawFrame& frame, RawImage image);
+  void add(const RawFrame& frame, RawImageIndex image);
 };

@@ -26,7 +26,7 @@ struct ValueDistribution {
     column_square += (c * c - column_square) * part;
   }
   float variance() const { return std::max(0.0f, row_square + column_square - column * column - row * row); }
-  float distance_square(Node node) const {
+  float squared_distance(Node node) const {
     const float r = static_cast<float>(node.row) - row, c = static_cast<float>(node.column) - column;
     return r * r + c * c;
   }
@@ -66,7 +66,7 @@ float score_image(const TouchImage& image, const TouchBlob& blob, const FeatureW
   const float variance = spread.variance(), deviation = std::sqrt(variance);
   float narrow = 0, middle = 0, own = 0;
   blob.nodes.for_each([&](Node node) {
-    const float square = spread.distance_square(node), value = image[node];
+    const float square = spread.squared_distance(node), value = image[node];
     narrow += value * tulvo_gauss(square, kNarrow);
     middle += value * tulvo_gauss(square, kMiddle);
     own += value * tulvo_gauss(square, deviation);

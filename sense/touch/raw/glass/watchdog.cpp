@@ -10,12 +10,12 @@
 #include "sense/touch/contacts/classes.h"
 
 namespace {
-struct SignedSums {
+struct SumsBySign {
   s32 negative = 0, positive = 0;
 };
 
-SignedSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) {
-  SignedSums sums;
+SumsBySign tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) {
+  SumsBySign sums;
   for (const s32 value : image) {
     if (value > threshold) sums.positive += value - offset;
     if (value < -threshold) sums.negative -= value + offset;
@@ -25,7 +25,7 @@ SignedSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset
 
 bool tulvo_negative_dominant(std::span<const s16> image) {
   constexpr s32 kThreshold = 60, kShare = 76;  // kShare is in 256ths
-  const SignedSums sums = tulvo_sign_sums(image, kThreshold, 0);
+  const SumsBySign sums = tulvo_sign_sums(image, kThreshold, 0);
   return sums.positive < sums.negative * kShare / 256;
 }
 
@@ -81,7 +81,8 @@ ActiveNodes measure_activity(std::span<const s16> image) {
 bool is_resting(const TouchTrack& track) {
   constexpr s32 kNear = 50;
   constexpr s16 kFaint = 89;
-  const s32 x = track.position.x - track.slow_position.x, y = track.position.y - track.slow_position.y;
+  const s32 x = track.position.x - track.smoothed_position.x,
+            y = track.position.y - track.smoothed_position.y;
   return tulvo_track_is_reported(track) && static_cast<s32>(track.accept_time - track.release_time) > 0 &&
          s64{x} * x + s64{y} * y < kNear * kNear && track.strength < kFaint;
 }
@@ -96,7 +97,7 @@ bool has_long_resting_contact(u32 now, TouchContacts& contacts) {
 }
 
 // Returns whether the activity of the nodes has hardly changed for some time.
-bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) {
+bool is_activity_steady(std::span<const s16> position, ScreeningRecord& record) {
   constexpr s32 kSmallChange = 31;
   const ActiveNodes activity = measure_activity(position);
   record.watchdog_level = (31 * activity.sum + 993 * record.watchdog_level) / 1024;
@@ -110,8 +111,8 @@ bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) 
 }
 
 // Returns whether the average force has been high for a long time although no touch was detected.
-bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& state,
-                         ScreeningRecord& record) {
+bool is_force_persistently_high(u32 now, std::span<const s16> force, const TouchState& state,
+                                ScreeningRecord& record) {
   constexpr s32 kPressed = 60, kChange = 8;  // limits for the average of all nodes
   constexpr u32 kLong = 3000;
   const s32 nodes = static_cast<s32>(force.size()), total = std::accumulate(force.begin(), force.end(), 0);
@@ -123,7 +124,7 @@ bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& 
 }
 
 // Returns whether wrong baselines have been suspected for long enough to learn them again.
-bool is_confirmed(u32 now, ScreeningRecord& record) {
+bool is_baseline_error_confirmed(u32 now, ScreeningRecord& record) {
   constexpr u32 kLongEnough = 161;
   if (record.moving_time) return now - record.moving_time >= kLongEnough;
   record.moving_time = now;
@@ -141,14 +142,14 @@ bool must_relearn_baselines(u32 now, std::span<const s16> position, std::span<co
 
   const bool is_resting = has_long_resting_contact(now, contacts);
   // Steady activity is normal while a finger touches the glass, since the finger may rest there for any time.
-  const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
-  const bool is_pressed = is_pressed_for_long(now, force, state, record);
-  const SignedSums sums = tulvo_sign_sums(force, kForce, kForce);
+  const bool is_steady = is_activity_steady(position, record) && !state.is_touched;
+  const bool is_pressed = is_force_persistently_high(now, force, state, record);
+  const SumsBySign sums = tulvo_sign_sums(force, kForce, kForce);
   const bool is_negative = tulvo_negative_dominant(position) || tulvo_negative_dominant(force);
   const bool is_suspect = is_pressed || sums.positive < sums.negative * kMostlyNegative / 256 ||
                           (is_negative && !state.is_touched && !state.is_active);
   if (is_resting || is_steady) return true;
-  if (is_suspect) return is_confirmed(now, record);
+  if (is_suspect) return is_baseline_error_confirmed(now, record);
   record.moving_time = 0;
   return false;
 }

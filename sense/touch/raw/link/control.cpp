@@ -50,11 +50,11 @@ void count_failure(u8 status) {
 const LinkEvent* find_fault(std::span<const u8> message, const ZemblaPacket& reply,
                             const ZemblaPacket& request) {
   if (!has_valid_checksum(message)) return &kBadReplyChecksum;
-  if (reply.packet_class != request.packet_class) return &kWrongHeader;
-  if (reply.type != request.type) return &kWrongType;
+  if (reply.packet_class != request.packet_class) return &kWrongPacketHeader;
+  if (reply.type != request.type) return &kWrongPacketType;
   if (reply.length > kMaxReportSize) return &kReplyTooLong;
-  if (reply.reserved) return &kWrongMarker;
-  if (reply.sequence != request.sequence) return &kWrongSequence;
+  if (reply.reserved) return &kWrongPacketMarker;
+  if (reply.sequence != request.sequence) return &kWrongSequenceNumber;
   if (reply.command != request.command) return &kWrongCommand;
   return nullptr;
 }
@@ -66,7 +66,7 @@ bool transfer(u32 words) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
-std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
+std::optional<Reply> try_control_request(const ZemblaPacket& request, u32 size) {
   control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
   if (!transfer(transfer_words_for(size))) return std::nullopt;
   KSQ_scheduler_pause(kAnswerDelayMicroseconds);
@@ -94,7 +94,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
   const u32 size = zembla_packet_size(request.length);
   for (u32 i = 0; i < kAttempts; ++i) {
     write_packet(control.message().first(size), request, report);
-    if (const auto reply = try_request(request, size)) return reply;
+    if (const auto reply = try_control_request(request, size)) return reply;
     KSQ_scheduler_pause(kRetryPauseMicroseconds);
   }
   count(kRequestFailed);
@@ -123,7 +123,7 @@ bool enable_zembla(bool on) {
   const LockGuard guard(zembla_ctl_lock);
   tulvo_fifo_ready = on;
   if (enable_notifications(on)) return true;
-  ++link_statistics()[kSwitchFailureCounterIndex];
+  ++link_statistics()[kLinkSwitchFailureCounterIndex];
   return false;
 }
 

@@ -4,5 +4,5 @@
 
 constexpr LinkEvent kRequestRefused{18, 5}, kBadBlock{20, 7}, kPacketAcknowledged{27},
     kSequenceStarted{28, 11}, kSequenceContinued{33}, kBlockOverrun{34, 17};
-constexpr LinkEvent kTapReported{30, 13}, kSwipeReported{31, 14}, kHoldReported{32, 15},
+constexpr LinkEvent kTapGestureReported{30, 13}, kSwipeGestureReported{31, 14}, kHoldGestureReported{32, 15},
     kGestureEvents{29, 12};

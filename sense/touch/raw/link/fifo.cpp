@@ -46,7 +46,7 @@ u32 pop_announced_size() {
   return bytes;
 }
 
-bool fetch_part(std::span<u8> part) {
+bool fetch_packet_part(std::span<u8> part) {
   fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(part.size())});
   fifo_out.run(transfer_words_for(static_cast<u32>(part.size())));
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
@@ -67,7 +67,7 @@ std::span<u8> fetch_block(u32 size) {
   bool is_complete = has_room && size >= zembla_packet_size(0);
   for (u32 at = 0, part; at < size; at += part) {
     part = std::min(size - at, kMaxTransferSize);
-    is_complete &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
+    is_complete &= fetch_packet_part(std::span(block).subspan(has_room ? at : 0, part));
   }
   return is_complete && has_valid_checksum(std::span(block).first(size)) ? std::span(block).first(size)
                                                                          : std::span<u8>{};

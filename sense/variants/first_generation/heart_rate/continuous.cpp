@@ -17,7 +17,7 @@ u64 arbiter_last_time;
 
 namespace {
 constexpr u32 kHeartRateMeasurementBit = 23;
-constexpr ChannelCodes kArbiterCodes[] = {{92}, {94}};
+constexpr ChannelCodes kArbiterChannelCodes[] = {{92}, {94}};
 constexpr u8 kNoFrameYet = 255;
 
 AlgorithmRun run(kOutcomeRunning, true);
@@ -67,7 +67,7 @@ ArbiterFrame make_arbiter_frame(const AlgorithmInput& input, bool skips_network)
                      .has_wear_sample = (input.status() & kFrameHasMotionVariance) != 0,
                      .skips_network = skips_network};
   for (u32 i = 0; i < ArbiterFrame::kChannelCount; ++i) {
-    if (const OpticalSample* const sample = optical_slot_find(input, kArbiterCodes[i].first))
+    if (const OpticalSample* const sample = optical_slot_find(input, kArbiterChannelCodes[i].first))
       frame.channels[i] = {static_cast<float>(sample->value), static_cast<float>(sample->second_value),
                            (sample->flags & kSampleClipped) != 0};
   }
@@ -86,14 +86,14 @@ ArbiterFrame make_arbiter_frame(const AlgorithmInput& input, bool skips_network)
 void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool skips_network) {
   if (std::exchange(tracker_reset_is_due, false)) arbiter->variance_tracker_reset();
   heart_rate_statistics.missing_samples += arbiter->add(make_arbiter_frame(input, skips_network));
-  arbiter_last_time = arbiter->last_time();
+  arbiter_last_time = arbiter->last_frame_time();
   FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
   set(kOutcomeUpdatesAxisVariances, arbiter->half_second_ends_with_next_frame());
-  if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
+  if (arbiter->has_full_second_ended() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;
       s32 confidence;
@@ -111,7 +111,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   auto& [arbiter, was_skipped, used_network] = measurement;
   // The network needs light that some of the front end's scan patterns do not measure.
-  const bool has_light = optical_slot_find(input, kArbiterCodes[0].first),
+  const bool has_light = optical_slot_find(input, kArbiterChannelCodes[0].first),
              skips_network = input.context.outcome & kOutcomeSkipped || !has_light;
   const u8 uses_network = !skips_network;
   const bool resumes = uses_network && used_network == 0;
@@ -124,7 +124,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (was_started) arbiter->begin(input.head.time);
 
   const bool is_skipped = uses_network && input.context.gain_flags >> kHeartRateMeasurementBit & 1;
-  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kArbiterCodes, is_skipped);
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kArbiterChannelCodes, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();
     if (input.status() & (kFrameIsSelected | kFrameHasMotionVariance))
@@ -136,7 +136,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
 }
 }  // namespace
 
-void arbiter_reset_tracker() {
+void reset_arbiter_tracker() {
   tracker_reset_is_due = true;
   arbiter_last_time = 0;
 }

@@ -3,4 +3,4 @@
 #include "common/types.h"
 
 extern u64 arbiter_last_time;
-void arbiter_reset_tracker();
+void reset_arbiter_tracker();

@@ -52,7 +52,7 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kS
       frame.motion[row] = {wearer.swing * wave(then, 0), wearer.swing * 0.5f * wave(then, 1), 1};
     }
     arbiter.add(frame);
-    if (arbiter.has_new_second() && i >= (kSeconds - kEvaluated) * kFrames)
+    if (arbiter.has_full_second_ended() && i >= (kSeconds - kEvaluated) * kFrames)
       estimates.push_back(arbiter.estimate());
   }
   return estimates;

@@ -10,19 +10,19 @@
 HeartRateBoardInfo heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
 
 namespace {
-struct ArbiterTimes {
+struct ArbiterTimestamps {
   u64 zero, last_frame;
 };
-ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
+ArbiterTimestamps arbiter_times() { return {0, arbiter_last_time}; }
 
-struct TrackerParameters {
+struct ArbiterTrackerParameters {
   u8 a = 0, b = 4, c = 1;
 } tracker_parameters;  // stored for the host; the tracker ignores them
 void variance_params_reset() {
   tracker_parameters = {};
-  arbiter_reset_tracker();
+  reset_arbiter_tracker();
 }
-IoStatus set_tracker_parameters(const TrackerParameters& parameters) {
+IoStatus set_tracker_parameters(const ArbiterTrackerParameters& parameters) {
   constexpr u8 kMax = 4;
   const auto [a, b, c] = parameters;
   if (a <= b && a <= kMax) tracker_parameters.a = a;

@@ -27,12 +27,12 @@ constexpr float kLowPassCoefficients[] = {0.000168582f,
                                           0,
                                           -1.340700746f,
                                           0.749794722f};
-constexpr u64 kMaxGapTicks = 7'200'000'000;
+constexpr u64 kMaxFrameGapTicks = 7'200'000'000;
 constexpr float kLightScale = 20000;
 constexpr u32 kWearSampleInterval = 20;  // every 20th wear sample is used for the wear score
 }  // namespace
 
-VarianceArbiter::LightFilter::LightFilter()
+VarianceArbiter::LightSignalFilter::LightSignalFilter()
     : high_pass(kHighPassCoefficients), low_pass(kLowPassCoefficients) {}
 
 VarianceArbiter::VarianceArbiter(nn_network* network) : network_(network) {}
@@ -56,7 +56,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
   }
   const ArbiterFrame last = std::exchange(current_, frame);
   result_.reset();
-  has_new_second_ = false;
+  has_full_second_ended_ = false;
   for (u32 i = 0; i < missing; ++i) {
     state_.bins.add_missing_sample();
     std::copy(std::begin(last.channels), std::end(last.channels), current_.channels);
@@ -74,13 +74,13 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 void VarianceArbiter::process_current_frame() {
   if (!current_.skips_network) ++state_.warm_up;
   state_.bins.count_frame(kFramesPerSecond);
-  if (current_.time - last_time_ > kMaxGapTicks) variance_tracker_reset();
-  last_time_ = current_.time;
+  if (current_.time - last_frame_time_ > kMaxFrameGapTicks) variance_tracker_reset();
+  last_frame_time_ = current_.time;
 
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
-  has_new_second_ |= (flags_ & VarianceTracker::kFullSecondEnded) != 0;
+  has_full_second_ended_ |= (flags_ & VarianceTracker::kFullSecondEnded) != 0;
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 
@@ -107,7 +107,7 @@ void VarianceArbiter::add_network_input() {
   rows_ = 0;
   for (auto& row : light_)
     for (u32 channel = 0; channel < ArbiterFrame::kChannelCount; ++channel) {
-      LightFilter& filter = light_filters_[channel];
+      LightSignalFilter& filter = light_filters_[channel];
       row[channel] = filter.low_pass.step(filter.high_pass.step(row[channel]));
     }
   run_network();

@@ -26,7 +26,7 @@ struct ArbiterFrame {
   u64 time;
   bool has_wear_sample, skips_network;
   Channel channels[kChannelCount];
-  Axes activity;             // how much the wrist moves
+  Axes activity;                    // how much the wrist moves
   Axes motion[kMotionSampleCount];  // motion since the last frame
 };
 
@@ -44,10 +44,10 @@ class VarianceArbiter {
     return flags_ & VarianceTracker::kHalfSecondEndsWithNextFrame;
   }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
-  bool has_new_second() const { return has_new_second_; }
+  bool has_full_second_ended() const { return has_full_second_ended_; }
   const HeartRateEstimate& estimate() const { return estimate_; }
   float motion() const { return state_.tracker.motion(); }
-  u64 last_time() const { return last_time_; }
+  u64 last_frame_time() const { return last_frame_time_; }
   void variance_tracker_reset();
 
  private:
@@ -62,14 +62,14 @@ class VarianceArbiter {
   ArbiterResult make_result();
 
   nn_network* const network_;
-  u64 start_ = 0, last_time_ = 0;
+  u64 start_ = 0, last_frame_time_ = 0;
   HeartRateEstimate estimate_;
   WearScore wear_;
   u32 wear_frames_ = 0;
-  struct LightFilter {
+  struct LightSignalFilter {
     Biquads<1> high_pass;
     Biquads<4> low_pass;
-    LightFilter();
+    LightSignalFilter();
   } light_filters_[ArbiterFrame::kChannelCount];
 
   struct State {  // cleared by a reset
@@ -85,7 +85,7 @@ class VarianceArbiter {
   u32 rows_ = 0;
   float recurrent_states_[2 * (62 + 51 + 24)];
   ArbiterFrame current_{};
-  bool is_strong_ = false, has_used_wear_sample_ = false, has_new_second_ = false;
+  bool is_strong_ = false, has_used_wear_sample_ = false, has_full_second_ended_ = false;
   u32 flags_ = 0;
   std::optional<ArbiterResult> result_;
 };

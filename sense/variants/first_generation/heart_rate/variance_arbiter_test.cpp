@@ -94,12 +94,12 @@ TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
 
 TEST_F(Arbiter, DetectsEachFullSecondEvenIfAFrameIsMissing) {
   run(7);
-  EXPECT_FALSE(arbiter.has_new_second());
+  EXPECT_FALSE(arbiter.has_full_second_ended());
   ++frame.number;
   run(1);
-  EXPECT_TRUE(arbiter.has_new_second());
+  EXPECT_TRUE(arbiter.has_full_second_ended());
   run(1);
-  EXPECT_FALSE(arbiter.has_new_second());
+  EXPECT_FALSE(arbiter.has_full_second_ended());
 }
 
 TEST_F(Arbiter, DistinguishesAStrongPulseFromAmbientNoise) {

@@ -15,7 +15,7 @@ ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPatter
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kChangeDoneStatus = 0, kChangeFailedStatus = 1, kChangeNotAllowedStatus = 2;
+constexpr u32 kModeChangeDoneStatus = 0, kModeChangeFailedStatus = 1, kModeChangeNotAllowedStatus = 2;
 constexpr u32 kSlotCount = 16, kSubMeasurementCount = 4;
 
 struct DeferredSetting {
@@ -39,7 +39,7 @@ void for_each_algorithm(u8 group, Function function) {
 // Removes the additional measurements (kExtras) if they cannot be combined with the other requests. If a set of lights
 // is requested (kForms), they also require a request of kPlain or kOthers. If no set is requested, they require a
 // request of kPlain and none of kOthers. The host's own pattern never contains them.
-u64 remove_unsupported_extras(u64 requests) {
+u64 remove_unsupported_extra_measurements(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E, kOthers = 0x3C0;
   if (!(requests & kAnyExtra)) return requests;
@@ -48,7 +48,7 @@ u64 remove_unsupported_extras(u64 requests) {
   return requests & kHostRequestFlag || !is_served ? requests & ~kExtras : requests;
 }
 
-CommStatus program_patterns(const OpticalConfiguration& configuration) {
+CommStatus program_chip_patterns(const OpticalConfiguration& configuration) {
   CommStatus result = CommStatus::ok;
   for (u32 pattern = 0; pattern < OpticalConfiguration::kMaxPatterns; ++pattern) {
     const auto& measurements = configuration.patterns[pattern];
@@ -94,7 +94,7 @@ CommStatus program(const OpticalConfiguration& configuration) {
   constexpr u32 kPeriodUnits = 32768;  // units per second
   const u32 length = static_cast<u32>(configuration.sequence.size());
   CommStatus result =
-      orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_patterns(configuration) |
+      orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_chip_patterns(configuration) |
       for_each_measurement(configuration, program_measurement) | orvane_pri_seq_length_set(length);
   for (u32 position = 0; position < length; ++position)
     result |= orvane_pri_seq_pattern_set(position, configuration.pattern_at(position));
@@ -121,11 +121,11 @@ bool front_end_may_be_programmed() {
 
 u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_for(requests)); }
 const OpticalConfiguration& hw_arbiter_config_of(u64 requests) {
-  return scan_configuration(scan_pattern_for(requests));
+  return scan_pattern_configuration(scan_pattern_for(requests));
 }
 const OpticalConfiguration* hw_arbiter_config_current() {
   const u32 pattern = hw_arbiter_in_force.pattern;
-  return pattern == kNoPattern ? nullptr : &scan_configuration(pattern);
+  return pattern == kNoPattern ? nullptr : &scan_pattern_configuration(pattern);
 }
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
@@ -152,7 +152,7 @@ void hw_arbiter_combined_key(u64* requests) {
     for_each_algorithm(group, [requests](const optical_alg_desc& each) {
       if (each.state != kAlgorithmIdle) *requests |= each.requests;
     });
-  *requests = remove_unsupported_extras(*requests);
+  *requests = remove_unsupported_extra_measurements(*requests);
 }
 
 void hw_arbiter_apply() {
@@ -162,7 +162,8 @@ void hw_arbiter_apply() {
   if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_for(wanted.requests);
   const bool is_idle = wanted.pattern == kNoPattern;
-  if (!is_idle && needs_new_configuration(wanted.requests) && !program(scan_configuration(wanted.pattern)))
+  if (!is_idle && needs_new_configuration(wanted.requests) &&
+      !program(scan_pattern_configuration(wanted.pattern)))
     KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
   hw_arbiter_programmed = wanted;
   if (is_idle)
@@ -207,7 +208,7 @@ void hw_arbiter_update_leds() {
   const bool are_allowed = orvane_pri.saturation.is_allowed;
   if (std::exchange(were_allowed, are_allowed) == are_allowed || hw_arbiter_programmed.pattern == kNoPattern)
     return;
-  ignore(for_each_measurement(scan_configuration(hw_arbiter_programmed.pattern),
+  ignore(for_each_measurement(scan_pattern_configuration(hw_arbiter_programmed.pattern),
                               [](const OpticalConfiguration& configuration, u32 number) {
                                 return orvane_pri_slot_mode_set(optical_measurement(number).slot,
                                                                 led_drive(configuration, number));
@@ -242,38 +243,38 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailedStatus;
+  if (!record) return kModeChangeFailedStatus;
   if (front_end_may_be_programmed()) return !orvane_pri_slot_bit_set(record->slot, on);
   defer(bits[record->slot], on);
-  return kChangeDoneStatus;
+  return kModeChangeDoneStatus;
 }
 
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailedStatus;
+  if (!record) return kModeChangeFailedStatus;
   defer(currents[record->slot], current);
-  return kChangeDoneStatus;
+  return kModeChangeDoneStatus;
 }
 
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailedStatus;
+  if (!record) return kModeChangeFailedStatus;
   defer(gains[record->slot][sub], code);
-  return kChangeDoneStatus;
+  return kModeChangeDoneStatus;
 }
 
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailedStatus;
+  if (!record) return kModeChangeFailedStatus;
   return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code)
-                                       : kChangeNotAllowedStatus;
+                                       : kModeChangeNotAllowedStatus;
 }
 
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kChangeFailedStatus;
+  if (!record) return kModeChangeFailedStatus;
   return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode)
-                                       : kChangeNotAllowedStatus;
+                                       : kModeChangeNotAllowedStatus;
 }
 
 void hw_arbiter_write_deferred_settings() {

@@ -64,13 +64,13 @@ void fill_section_header(FrameSection& section, FrameSectionKind kind, const Fra
 }
 
 // The samples of a frame that was measured with a certain pattern of the configuration.
-struct PatternPlan {
+struct PatternSamplePlan {
   u8 count;
   u8 entries[OpticalFrame::kMaxSamples];
   u16 codes[OpticalFrame::kMaxSamples];
   u16 rates[OpticalFrame::kMaxSamples];
 };
-PatternPlan plans[OpticalConfiguration::kMaxPatterns];
+PatternSamplePlan plans[OpticalConfiguration::kMaxPatterns];
 
 // Returns the measurement's rate, which is lower than the frame rate if some patterns of the sequence lack it.
 u16 measurement_rate(const OpticalConfiguration& configuration, char measurement) {
@@ -82,9 +82,9 @@ u16 measurement_rate(const OpticalConfiguration& configuration, char measurement
   return static_cast<u16>(configuration.rate * count / std::max(length, 1u));
 }
 
-PatternPlan plan_pattern(const OpticalConfiguration& configuration,
-                         const OpticalConfiguration::Pattern& pattern) {
-  PatternPlan plan{};
+PatternSamplePlan plan_pattern(const OpticalConfiguration& configuration,
+                               const OpticalConfiguration::Pattern& pattern) {
+  PatternSamplePlan plan{};
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
     const u32 measurement = static_cast<u8>(pattern[entry]),
               selection = used_photodiodes(configuration, measurement);
@@ -101,7 +101,7 @@ PatternPlan plan_pattern(const OpticalConfiguration& configuration,
 // Returns the number of samples, or nothing if the chip has left one out.
 std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
   if (measured.pattern >= std::size(plans)) return 0;
-  const PatternPlan& plan = plans[measured.pattern];
+  const PatternSamplePlan& plan = plans[measured.pattern];
   for (u32 i = 0; i < plan.count; ++i) {
     const OrvaneTag tag{measured.samples[i].tag};
     if (!tag.valid || tag.entry != plan.entries[i]) return {};
@@ -143,7 +143,7 @@ FrameContext context() {
 }  // namespace
 
 void set_expected_scan_pattern(u32 pattern) {
-  const OpticalConfiguration& configuration = scan_configuration(pattern);
+  const OpticalConfiguration& configuration = scan_pattern_configuration(pattern);
   for (u32 i = 0; i < std::size(plans); ++i)
     plans[i] = plan_pattern(configuration, configuration.patterns[i]);
 }

@@ -151,7 +151,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 }
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
-void change_modes_without_frames() {
+void change_modes_of_silent_chip() {
   on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_ending_mode_flags();
   run_algorithms(true);
@@ -164,7 +164,7 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_without_frames();
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_of_silent_chip();
   if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 

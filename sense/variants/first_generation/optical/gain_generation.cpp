@@ -14,13 +14,13 @@ constexpr AgcMeasurementInfo red_measurement(u8 position) {
 constexpr AgcMeasurementInfo infrared_measurement(u8 position = AgcMeasurementInfo::kNoPosition) {
   return {.light = kInfraredLight, .first_current = 43, .position = position};
 }
-constexpr AgcMeasurementInfo other_measurement(u8 light) { return {.light = light}; }
+constexpr AgcMeasurementInfo measurement_of_light(u8 light) { return {.light = light}; }
 constexpr AgcMeasurementInfo slow_measurement(u8 light, u8 current,
                                               u8 position = AgcMeasurementInfo::kNoPosition) {
   return {.light = light, .first_current = current, .position = position, .is_slow = true};
 }
 
-constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {other_measurement(kDark),
+constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {measurement_of_light(kDark),
                                                                    green_measurement(0),
                                                                    green_measurement(1),
                                                                    green_measurement(2),
@@ -33,11 +33,11 @@ constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {other_measure
                                                                    infrared_measurement(1),
                                                                    infrared_measurement(2),
                                                                    infrared_measurement(3),
-                                                                   other_measurement(4),
-                                                                   other_measurement(5),
-                                                                   other_measurement(8),
-                                                                   other_measurement(3),
-                                                                   other_measurement(3),
+                                                                   measurement_of_light(4),
+                                                                   measurement_of_light(5),
+                                                                   measurement_of_light(8),
+                                                                   measurement_of_light(3),
+                                                                   measurement_of_light(3),
                                                                    infrared_measurement(),
                                                                    infrared_measurement(),
                                                                    infrared_measurement(),
@@ -47,36 +47,36 @@ constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {other_measure
                                                                    slow_measurement(kInfraredLight, 14, 3),
                                                                    slow_measurement(kInfraredLight, 14, 3)};
 
-constexpr AgcSettings kPulseSettingsAt8Hz = agc_heartbeat_settings(0),
-                      kPulseSettingsAt64Hz = agc_heartbeat_settings(3),
-                      kPulseSettingsAt256Hz = agc_heartbeat_settings(5),
+constexpr AgcSettings kHeartbeatSettingsAt8Hz = agc_heartbeat_settings(0),
+                      kHeartbeatSettingsAt64Hz = agc_heartbeat_settings(3),
+                      kHeartbeatSettingsAt256Hz = agc_heartbeat_settings(5),
                       kBrightestSettingsAt8Hz = agc_brightest_settings(0),
                       kBrightestSettingsAt256Hz = agc_brightest_settings(5);
 // For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
 // these settings suit both rates.
-constexpr AgcSettings kPulseSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
+constexpr AgcSettings kHeartbeatSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
 
 constexpr u8 kWristSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19},
              kSkinSampleCodes[] = {89, 91},
              kGreenAndWristSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
-             kPulseAndColourSampleCodes[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
-                                             26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
-                                             40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kHeartbeatAndColourSampleCodes[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
+                                                 26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
+                                                 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
              kLightCheckSampleCodes[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kWristSampleCodes, kPulseSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kGreenSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kGreenSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kGreenSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcVandrelClient, 1, kPulseAndColourSampleCodes, kBrightestSettingsAt256Hz},
+    {kAgcContinuousClient, 1, kWristSampleCodes, kHeartbeatSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
+    {kAgcVandrelClient, 1, kHeartbeatAndColourSampleCodes, kBrightestSettingsAt256Hz},
     {kAgcLightCheckClient, 1, kLightCheckSampleCodes, kBrightestSettingsAt8Hz},
     {kAgcContactClient, 1, kSkinSampleCodes, kBrightestSettingsAt8Hz},
-    {kAgcFastGainControlClient, 10, kGreenSampleCodes, kPulseSettingsAt256Hz},
-    {kAgcSlowGainControlClient, 250, kGreenSampleCodes, kPulseSettingsAt64Hz},
-    {kAgcFirstPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
-    {kAgcSecondPimboClient, 240, kGreenAndWristSampleCodes, kPulseSettingsAtAnyRate},
-    {kAgcThirdPimboClient, 240, kPulseAndColourSampleCodes, kPulseSettingsAtAnyRate}};
+    {kAgcFastGainControlClient, 10, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kGreenSampleCodes, kHeartbeatSettingsAt64Hz},
+    {kAgcFirstPimboClient, 240, kGreenAndWristSampleCodes, kHeartbeatSettingsAtAnyRate},
+    {kAgcSecondPimboClient, 240, kGreenAndWristSampleCodes, kHeartbeatSettingsAtAnyRate},
+    {kAgcThirdPimboClient, 240, kHeartbeatAndColourSampleCodes, kHeartbeatSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kAgcClients, quolla_get_hw_cal_led_idx};
@@ -86,13 +86,13 @@ void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored) {
   AgcMeasurementInfo& measurement = measurements[kFirst + number];
   const u8 position = static_cast<u8>(kind % 4);
   if (kind == kNone)
-    measurement = other_measurement(kDark);
+    measurement = measurement_of_light(kDark);
   else if (is_monitored)
     measurement = kind < 4 ? red_measurement(position) : green_measurement(position);
   else if (kind < 4)
     measurement = infrared_measurement(position);
   else
-    measurement = other_measurement(kind == 4 ? u8{3} : u8{kUnclassifiedLight});
+    measurement = measurement_of_light(kind == 4 ? u8{3} : u8{kUnclassifiedLight});
 }
 
 u64 agc_client_key(u32 client, u32 shared_rate) {

@@ -5,7 +5,7 @@
 
 bool uses_other_photodiodes, uses_low_drive;
 
-const OpticalConfiguration& scan_configuration(u32 pattern) {
+const OpticalConfiguration& scan_pattern_configuration(u32 pattern) {
   return pattern == kHostPatternIndex ? quolla_configuration() : configuration_for_pattern(pattern);
 }
 
@@ -17,7 +17,7 @@ bool optical_measurement_exists(u32 number) { return number < kMeasurementCount 
 
 namespace {
 u32 photodiode_selections(const OpticalConfiguration& configuration, u32 measurement) {
-  return measurement < kMeasurementCount ? configuration.selection(measurement)
+  return measurement < kMeasurementCount ? configuration.photodiode_selection(measurement)
                                          : quolla_sub_measurements(measurement);
 }
 }  // namespace

@@ -2,13 +2,13 @@
 #pragma once
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
-const OpticalConfiguration& scan_configuration(u32 pattern);
+const OpticalConfiguration& scan_pattern_configuration(u32 pattern);
 const OpticalMeasurement& optical_measurement(u32 number);
 bool optical_measurement_exists(u32 number);
 
 // Returns which photodiodes a measurement uses, with one bit for each.
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
-// Whether the host has selected the second set of photodiodes; see OpticalConfiguration::selection().
+// Whether the host has selected the second set of photodiodes; see OpticalConfiguration::photodiode_selection().
 extern bool uses_other_photodiodes;
 u32 led_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;

@@ -35,9 +35,9 @@ constexpr u8 kPatternConfigurations[kScanPatternCount] = {
     21, 26, 27, 28, 29, 22, 23, 26, 27, 26, 27, 24, 25, 26, 27, 28, 29, 26, 27, 28, 29, 30, 31};
 
 // Lists of measurements that several configurations use.
-constexpr auto kPulseMeasurements = "\0\1\2\3\4"sv, kPulseAndWristMeasurements = "\0\1\2\3\4\27"sv,
+constexpr auto kHeartbeatMeasurements = "\0\1\2\3\4"sv, kHeartbeatAndWristMeasurements = "\0\1\2\3\4\27"sv,
                kAllMeasurements = "\0\1\2\3\4\27\26\30\31"sv,
-               kPulseAndSkinMeasurements = "\0\1\2\3\4\26\30\31"sv;
+               kHeartbeatAndSkinMeasurements = "\0\1\2\3\4\26\30\31"sv;
 constexpr auto kPairMeasurements = "\0\32\2\33\4"sv, kPairAndWristMeasurements = "\0\32\2\33\4\27"sv,
                kPairAndAllMeasurements = "\0\32\2\33\4\27\26\30\31"sv,
                kPairAndSkinMeasurements = "\0\32\2\33\4\26\30\31"sv;
@@ -49,7 +49,7 @@ constexpr auto kMeasurementsWithUnmonitoredColours0And1 = "\0\5\11\7\6\12\10"sv,
                kMeasurementsWithUnmonitoredColours2And3 = "\0\5\13\7\6\14\10"sv,
                kFlickerMeasurements = "\0"sv;
 
-constexpr auto kSequenceOfFourPatterns = "01230123012301230123012301230123"sv,
+constexpr auto kFourPatternsInTurn = "01230123012301230123012301230123"sv,
                kFirstPatternEveryFourthFrame = "01110111011101110111011101110111"sv,
                kFirstPatternEvery32ndFrame = "01111111111111111111111111111111"sv,
                kFirstPatternEveryEighthFrame = "01111111"sv;
@@ -57,27 +57,27 @@ constexpr auto kSequenceOfFourPatterns = "01230123012301230123012301230123"sv,
 constexpr OpticalConfiguration kOpticalConfigurations[] = {
     {8, "0", {"\0\27"sv}},
     {256,
-     kSequenceOfFourPatterns,
+     kFourPatternsInTurn,
      {kMeasurementsWithUnmonitoredColour0, kMeasurementsWithUnmonitoredColour1,
       kMeasurementsWithUnmonitoredColour2, kMeasurementsWithUnmonitoredColour3}},
     {256,
-     kSequenceOfFourPatterns,
-     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
+     kFourPatternsInTurn,
+     {kHeartbeatMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
       kMeasurementsWithUnmonitoredColours2And3}},
-    {256, kFirstPatternEveryFourthFrame, {kPulseAndWristMeasurements, kPulseMeasurements}},
+    {256, kFirstPatternEveryFourthFrame, {kHeartbeatAndWristMeasurements, kHeartbeatMeasurements}},
     {256,
      "01112111211121112111211121112111",
-     {kAllMeasurements, kPulseMeasurements, kPulseAndWristMeasurements}},
-    {64, "00000000", {kPulseAndWristMeasurements}},
-    {64, kFirstPatternEveryEighthFrame, {kAllMeasurements, kPulseAndWristMeasurements}},
+     {kAllMeasurements, kHeartbeatMeasurements, kHeartbeatAndWristMeasurements}},
+    {64, "00000000", {kHeartbeatAndWristMeasurements}},
+    {64, kFirstPatternEveryEighthFrame, {kAllMeasurements, kHeartbeatAndWristMeasurements}},
     {256, kFirstPatternEvery32ndFrame, {kPairAndWristMeasurements, kPairMeasurements}},
     {256, kFirstPatternEvery32ndFrame, {kPairAndAllMeasurements, kPairMeasurements}},
     {64, kFirstPatternEveryEighthFrame, {kPairAndWristMeasurements, kPairMeasurements}},
     {64, kFirstPatternEveryEighthFrame, {kPairAndAllMeasurements, kPairMeasurements}},
-    {256, kFirstPatternEvery32ndFrame, {kPulseAndWristMeasurements, kPulseMeasurements}},
-    {256, kFirstPatternEvery32ndFrame, {kAllMeasurements, kPulseMeasurements}},
-    {64, kFirstPatternEveryEighthFrame, {kPulseAndWristMeasurements, kPulseMeasurements}},
-    {64, kFirstPatternEveryEighthFrame, {kAllMeasurements, kPulseMeasurements}},
+    {256, kFirstPatternEvery32ndFrame, {kHeartbeatAndWristMeasurements, kHeartbeatMeasurements}},
+    {256, kFirstPatternEvery32ndFrame, {kAllMeasurements, kHeartbeatMeasurements}},
+    {64, kFirstPatternEveryEighthFrame, {kHeartbeatAndWristMeasurements, kHeartbeatMeasurements}},
+    {64, kFirstPatternEveryEighthFrame, {kAllMeasurements, kHeartbeatMeasurements}},
     {0, "", {}},
     {8, "01", {"\0\26\30\27"sv, "\0\26\31\27"sv}},
     {256,
@@ -88,10 +88,10 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
     {256, kFirstPatternEvery32ndFrame, {kPairAndSkinMeasurements, kPairMeasurements}},
     {64, "0", {kPairMeasurements}},
     {64, kFirstPatternEveryEighthFrame, {kPairAndSkinMeasurements, kPairMeasurements}},
-    {256, "0", {kPulseMeasurements}},
-    {256, kFirstPatternEvery32ndFrame, {kPulseAndSkinMeasurements, kPulseMeasurements}},
-    {64, "0", {kPulseMeasurements}},
-    {64, kFirstPatternEveryEighthFrame, {kPulseAndSkinMeasurements, kPulseMeasurements}},
+    {256, "0", {kHeartbeatMeasurements}},
+    {256, kFirstPatternEvery32ndFrame, {kHeartbeatAndSkinMeasurements, kHeartbeatMeasurements}},
+    {64, "0", {kHeartbeatMeasurements}},
+    {64, kFirstPatternEveryEighthFrame, {kHeartbeatAndSkinMeasurements, kHeartbeatMeasurements}},
     {256,
      "0123",
      {kMeasurementsWithUnmonitoredColour0, kMeasurementsWithUnmonitoredColour1,
@@ -103,12 +103,12 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
       kMeasurementsWithUnmonitoredColour1, kMeasurementsWithUnmonitoredColour2}},
     {256,
      "0123",
-     {kPulseMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
+     {kHeartbeatMeasurements, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
       kMeasurementsWithUnmonitoredColours2And3}},
     {256,
      "01234123412341235123412341234123",
      {"\0\1\2\3\4\30\31\26"sv, kMeasurementsWithUnmonitoredColours0And1, kFlickerMeasurements,
-      kMeasurementsWithUnmonitoredColours2And3, kPulseMeasurements, "\0\1\2\3\4\30\31"sv}},
+      kMeasurementsWithUnmonitoredColours2And3, kHeartbeatMeasurements, "\0\1\2\3\4\30\31"sv}},
     {256, "00000000000000000000000000000000", {"\32\32\32\32\32\32\32\32\32"sv}},
     {256,
      "01234563012345630123456301234563",
@@ -154,7 +154,7 @@ u32 rate(u32 group, u64 requests, bool flag, u32 first) {
 }
 }  // namespace
 
-u8 OpticalConfiguration::selection(u32 measurement) const {
+u8 OpticalConfiguration::photodiode_selection(u32 measurement) const {
   return selects_all ? 0xFF : kPhotodiodeSelections[measurement];
 }
 

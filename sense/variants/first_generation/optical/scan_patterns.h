@@ -28,7 +28,7 @@ struct OpticalConfiguration {
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }
   // Returns the sub-measurements to make, with one bit for each. Bits 4 to 7 apply normally, and bits 0 to 3 if the
   // host has set `uses_other_photodiodes` (measurements.h).
-  u8 selection(u32 measurement) const;
+  u8 photodiode_selection(u32 measurement) const;
 };
 
 bool has_scan_pattern(u64 requests);

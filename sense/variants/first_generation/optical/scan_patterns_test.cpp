@@ -41,8 +41,8 @@ TEST(ScanPatterns, FitTheChipsLimits) {
       u32 samples = 0;
       for (const char measurement : measurements) {
         ASSERT_LT(static_cast<u8>(measurement), kMeasurementCount);
-        samples +=
-            static_cast<u32>(std::popcount(u32{configuration.selection(static_cast<u8>(measurement))} >> 4));
+        samples += static_cast<u32>(
+            std::popcount(u32{configuration.photodiode_selection(static_cast<u8>(measurement))} >> 4));
       }
       EXPECT_LE(measurements.size(), 9u);
       EXPECT_LE(samples, 36u);

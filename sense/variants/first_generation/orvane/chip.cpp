@@ -4,7 +4,7 @@
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
 
-bool OrvaneChip::count_if_failed(bool is_answered) {
+bool OrvaneChip::count_failed_access(bool is_answered) {
   if (!is_answered) errors_.count(kBadChecksums);
   return is_answered;
 }

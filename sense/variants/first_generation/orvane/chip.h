@@ -20,16 +20,16 @@ class OrvaneChip {
   bool is_first_revision();
 
   [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) {
-    return count_if_failed(link_.send(words));
+    return count_failed_access(link_.send(words));
   }
   [[nodiscard]] bool send_changes(FrontEndRegisters& registers) {
-    return count_if_failed(link_.send_changes(registers));
+    return count_failed_access(link_.send_changes(registers));
   }
   [[nodiscard]] bool read(u32 number, std::span<u16> values) {
-    return count_if_failed(link_.read(number, values));
+    return count_failed_access(link_.read(number, values));
   }
   [[nodiscard]] bool read_port(u32 number, std::span<u16> values) {
-    return count_if_failed(link_.read_port(number, values));
+    return count_failed_access(link_.read_port(number, values));
   }
 
   static constexpr u32 kPowerPin = 71;
@@ -37,10 +37,10 @@ class OrvaneChip {
  private:
   static constexpr u32 kCommandChannel = 3;
 
-  bool orvane_pri_reg_write(u32 number, u16 value) { return count_if_failed(link_.write(number, value)); }
+  bool orvane_pri_reg_write(u32 number, u16 value) { return count_failed_access(link_.write(number, value)); }
   bool orvane_pri_indirect_write(u8 address, u8 data);
   bool configure_first_revision();
-  bool count_if_failed(bool is_answered);
+  bool count_failed_access(bool is_answered);
 
   ChipLink link_;
   PinController& pins_;

@@ -4,11 +4,11 @@
 
 // Indices of the errors in the log.
 enum OrvaneErrorCounter : u32 {
-  kMonitoredSaturations = 0,
+  kMonitoredSlotSaturations = 0,
   kSaturations = 1,
   kStatusBit10 = 2,
   kTagBit8 = 3,
-  kUnconfirmedStops = 4,
+  kUnconfirmedChipStops = 4,
   kQueueOverflows = 5,
   kStatusBit1 = 6,
   kMonitor1Unhealthy = 7,
@@ -28,8 +28,8 @@ enum OrvaneErrorCounter : u32 {
   kMonitor2Unhealthy = 22,
   kStatusBit15 = 23,
   kResets = 24,
-  kMissingStarts = 25,
-  kDuplicates = 26,
+  kFramesWithoutStart = 25,
+  kDuplicateFrames = 26,
   kTagBit9Saturated = 27,
   kTagBit9Unsaturated = 28,
   kSaturatedWithoutTagBit9 = 29,

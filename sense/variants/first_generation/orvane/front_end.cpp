@@ -152,7 +152,7 @@ void OrvaneFrontEnd::update_state(bool is_configured) {
   if (state_ == kStarting) state_ = kRunning;
   if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kTimeout)) return;
   must_stop_again_ = !is_configured;
-  if (must_stop_again_) errors.count(kUnconfirmedStops);
+  if (must_stop_again_) errors.count(kUnconfirmedChipStops);
   unconfirmed_frames_ = 0;
   state_ = kIdle;
 }
@@ -243,13 +243,13 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
       bring_up();
       return;
     }
-    errors.count(kMissingStarts);
+    errors.count(kFramesWithoutStart);
     restart();
     return;
   }
   if (state_ == kStarting) last_frame_ = kNoFrame;
   if (state_ >= kIdle && is_duplicate()) {
-    errors.count(kDuplicates);
+    errors.count(kDuplicateFrames);
     return;
   }
 

@@ -44,7 +44,7 @@ class OrvaneFrontEnd final : public FrontEnd {
 
   // Returns the current frame with all samples, for the host. Only valid while a client processes the frame.
   const OrvaneFrame& fill_complete_frame() {
-    reading_.add_unused_samples(settings_, record_);
+    reading_.add_host_only_samples(settings_, record_);
     return record_;
   }
 

@@ -214,15 +214,15 @@ TEST_F(OrvaneTest, AppliesSettingsRequestedDuringATransfer) {
 // Shortly after the LEDs are switched on, saturation is normal.
 TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();
-  const u32 before = count(kMonitoredSaturations);
+  const u32 before = count(kMonitoredSlotSaturations);
   EXPECT_GT(before, 0u);
   received.clear();
   chip.set_power(false);
   chip.set_power(true);
   while (received.size() < 2) board.run_for(kPeriod / 4);
-  EXPECT_EQ(count(kMonitoredSaturations), before);
+  EXPECT_EQ(count(kMonitoredSlotSaturations), before);
   board.run_for(5 * kPeriod);
-  EXPECT_GT(count(kMonitoredSaturations), before);
+  EXPECT_GT(count(kMonitoredSlotSaturations), before);
 }
 
 // Two successive frames get a faulty status: a frame with measurements, and then the frame with which the chip reports
@@ -296,7 +296,7 @@ TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
   board.chip.goes_on = true;
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(50 * kPeriod);
-  EXPECT_EQ(front_end.errors.log[kUnconfirmedStops], 2u);
+  EXPECT_EQ(front_end.errors.log[kUnconfirmedChipStops], 2u);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kStopping);
   board.end(front_end);
 }

@@ -40,8 +40,8 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
 }
 
 namespace {
-void check_monitored_tag(OrvaneErrors& errors, OrvaneTag tag) {
-  if (tag.saturated) errors.count(kMonitoredSaturations);
+void count_monitored_tag_errors(OrvaneErrors& errors, OrvaneTag tag) {
+  if (tag.saturated) errors.count(kMonitoredSlotSaturations);
   if (tag.error9) {
     errors.count(kTagBit9);
     errors.count(tag.saturated ? kTagBit9Saturated : kTagBit9Unsaturated);
@@ -59,7 +59,7 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
     const OrvaneTag tag{sample.tag};
     if (tag.is_error_free()) continue;
     const bool is_monitored = settings.slots[pattern.slots[tag.entry]].is_monitored;
-    if (is_monitored && !may_saturate) check_monitored_tag(errors, tag);
+    if (is_monitored && !may_saturate) count_monitored_tag_errors(errors, tag);
     if (!is_monitored && tag.saturated) errors.count(kSaturations);
     if (tag.error8) errors.count(kTagBit8);
     if (tag.error29) errors.count(kTagBit29);
@@ -80,7 +80,7 @@ void OrvaneReading::fill_record(const OrvaneSettings& settings, OrvaneFrame& rec
   add_samples(settings, 0, pattern.of(samples).size(), record);
 }
 
-void OrvaneReading::add_unused_samples(const OrvaneSettings& settings, OrvaneFrame& record) const {
+void OrvaneReading::add_host_only_samples(const OrvaneSettings& settings, OrvaneFrame& record) const {
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
   add_samples(settings, pattern.of(samples).size(), kOrvaneSampleCount, record);
 }

@@ -40,9 +40,9 @@ struct OrvaneReading {
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
   // Fills the record for the clients: the samples that the frame's pattern uses, and the settings they were measured
-  // with. `add_unused_samples` adds the other samples, which only the host reads.
+  // with. `add_host_only_samples` adds the other samples, which only the host reads.
   void fill_record(const OrvaneSettings& settings, OrvaneFrame& record) const;
-  void add_unused_samples(const OrvaneSettings& settings, OrvaneFrame& record) const;
+  void add_host_only_samples(const OrvaneSettings& settings, OrvaneFrame& record) const;
 
  private:
   void add_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,

@@ -1,7 +1,7 @@
 #include "sense/variants/first_generation/orvane/registers.h"
 
 namespace {
-constexpr FrontEndRegister kFirstRegisters[] = {
+constexpr FrontEndRegister kRegistersBeforePatterns[] = {
     {0, 0x00, 0x0000}, {0, 0x01, 0x0000}, {0, 0x08, 0xFFDE}, {0, 0x09, 0x0001}, {0, 0x10, 0x0000},
     {0, 0x11, 0x0000}, {0, 0x12, 0x007F}, {0, 0x13, 0x0000}, {0, 0x15, 0x000C}, {0, 0x18, 0x45AA},
     {0, 0x19, 0x0004}, {0, 0x22, 0x0003}, {0, 0x23, 0x6340}, {0, 0x24, 0x0030}, {0, 0x25, 0x0219},
@@ -11,7 +11,7 @@ constexpr FrontEndRegister kFirstRegisters[] = {
     {0, 0x43, 0x0102}, {0, 0x44, 0x0203}, {0, 0x45, 0x0102}, {0, 0x48, 0x0000}, {0, 0x49, 0x0000},
     {0, 0x4A, 0x0000},
 };
-constexpr FrontEndRegister kLastRegisters[] = {
+constexpr FrontEndRegister kRegistersAfterSlots[] = {
     {2, 0x01, 0x0100}, {2, 0x02, 0x0200}, {3, 0x00, 0x0100},
     {4, 0x49, 0x000C}, {4, 0x4B, 0xB151}, {4, 0x7B, 0x4807},
 };
@@ -32,7 +32,7 @@ consteval std::array<FrontEndRegister, 285> all_registers() {
   const auto add = [&](u32 page, u32 address, u32 initial) {
     all[count++] = {static_cast<u8>(page), static_cast<u8>(address), static_cast<u16>(initial)};
   };
-  for (const FrontEndRegister& one : kFirstRegisters) all[count++] = one;
+  for (const FrontEndRegister& one : kRegistersBeforePatterns) all[count++] = one;
   for (u32 address = 0x50; address < 0x58; ++address) add(0, address, 0);
   for (u32 pattern = 0; pattern < kOrvanePatternCount; ++pattern) {
     const u32 base = 0x58 + 8 * pattern;
@@ -52,16 +52,17 @@ consteval std::array<FrontEndRegister, 285> all_registers() {
                                 {5, own[2]}, {7, own[3]}, {8, 0},     {9, 0},     {10, 0x5555}};
     for (const auto& [offset, initial] : registers) add(1, 12 * slot + offset, initial);
   }
-  for (const FrontEndRegister& one : kLastRegisters) all[count++] = one;
+  for (const FrontEndRegister& one : kRegistersAfterSlots) all[count++] = one;
   return all;
 }
-static_assert(all_registers().back().number() == kLastRegisters[std::size(kLastRegisters) - 1].number(),
+static_assert(all_registers().back().number() ==
+                  kRegistersAfterSlots[std::size(kRegistersAfterSlots) - 1].number(),
               "none too few");
 }  // namespace
 
 constinit const std::array<FrontEndRegister, 285> kOrvaneRegisters = all_registers();
 
-u8 orvane_photodiodes(u32 sub, u32 code) {
+u8 orvane_photodiodes(u32 sub_measurement, u32 code) {
   constexpr u8 orvane_pri_code_map[16][kOrvaneSubMeasurementCount] = {
       {},
       {0x01, 0x02, 0x04, 0x08},
@@ -80,5 +81,5 @@ u8 orvane_photodiodes(u32 sub, u32 code) {
       {},
       {0x81, 0x81, 0x81, 0x81},
   };
-  return code < std::size(orvane_pri_code_map) ? orvane_pri_code_map[code][sub] : u8{0};
+  return code < std::size(orvane_pri_code_map) ? orvane_pri_code_map[code][sub_measurement] : u8{0};
 }

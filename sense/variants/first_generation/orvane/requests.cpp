@@ -64,7 +64,7 @@ IoStatus enable_measuring(const u8& on) {
 }
 
 u16 period() { return static_cast<u16>(orvane_pri.registers.get(kOrvanePeriod) + 1); }
-IoStatus set_period(const u16& period) {
+IoStatus set_frame_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
   return result_to_io_status(orvane_pri_period_set(period));
 }
@@ -99,17 +99,17 @@ u8 get(auto... arguments) {
 }
 BytePair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
-          static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
+          static_cast<u8>(orvane_pri.registers.get(kOrvaneSaturationMonitoring))};
 }
 // The first byte is 1 if the host controls the monitoring for saturation instead of the firmware. The second byte then
 // switches the monitoring on or off; it may be missing, which means off.
-IoStatus override_monitoring(std::span<const u8> data) {
+IoStatus override_saturation_monitoring(std::span<const u8> data) {
   BytePair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
   orvane_pri.saturation.has_own_monitoring = wanted.first;
-  if (wanted.first) orvane_pri.registers.set(kOrvaneMonitoring, wanted.second);
+  if (wanted.first) orvane_pri.registers.set(kOrvaneSaturationMonitoring, wanted.second);
   return IoStatus::ok;
 }
 
@@ -160,7 +160,7 @@ IoStatus sequence(Writer& answer) {
     answer.write(BytePair{static_cast<u8>(position), get<orvane_pri_seq_pattern_get>(position)});
   return IoStatus::ok;
 }
-IoStatus set_sequence(std::span<const u8> data) {
+IoStatus set_pattern_sequence(std::span<const u8> data) {
   constexpr u32 kMaxBytes = 65;
   if (data.size() > kMaxBytes) return IoStatus::bad_argument;
   Reader bytes(std::as_bytes(data));
@@ -210,7 +210,7 @@ CommStatus write_slot_field(u32 slot, u32, u32 value) {
   return CommStatus::ok;
 }
 
-IoStatus read_pattern_enables(Writer& answer) {
+IoStatus read_pattern_enable_flags(Writer& answer) {
   if (!orvane_pri.saturation.has_own_enables) return IoStatus::ok;
   for (u32 pattern = 0; pattern < kOrvanePatternCount; ++pattern) {
     answer.write(BytePair{static_cast<u8>(pattern),
@@ -223,7 +223,7 @@ IoStatus read_pattern_enables(Writer& answer) {
 struct PatternEnables {
   u8 pattern, flag, entries[kOrvaneEntriesPerPattern];
 };
-IoStatus set_pattern_enables(const PatternEnables& request) {
+IoStatus set_pattern_enable_flags(const PatternEnables& request) {
   if (!orvane_pri.saturation.has_own_enables) return IoStatus::error;
   if (request.pattern >= kOrvanePatternCount || request.flag > 1) return IoStatus::bad_argument;
   orvane_pri.registers.set(kOrvanePatternFlag, request.flag, request.pattern);
@@ -264,21 +264,21 @@ IoStatus read_registers(const RegisterRange& range) {
 
 // Requests for register fields that the firmware itself does not use.
 template <RegisterField field>
-u8 read_field() {
+u8 read_register_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));
 }
 template <RegisterField field, u32 largest, IoStatus refusal = IoStatus::error>
-IoStatus write_field(const u8& value) {
+IoStatus write_register_field(const u8& value) {
   if (value > largest) return refusal;
   orvane_pri.registers.set(field, value);
   return IoStatus::ok;
 }
 template <RegisterField first, RegisterField second>
-BytePair read_fields() {
-  return {read_field<first>(), read_field<second>()};
+BytePair read_register_fields() {
+  return {read_register_field<first>(), read_register_field<second>()};
 }
 template <RegisterField first, RegisterField second, u32 largest, IoStatus refusal = IoStatus::error>
-IoStatus write_fields(const BytePair& values) {
+IoStatus write_register_fields(const BytePair& values) {
   if (values.first > 1 || values.second > largest) return refusal;
   orvane_pri.registers.set(first, values.first);
   orvane_pri.registers.set(second, values.second);
@@ -288,7 +288,7 @@ constexpr RegisterField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0,
     k23Bit4{0, 0x23, 4, 1}, k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1},
     kRegisterEE{0, 0xEE, 0, 16};
 
-IoStatus read_saturation(Writer& answer) {
+IoStatus read_saturation_settings(Writer& answer) {
   const OrvaneSaturation& saturation = orvane_pri.saturation;
   answer.write(saturation.limits.window);
   answer.write(saturation.limits.limit);
@@ -297,7 +297,7 @@ IoStatus read_saturation(Writer& answer) {
   answer.write(saturation.saturated_frames());
   return IoStatus::ok;
 }
-IoStatus set_saturation(std::span<const u8> data) {
+IoStatus set_saturation_settings(std::span<const u8> data) {
   if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
   if (!orvane_pri.saturation.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
   if (data.size() == 3) return IoStatus::ok;
@@ -326,12 +326,12 @@ constexpr HidRequest kRequestTable[] = {
     {0x30, reads(orvane_pri.is_direct), writes<set_direct_mode>()},
     {0x31, {}, writes<apply_settings>(), require_direct_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
-    {0x33, reads<period>(), writes<set_period>(), require_direct_mode},
+    {0x33, reads<period>(), writes<set_frame_period>(), require_direct_mode},
     {0x42, reads<read_window>(), writes<write_window>(), require_direct_mode},
-    {0x48, reads<monitoring>(), writes<override_monitoring>()},
+    {0x48, reads<monitoring>(), writes<override_saturation_monitoring>()},
     {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
     {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},
-    {0x51, reads<sequence>(), writes<set_sequence>(), require_direct_mode},
+    {0x51, reads<sequence>(), writes<set_pattern_sequence>(), require_direct_mode},
     per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
     per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
     per_slot_request<read_slot_field<kOrvaneSlotMode>, write_slot_field<kOrvaneSlotMode>>(0x54),
@@ -351,22 +351,23 @@ constexpr HidRequest kRequestTable[] = {
     per_slot_request<read_slot_field<kOrvaneSlotBits10>, write_slot_field<kOrvaneSlotBits10>>(0x62),
     {0x63, reads(orvane_pri.saturation.has_own_enables),
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
-    {0x64, reads<read_pattern_enables>(), writes<set_pattern_enables>()},
+    {0x64, reads<read_pattern_enable_flags>(), writes<set_pattern_enable_flags>()},
     {0x65, {}, writes<write_registers>(), require_direct_mode},
     {0x66, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
     {0x67, reads<read_pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
-    {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), require_direct_mode},
-    {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),
-     require_direct_mode},
-    {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(),
-     require_direct_mode},
+    {0x68, reads<read_register_field<k2C>>(), writes<write_register_field<k2C, 3>>(), require_direct_mode},
+    {0x69, reads<read_register_fields<k59Bit2, k59Bits10>>(),
+     writes<write_register_fields<k59Bit2, k59Bits10, 2>>(), require_direct_mode},
+    {0x6A, reads<read_register_fields<k23Bit4, k23Bit3>>(),
+     writes<write_register_fields<k23Bit4, k23Bit3, 1>>(), require_direct_mode},
     {0x6B, reads(orvane_pri.sends_raw_frames),
      writes(orvane_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x6C, reads(orvane_pri.errors.log), clears_if_confirmed<clear_errors>()},
-    {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
-     writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
-    {0x6E, reads<read_field<kRegisterEE>>(), writes<write_field<kRegisterEE, 15, IoStatus::bad_argument>>()},
-    {0x6F, reads<read_saturation>(), writes<set_saturation>()},
+    {0x6D, reads<read_register_fields<k2DBit6, k2DBit7>>(),
+     writes<write_register_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
+    {0x6E, reads<read_register_field<kRegisterEE>>(),
+     writes<write_register_field<kRegisterEE, 15, IoStatus::bad_argument>>()},
+    {0x6F, reads<read_saturation_settings>(), writes<set_saturation_settings>()},
     {0x70, {}, writes<inject_faults>()},
 };
 }  // namespace

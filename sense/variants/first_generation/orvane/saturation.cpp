@@ -8,11 +8,11 @@
 namespace {
 // Calls `function` for every entry of each pattern that the sequence uses.
 template <typename Function>
-void for_each_entry(const FrontEndRegisters& registers, Function function) {
+void for_each_pattern_entry(const FrontEndRegisters& registers, Function function) {
   u32 visited = 0;
   const u32 positions = registers.get(kOrvaneSequenceLength) + 1u;
   for (u32 position = 0; position < positions; ++position) {
-    const u32 pattern = registers.get(orvane_position(position));
+    const u32 pattern = registers.get(orvane_pattern_at_position(position));
     if (visited & 1u << pattern) continue;
     visited |= 1u << pattern;
     const u32 entries = registers.get(kOrvanePatternLength, pattern) + 1u;
@@ -23,19 +23,19 @@ void for_each_entry(const FrontEndRegisters& registers, Function function) {
 }  // namespace
 
 void OrvaneSaturation::set_monitoring(bool on) {
-  if (bool(registers_.get(kOrvaneMonitoring)) == on) return;
-  registers_.set(kOrvaneMonitoring, on);
+  if (bool(registers_.get(kOrvaneSaturationMonitoring)) == on) return;
+  registers_.set(kOrvaneSaturationMonitoring, on);
   if (on) switched_on_ = _ksq_timebase_now();
 }
 
 // Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
-  const SyncInputs now{registers_.version(), measures,           has_tripped_,
-                       is_allowed,           has_own_monitoring, has_own_enables};
+  const EnableSyncInputs now{registers_.version(), measures,           has_tripped_,
+                             is_allowed,           has_own_monitoring, has_own_enables};
   if (now == last_inputs_) return;
 
   bool is_in_use = false;
-  for_each_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
+  for_each_pattern_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
     const u32 is_monitored = registers_.get(orvane_slot_flag(0), slot);
     is_in_use |= is_monitored;
     if (has_own_enables) return;
@@ -51,11 +51,11 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
 bool OrvaneSaturation::is_saturation_expected(u64 time) const {
   constexpr u64 kSettlingTime = 283'200;
   return switched_on_ && !has_tripped_ &&
-         (!registers_.get(kOrvaneMonitoring) || time <= switched_on_ + kSettlingTime);
+         (!registers_.get(kOrvaneSaturationMonitoring) || time <= switched_on_ + kSettlingTime);
 }
 
 void OrvaneSaturation::update(bool has_monitored_slot, bool measures) {
-  const u32 count = errors_.log[kMonitoredSaturations];
+  const u32 count = errors_.log[kMonitoredSlotSaturations];
   // Not `!=`: the count also changes when the host clears the log.
   const bool is_saturated = count > std::exchange(counted_, count);
   if (registers_.get(kOrvaneLockOut)) {
@@ -71,7 +71,7 @@ void OrvaneSaturation::update(bool has_monitored_slot, bool measures) {
 
 // Switches the lights of the watched slots off after too many saturated frames within a period.
 void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) {
-  if (!measures || !registers_.get(kOrvaneMonitoring)) return;
+  if (!measures || !registers_.get(kOrvaneSaturationMonitoring)) return;
   const bool is_too_much = history_.add(is_saturated, registers_.get(kOrvanePeriod) + 1u, limits);
   orvane_pri_control_event(is_saturated);
   if (!is_too_much || has_tripped_) return;

@@ -19,7 +19,7 @@ class OrvaneSaturation {
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
   // Returns whether saturation is normal at this time: shortly after the lights were switched on.
   bool is_saturation_expected(u64 time) const;
-  bool is_monitored() const { return registers_.get(kOrvaneMonitoring); }
+  bool is_monitored() const { return registers_.get(kOrvaneSaturationMonitoring); }
 
   // Whether the LEDs of watched slots stay on if there is too much light.
   enum LockoutMode : u8 { kLedsMayGoOff = 0, kLedsStayOn = 1 };
@@ -54,10 +54,10 @@ class OrvaneSaturation {
   u64 tripped_at_ = 0;   // in microseconds
 
   // The state at the last orvane_pri_enable_sync().
-  struct SyncInputs {
+  struct EnableSyncInputs {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;
-    bool operator==(const SyncInputs&) const = default;
+    bool operator==(const EnableSyncInputs&) const = default;
   };
-  SyncInputs last_inputs_{};
+  EnableSyncInputs last_inputs_{};
 };

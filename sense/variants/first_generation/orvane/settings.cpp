@@ -19,20 +19,21 @@ CommStatus set(bool exists, const RegisterField& field, u32 block, u32 value) {
 constexpr bool is_valid_entry(u32 pattern, u32 entry) {
   return pattern < kOrvanePatternCount && entry < kOrvaneEntriesPerPattern;
 }
-constexpr bool is_valid_half(u32 slot, u32 index) { return slot < kOrvaneSlotCount && index < 2; }
+constexpr bool is_valid_slot_half(u32 slot, u32 index) { return slot < kOrvaneSlotCount && index < 2; }
 constexpr bool is_valid_sub_measurement(u32 slot, u32 sub) {
   return slot < kOrvaneSlotCount && sub < kOrvaneSubMeasurementCount;
 }
 }  // namespace
 
 CommStatus orvane_pri_seq_pattern_get(u32 position, u8* pattern) {
-  return get(position < kOrvanePositionCount, orvane_position(position), 0, pattern);
+  return get(position < kOrvaneSequencePositionCount, orvane_pattern_at_position(position), 0, pattern);
 }
 CommStatus orvane_pri_seq_pattern_set(u32 position, u32 pattern) {
-  return set(position < kOrvanePositionCount, orvane_position(position), 0, pattern);
+  return set(position < kOrvaneSequencePositionCount, orvane_pattern_at_position(position), 0, pattern);
 }
 CommStatus orvane_pri_seq_length_set(u32 positions) {
-  return set(positions >= 1 && positions <= kOrvanePositionCount, kOrvaneSequenceLength, 0, positions - 1);
+  return set(positions >= 1 && positions <= kOrvaneSequencePositionCount, kOrvaneSequenceLength, 0,
+             positions - 1);
 }
 CommStatus orvane_pri_period_set(u32 period) {
   return set(period >= 64 && period <= 32768, kOrvanePeriod, 0, period - 1);
@@ -60,16 +61,16 @@ CommStatus orvane_pri_slot_mode_set(u32 slot, u32 mode) {
   return set(slot < kOrvaneSlotCount, kOrvaneSlotMode, slot, mode);
 }
 CommStatus orvane_pri_slot_flag_get(u32 slot, u32 which, u8* on) {
-  return get(is_valid_half(slot, which), orvane_slot_flag(which), slot, on);
+  return get(is_valid_slot_half(slot, which), orvane_slot_flag(which), slot, on);
 }
 CommStatus orvane_pri_slot_flag_set(u32 slot, u32 which, u32 on) {
-  return set(is_valid_half(slot, which), orvane_slot_flag(which), slot, on);
+  return set(is_valid_slot_half(slot, which), orvane_slot_flag(which), slot, on);
 }
 CommStatus orvane_pri_slot_byte_get(u32 slot, u32 which, u8* value) {
-  return get(is_valid_half(slot, which), orvane_slot_byte(which), slot, value);
+  return get(is_valid_slot_half(slot, which), orvane_slot_byte(which), slot, value);
 }
 CommStatus orvane_pri_slot_byte_set(u32 slot, u32 which, u32 value) {
-  return set(is_valid_half(slot, which), orvane_slot_byte(which), slot, value);
+  return set(is_valid_slot_half(slot, which), orvane_slot_byte(which), slot, value);
 }
 CommStatus orvane_pri_slot_bit_set(u32 slot, u32 on) {
   return set(slot < kOrvaneSlotCount, kOrvaneSlotBit, slot, on);
@@ -87,9 +88,9 @@ CommStatus orvane_pri_slot_pd_set(u32 slot, u32 sub, u32 code) {
   return set(is_valid_sub_measurement(slot, sub), orvane_slot_photodiodes(sub), slot, code);
 }
 CommStatus orvane_pri_slot_type_get(u32 slot, u32 which, u8* type) {
-  return get(is_valid_half(slot, which), orvane_slot_type(which), slot, type);
+  return get(is_valid_slot_half(slot, which), orvane_slot_type(which), slot, type);
 }
 CommStatus orvane_pri_slot_type_set(u32 slot, u32 which, u32 type) {
   const bool exists = type < kOrvaneLedCount || type == kNoOrvaneLed;
-  return set(is_valid_half(slot, which) && exists, orvane_slot_type(which), slot, type);
+  return set(is_valid_slot_half(slot, which) && exists, orvane_slot_type(which), slot, type);
 }

@@ -18,7 +18,7 @@ void OrvaneSettings::refresh(const FrontEndRegisters& registers) {
     return static_cast<u8>(registers.get(field, block));
   };
   are_known = true;
-  for (u32 i = 0; i < kOrvanePositionCount; ++i) pattern_of[i] = get(orvane_position(i));
+  for (u32 i = 0; i < kOrvaneSequencePositionCount; ++i) pattern_of[i] = get(orvane_pattern_at_position(i));
   for (u32 i = 0; i < kOrvanePatternCount; ++i) {
     patterns[i].length = static_cast<u8>(get(kOrvanePatternLength, i) + 1);
     for (u32 entry = 0; entry < kOrvaneEntriesPerPattern; ++entry)

@@ -24,7 +24,7 @@ struct OrvaneSettings {
   };
 
   bool are_known;  // false until the chip has reported them
-  u8 pattern_of[kOrvanePositionCount];
+  u8 pattern_of[kOrvaneSequencePositionCount];
   Pattern patterns[kOrvanePatternCount];
   Slot slots[kOrvaneSlotCount];
   u16 period;

@@ -41,18 +41,18 @@ IoStatus require_direct_mode_and_idle() {
   return require_direct_mode() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
 }
 
-enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
+enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMeasurementMode };
 bool can_change_to_mode(u8 mode) {
   switch (orvane_aux.state()) {
     case AuxiliaryFrontEnd::kIdle: return mode != kUnknownMode;
     case AuxiliaryFrontEnd::kStreaming: return mode == kOff || mode == kStreamMode;
-    case AuxiliaryFrontEnd::kSingleMeasurement: return mode == kOff || mode == kSingleMode;
+    case AuxiliaryFrontEnd::kSingleMeasurement: return mode == kOff || mode == kSingleMeasurementMode;
     default: return false;
   }
 }
 IoStatus set_mode(const u8& mode) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
-  if (mode > kSingleMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
+  if (mode > kSingleMeasurementMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
   if (mode) client_level_vote(kKelsundLevelClient, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};

@@ -45,7 +45,7 @@ IoStatus sequence(Writer& answer) {
   answer.write(set_up.sequence, set_up.length);
   return IoStatus::ok;
 }
-IoStatus set_sequence(std::span<const u8> data) {
+IoStatus set_pattern_sequence(std::span<const u8> data) {
   const auto patterns = data.empty() ? data : data.subspan(1);
   const auto exists = [](u8 pattern) { return pattern < set_up.pattern_count; };
   if (data.empty() || data[0] != patterns.size() || patterns.size() > kMaxQuollaPositions ||
@@ -185,7 +185,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x30, reads<setup_editing_state>(), writes<open>()},
     {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_setup_editing},
-    {0x32, reads<sequence>(), writes<set_sequence>(), require_setup_editing},
+    {0x32, reads<sequence>(), writes<set_pattern_sequence>(), require_setup_editing},
     {0x33, reads(set_up.pattern_count),
      writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_setup_editing},
     {0x34, reads<read_pattern_slots>(), writes<set_pattern_slots>(), require_setup_editing},

@@ -70,7 +70,7 @@ u16 period() {
   return bexite_regs.get(kBexitePeriod[resource]);
 }
 template <u32 resource>
-IoStatus set_period(const u16& period) {
+IoStatus set_frame_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
   return result_to_io_status(bexite_pri_set_period(resource, period));
 }
@@ -78,12 +78,12 @@ IoStatus set_period(const u16& period) {
 // Read and write one field of a register, with values up to `largest`. If the field belongs to a resource (a measuring
 // unit of the chip), writing marks the resource as changed.
 template <RegisterField field>
-u8 read_field() {
+u8 read_register_field() {
   return static_cast<u8>(bexite_regs.get(field));
 }
 constexpr u32 kNoResource = kBexiteResourceCount;
 template <RegisterField field, u32 largest, u32 resource = kNoResource>
-IoStatus write_field(const u8& value) {
+IoStatus write_register_field(const u8& value) {
   if (value > largest) return IoStatus::bad_argument;
   bexite_regs.set(field, value);
   if constexpr (resource != kNoResource) bexite_resource_changed[resource] = true;
@@ -155,7 +155,7 @@ IoStatus set_heart_rate_slots(const std::array<u8, 9>& slots) {
   return write_all_values<set_slot_count_or_led<0, bexite_pri_set_selector_field>>(slots);
 }
 
-IoStatus read_saturation(Writer& answer) {
+IoStatus read_saturation_settings(Writer& answer) {
   answer.write(bexite_supply.limits.window);
   answer.write(bexite_supply.limits.limit);
   answer.write(static_cast<u8>(bexite_supply.is_kick_blocked));
@@ -163,7 +163,7 @@ IoStatus read_saturation(Writer& answer) {
   answer.write(bexite_saturated_frame_count());
   return IoStatus::ok;
 }
-IoStatus set_saturation(std::span<const u8> data) {
+IoStatus set_saturation_settings(std::span<const u8> data) {
   constexpr u32 kMonitorPin = 53;
   if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
   if (!bexite_supply.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
@@ -287,12 +287,12 @@ constexpr HidRequest kRequestTable[] = {
     {0x30, reads(bexite_pri.is_direct), writes<set_manual_mode>()},
     {0x31, {}, writes<apply_settings>(), require_manual_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
-    {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
+    {0x33, reads<period<0>>(), writes<set_frame_period<0>>(), require_manual_mode},
     {0x34, reads<heart_rate_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
     {0x35, reads<read_all_values<get_slot_count_or_led<0, bexite_pri_get_field>, 9>>(),
      writes<set_heart_rate_slots>(), require_manual_mode},
-    {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
-     require_manual_mode},
+    {0x36, reads<read_register_field<kBexiteSampleMode[0]>>(),
+     writes<write_register_field<kBexiteSampleMode[0], 2, 0>>(), require_manual_mode},
     indexed_request<get_led_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
     indexed_request<get_photodiode_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
                     set_photodiode_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
@@ -300,21 +300,21 @@ constexpr HidRequest kRequestTable[] = {
     indexed_request<get_photodiode_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
                     set_photodiode_half_setting<bexite_pri_set_pair_field, kBexitePairCount>,
                     2 * kBexitePairCount>(0x39),
-    {0x3A, reads<read_field<kRegisterAEBit0>>(), writes<write_field<kRegisterAEBit0, 1>>(),
+    {0x3A, reads<read_register_field<kRegisterAEBit0>>(), writes<write_register_field<kRegisterAEBit0, 1>>(),
      require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
      writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x3D, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
-    {0x3E, reads<read_saturation>(), writes<set_saturation>()},
+    {0x3E, reads<read_saturation_settings>(), writes<set_saturation_settings>()},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
     {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
     {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
-    {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
+    {0x43, reads<period<1>>(), writes<set_frame_period<1>>(), require_manual_mode},
     {0x44, reads<skin_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
     indexed_request<get_slot_count_or_led<1, bexite_pri_get_gain_field>,
                     set_slot_count_or_led<1, bexite_pri_set_gain_field>, 5>(0x45),
-    {0x46, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
-     require_manual_mode},
+    {0x46, reads<read_register_field<kBexiteSampleMode[1]>>(),
+     writes<write_register_field<kBexiteSampleMode[1], 2, 1>>(), require_manual_mode},
     indexed_request<get_led_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
     {0x48, reads<supply_override>(), writes<override_supply>()},
     {0x49, reads<read_pin_levels<44, 52>>(), writes<set_reset_lines>()},
@@ -323,7 +323,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},
     {0x4E, reads<trim_settings>(), writes<set_trims>(), require_manual_mode},
-    {0x4F, reads<read_field<kRegister00Bit4>>(), writes<write_field<kRegister00Bit4, 1>>(),
+    {0x4F, reads<read_register_field<kRegister00Bit4>>(), writes<write_register_field<kRegister00Bit4, 1>>(),
      require_manual_mode},
 };
 }  // namespace

@@ -167,7 +167,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 }
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
-void change_modes_without_frames() {
+void change_modes_of_silent_chip() {
   on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_ending_mode_flags();
   frames.release(false, false, release);
@@ -180,7 +180,7 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_without_frames();
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_of_silent_chip();
   if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 

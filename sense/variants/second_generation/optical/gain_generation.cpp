@@ -13,11 +13,11 @@ constexpr AgcMeasurementInfo kGainControlMeasurements[] = {
     kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kInfraredMeasurement,
     kInfraredMeasurement};
 
-constexpr AgcSettings kPulseSettingsAt8Hz = agc_heartbeat_settings(0),
-                      kPulseSettingsAt64Hz = agc_heartbeat_settings(3),
-                      kPulseSettingsAt256Hz = agc_heartbeat_settings(5);
+constexpr AgcSettings kHeartbeatSettingsAt8Hz = agc_heartbeat_settings(0),
+                      kHeartbeatSettingsAt64Hz = agc_heartbeat_settings(3),
+                      kHeartbeatSettingsAt256Hz = agc_heartbeat_settings(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
-constexpr AgcSettings kPulseSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
+constexpr AgcSettings kHeartbeatSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
 // Skin contact is detected with light at 17 to 57 percent of the range. Gain control therefore reduces the gain when
 // the light exceeds 54 percent. The largest step, from gain 3 to gain 1, reduces this to 18 percent, which is still
 // enough.
@@ -38,15 +38,15 @@ constexpr u8 kContinuousGainNumbers[] = {8, 9}, kBandPassGainNumbers[] = {16, 17
                                         60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousGainNumbers, kPulseSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kBandPassGainNumbers, kPulseSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kTachogramGainNumbers, kPulseSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kSpotGainNumbers, kPulseSettingsAt256Hz},
+    {kAgcContinuousClient, 1, kContinuousGainNumbers, kHeartbeatSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kBandPassGainNumbers, kHeartbeatSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kTachogramGainNumbers, kHeartbeatSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kSpotGainNumbers, kHeartbeatSettingsAt256Hz},
     {kAgcQuickCheckClient, 1, kQuickCheckGainNumbers, kSkinContactSettings},
     {kAgcContactClient, 1, kSkinContactGainNumbers, kSkinContactSettings},
-    {kAgcFastGainControlClient, 10, kBandPassGainNumbers, kPulseSettingsAt256Hz},
-    {kAgcSlowGainControlClient, 250, kBandPassGainNumbers, kPulseSettingsAt64Hz},
-    {kAgcSecondPimboClient, 240, kPimboGainGainNumbers, kPulseSettingsAtAnyRate}};
+    {kAgcFastGainControlClient, 10, kBandPassGainNumbers, kHeartbeatSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kBandPassGainNumbers, kHeartbeatSettingsAt64Hz},
+    {kAgcSecondPimboClient, 240, kPimboGainGainNumbers, kHeartbeatSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{
