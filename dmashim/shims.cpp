@@ -136,11 +136,10 @@ void shim_irq_setup(u32 number) {
       if (ShimChannel* const channel = shim_channels[direction][i]) {
         const InterruptGuard masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();
-        if (!channel->is_enabled()) continue;
         // program() has reset the level at which the shim interrupts. Sets it again for the page that the channel was
-        // transferring before the power loss.
-        channel->arm_for_current_page();
-        shim_channel_irq_on(channel);
+        // transferring before the power loss, which a paused channel also continues later.
+        if (channel->has_fifo) channel->arm_for_current_page();
+        if (channel->is_enabled()) shim_channel_irq_on(channel);
       }
   for (const u32 line : {shim.service_line, shim.timeout_line, shim.unavailable_line})
     ignore(KSQ_interrupt_enable(interrupt_line(line)));

@@ -69,13 +69,18 @@ TEST_F(Sleep, RecordingCompletesAfterwardsWithItsLastByte) {
   machine.board.shims[kUartShim].connect(soc::Shim::receive, 0, uart);
   auto& stream = machine.driver.endpoint(kUart0 + 1);
   stream.configure(kFifo);
-  const u32 tag = stream.enqueue(machine.allocate({{0, 100}}).buffer);
-  to_send = 64;
-  machine.session.run_for(10 * soc::kMillisecond);
-  sleep_and_wake();
-  to_send = 36;
-  machine.session.run_for(10 * soc::kMillisecond);
-  EXPECT_TRUE(stream.is_complete(tag));
+  for (const bool is_paused : {false, true}) {
+    SCOPED_TRACE(is_paused);
+    const u32 tag = stream.enqueue(machine.allocate({{0, 100}}).buffer);
+    to_send = 64;
+    machine.session.run_for(10 * soc::kMillisecond);
+    if (is_paused) stream.pause();
+    sleep_and_wake();
+    if (is_paused) stream.resume();
+    to_send = 36;
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_TRUE(stream.is_complete(tag));
+  }
 }
 
 TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
