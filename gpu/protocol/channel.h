@@ -8,6 +8,9 @@
 // Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If the
 // queue's last commands are barriers, the host first has to add a GpuStampCommand behind them.
 //
+// Only the GpuTimeSlice stays in use after that: the firmware still writes to it. Before the host frees it, it must
+// send a GpuReleaseTimeSliceCommand (device_control.h) and wait until GpuTimeSlice::slot is kNone.
+//
 // The firmware silently skips entries and commands that it cannot read. A wrong stamp or an invalid command stream
 // stops it.
 #pragma once

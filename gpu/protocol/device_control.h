@@ -100,11 +100,12 @@ struct [[gnu::packed]] GpuInitializeCommand {
 };
 static_assert(sizeof(GpuInitializeCommand) == 0x30);
 
+// Releases the GpuTimeSlice of a closed queue, so that the host can free it.
 struct [[gnu::packed]] GpuReleaseTimeSliceCommand {
   u32 kind;
-  u8 group, slot;
+  u8 group, slot;  // the current values of the GpuTimeSlice
   Padding<0x6, 0xC> gap_6;
-  u64 time_slice;
+  u64 time_slice;  // firmware address of the GpuTimeSlice
   Padding<0x14, 0x30> gap_14;
 };
 static_assert(offsetof(GpuReleaseTimeSliceCommand, time_slice) == 0xC &&

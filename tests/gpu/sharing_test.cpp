@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "host/gpu/machine.h"
 
@@ -40,6 +41,28 @@ TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 50 * soc::kMillisecond})));
     EXPECT_NEAR(queue.context()->run_time, 50, 1) << period;
   }
+}
+
+// Without the release, the firmware would still count for how long the time slice has been idle.
+TEST(GpuSharing, HostCanReuseTheMemoryOfAReleasedTimeSlice) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  host::GpuQueue &closed = machine.driver.add_queue(kCompute), &other = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  ASSERT_TRUE(machine.wait_for(closed.submit({.duration = soc::kMicrosecond})));
+  ASSERT_TRUE(machine.session.run_until(
+      [&] { return closed.context()->channel == GpuChannelContext::kUnbound; }));
+  GpuTimeSlice& memory = *closed.time_slice().record;
+  machine.driver.control(
+      GpuReleaseTimeSliceCommand{.kind = static_cast<u32>(GpuDeviceControl::kReleaseTimeSlice),
+                                 .group = memory.group,
+                                 .slot = memory.slot,
+                                 .time_slice = closed.time_slice().address});
+  ASSERT_TRUE(machine.session.run_until([&] { return memory.slot == GpuTimeSlice::kNone; }));
+  std::memset(&memory, 0x5A, sizeof memory);
+  const GpuTimeSlice reused = memory;
+  ASSERT_TRUE(machine.wait_for(other.submit({.duration = 20 * soc::kMillisecond})));
+  EXPECT_EQ(std::memcmp(&memory, &reused, sizeof memory), 0);
 }
 
 // Here, compute work of the lowest priority level hangs, so it does not stop when more urgent work needs the GPU. The
