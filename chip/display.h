@@ -11,15 +11,15 @@ constexpr u64 kDisplayPipePowerRegister = 0x10'C020, kDsiPowerRegister = 0x10'C0
 
 // The display pipe. Its registers appear twice in this range.
 constexpr u64 kDisplayPipeAddress = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
-constexpr std::array<u32, 5> kDisplayPipeLines{0x1'0000, 0x1'0002, 0x1'0004, 0x1'0005, 0x1'0007};
-constexpr u32 kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0009;
+constexpr std::array<u32, 5> kDisplayPipeInterrupts{0x1'0000, 0x1'0002, 0x1'0004, 0x1'0005, 0x1'0007};
+constexpr u32 kDisplayControllerInterrupt = 0x1'0013, kPanelProcessorInterrupt = 0x1'0009;
 
 // The link to the panel: its host controller, the clocks and lanes below it, and a queue of writes to the controller's
 // registers, which the hardware carries out by itself
 constexpr u64 kDsiHostAddress = 0x2'1840'0000, kDsiHostSize = 0x194;
 constexpr u64 kDsiPhyAddress = 0x2'1848'0000, kDsiPhySize = 0x68;
 constexpr u64 kDsiQueueAddress = 0x2'184C'0000, kDsiQueueSize = 0x5C;
-constexpr u32 kDsiHostLine = 0x1'000C, kDsiQueueLine = 0x1'0012;
+constexpr u32 kDsiHostInterrupt = 0x1'000C, kDsiQueueInterrupt = 0x1'0012;
 
 // Parameters of the command that unlocks and locks the panel maker's own registers
 constexpr u8 kPanelUnlockKey = 0x5A, kPanelLockKey = 0xCA;

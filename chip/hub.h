@@ -4,7 +4,7 @@
 
 namespace chip {
 
-constexpr u64 kAlwaysOnWrapperAddress = 0xF170'0000, kAlwaysOnControlBlockAddress = 0x2'4C00'0000;
+constexpr u64 kAlwaysOnWrapperRegistersAddress = 0xF170'0000, kAlwaysOnControlBlockAddress = 0x2'4C00'0000;
 
 // One block switches the power and the clocks of the always-on part. Its first page drives some pins.
 constexpr u64 kPowerBlockAddress = 0x2'3D20'0000, kPowerBlockSize = 0xF'6000,
@@ -15,11 +15,11 @@ constexpr u64 power_manager_offset(u64 offset) {
   return kPowerBlockAddress + offset - kAlwaysOnPowerManagerAddress;
 }
 constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; }
-constexpr u64 always_on_power_configuration(u32 device) { return 0x9'0000 + 8 * device; }
+constexpr u64 always_on_power_configuration_address(u32 device) { return 0x9'0000 + 8 * device; }
 
 // Links to other coprocessors. Each link has the same number at both ends.
-constexpr Link kSensingLink{1, kSensingMaps[0].wrapper + kMailboxOffset, kSensingMaps[0].wrapper + 0x4'8000,
-                            4};
+constexpr Link kSensingLink{1, kSensingAddressMaps[0].wrapper + kMailboxOffset,
+                            kSensingAddressMaps[0].wrapper + 0x4'8000, 4};
 constexpr Link kDisplayLink{3, kWrapperAddress + kMailboxOffset, kWrapperAddress + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
@@ -42,22 +42,22 @@ constexpr u64 serial_interface(u32 sequencer) {
 }
 // Returns the interrupt line with which a sequencer reports finished runs. The line after it reports results that have
 // reached their threshold, and the third line reports errors.
-constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }
-constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
-constexpr u32 kFirstPinLine = 0x1'002D;
+constexpr u32 sequencer_interrupt(u32 number) { return 0x1'0040 + 4 * number; }
+constexpr u32 serial_interface_interrupt(u32 sequencer) { return sequencer_interrupt(sequencer) + 3; }
+constexpr u32 kFirstPinInterrupt = 0x1'002D;
 
 // The two-wire bus that the firmware drives without a sequencer
 constexpr u64 kCommandBusAddress = serial_interface(5), kCommandBusSize = 0x1000;
-constexpr u32 kCommandBusLine = 0x1'0019;
+constexpr u32 kCommandBusInterrupt = 0x1'0019;
 
 // The always-on processor's part of the DMA shim, and the baseband's UART. The shim transfers the UART's data.
 constexpr u64 kAlwaysOnShimAddress = kAlwaysOnPeripheralsAddress + 0x10'0000,
               kAlwaysOnShimControlAddress = kAlwaysOnShimAddress + 0xF'C000;
-constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // the first of three lines
+constexpr u32 kAlwaysOnShimInterrupt = 0x1'0055;  // the first of three lines
 constexpr u64 kBasebandUartAddress = serial_interface(6);
-constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
+constexpr u32 kBasebandUartInterrupt = 0x1'0054, kBasebandShimChannel = 0;
 constexpr u32 kBasebandUartPowerDevice = 1, kShimPowerDevice = 77;  // devices of the power manager
-constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandLinePin = 66;
+constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandPowerStatePin = 66;
 
 // Audio
 constexpr u64 kMicrophoneInterfaceAddress = 0x2'4D11'4000, kMicrophoneInterfaceSize = 0x4000;
@@ -65,7 +65,7 @@ constexpr u64 kDecimatorAddress = 0x2'4D06'0000, kDecimatorSize = 0x1000;
 constexpr u64 kSerialAudioAddress = 0x2'4D07'0000, kSerialAudioSize = 0x5000;  // two ports
 constexpr u64 kKrovMemoryAddress = 0x2'4E00'0000, kKrovMemorySize = 0x100'0000;
 constexpr u64 kKrovWrapperAddress = 0x2'4F00'0000, kKrovWrapperSize = 0x1000;
-constexpr u32 kKrovLine = 0x1'003E;
+constexpr u32 kKrovInterrupt = 0x1'003E;
 constexpr u64 kKrovFifosAddress = 0x2'4D60'0000, kKrovFifosSize = 0x3'0000;
 constexpr u64 kSerialFifosAddress = 0x2'4D63'4000, kSerialFifosSize = 0x1'0000;
 constexpr u64 kKrovSerialAddress = 0x2'4F10'0000, kKrovSerialSize = 0x3000;

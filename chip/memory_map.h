@@ -42,7 +42,7 @@ struct MemoryWindow {
   const char* name;
   u64 address, size;
 };
-constexpr MemoryWindow kDisplayStorageWindows[] = {
+constexpr MemoryWindow kDisplayMemoryWindows[] = {
     {"power hook", 0xF120'0000, 0x4},       {"power control", 0xF130'0000, 0xC6C},
     {"comms", 0xF124'0000, 0x48},           {"wake timer", 0xF128'0000, 0xC},
     {"panel control", 0x2'1874'4000, 0x4C}, {"underrun trigger", 0x2'1871'8000, 0x1000},
@@ -50,12 +50,14 @@ constexpr MemoryWindow kDisplayStorageWindows[] = {
 
 // Interrupt lines: the upper half is the type of the line, the lower half its number. The interrupt controller cannot
 // mask lines of the types 4 and 7.
-constexpr u32 kTimerLine = 0x7'0000;
+constexpr u32 kTimerInterrupt = 0x7'0000;
 // Lines of type 4 belong to the mailboxes: first to the inbox and the outbox of the host's mailbox, then to the links.
-constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
-constexpr u32 kOutboxNotFullLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
-constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
+constexpr u32 kInboxInterrupt = 0x4'0000, kInboxOverflowInterrupt = 0x4'0001,
+              kInboxUnderflowInterrupt = 0x4'0002;
+constexpr u32 kOutboxNotFullInterrupt = 0x4'0003, kOutboxOverflowInterrupt = 0x4'0004,
+              kOutboxUnderflowInterrupt = 0x4'0005;
+constexpr u32 link_interrupt(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
 // The peer raises this line when a full link has room again. The numbers from 0x60 on are not used by other blocks.
-constexpr u32 link_not_full_line(u32 index) { return 0x1'0060 + index; }
+constexpr u32 link_has_space_interrupt(u32 index) { return 0x1'0060 + index; }
 
 }  // namespace chip

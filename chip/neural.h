@@ -10,7 +10,8 @@ constexpr u64 kNeuralPlatformAddress = 0x2'2984'0000, kNeuralPlatformSize = 0x1'
 constexpr u64 kNeuralEngineAddress = 0x2'29C0'0000, kNeuralEngineSize = 0x2'0000;
 constexpr u64 kNeuralTimerAddress = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
 constexpr u64 kNeuralPowerDomainsAddress = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
-constexpr u32 kNeuralEngineLine = 0x1'0004, kNeuralDebugLine = 0x1'0006, kNeuralDoorbellLine = 0x1'0011;
+constexpr u32 kNeuralEngineInterrupt = 0x1'0004, kNeuralDebugInterrupt = 0x1'0006,
+              kNeuralDoorbellInterrupt = 0x1'0011;
 
 constexpr u64 kNeuralImageAddress = 0x4000;  // the image's address; the first page stays free
 constexpr u64 kNeuralRamSize = 0x50'0000;

@@ -5,24 +5,24 @@
 namespace chip {
 
 // Most blocks of the second generation have addresses that are 0x800'0000 higher than those of the first.
-struct SensingMap {
+struct SensingAddressMap {
   u64 wrapper, control_block;
   u64 power_manager, power_manager_size;
   u64 power_gates;  // registers that the power domains share
   u64 dock;         // the block with the FIFO that connects the firmware with the host
   u64 dma, dma_size;
-  u32 dma_line, dma_channels;
+  u32 dma_interrupt, dma_channels;
   u64 sequencer, serial_interface;  // for the touch controller and the optical front ends
   // The sequencer's interrupt line for finished runs. The line for results that have reached their threshold is higher
   // by two, the line for errors by four.
-  u32 sequencer_line;
+  u32 sequencer_interrupt;
   u64 coprocessor;        // the block of the second sensing coprocessor
   u64 coprocessor_power;  // the register that switches its power
   u32 coprocessor_interrupt_line;
-  u32 watchdog_line;
+  u32 watchdog_interrupt;
   MemoryWindow settings;  // registers of the always-on block that the firmware writes when it starts
 };
-constexpr SensingMap kSensingMaps[] = {
+constexpr SensingAddressMap kSensingAddressMaps[] = {
     {0x2'4440'0000,
      0x2'4400'0000,
      0x2'3D20'0000,
@@ -63,20 +63,20 @@ constexpr SensingMap kSensingMaps[] = {
 // Only in the second generation: a sequencer for the crown, and the signal of each display frame, at which the firmware
 // reports the crown's turns
 constexpr u64 kCrownSequencerAddress = 0x2'4D02'4000, kCrownSerialInterfaceAddress = 0x2'4D04'4000;
-constexpr u32 kCrownSequencerLine = 0x1'0003;
+constexpr u32 kCrownSequencerInterrupt = 0x1'0003;
 constexpr u64 kDisplaySyncAddress = 0x2'4D01'8004, kDisplaySyncSize = 8;
-constexpr u32 kDisplaySyncLine = 0x1'0017;
+constexpr u32 kDisplaySyncInterrupt = 0x1'0017;
 constexpr u64 kSyncClockAddress = 0x2'4D07'8000,
               kSyncClockSize = 0x28;  // followed by the timer of the watchdog
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifoOffset = 0x2'8000,
               kDockFifoSize = 0x1'0000;  // kDockFifoOffset is an offset in the dock's block
-constexpr u32 kDockLine = 0x1'0035, kDockInstanceIndex = 2;
+constexpr u32 kDockInterrupt = 0x1'0035, kDockInstanceIndex = 2;
 constexpr u64 kSensingPinsAddress = 0x2'4D00'8000;  // the pins of the always-on block
-constexpr u32 kSensingPinLine = 0x1'002D;
+constexpr u32 kSensingPinInterrupt = 0x1'002D;
 // Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
-constexpr u64 watchdog_timer(const SensingMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }
+constexpr u64 watchdog_timer(const SensingAddressMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }
 constexpr u64 kPoweredDomainsRegister = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
 // link.

@@ -5,11 +5,11 @@
 
 namespace constant {
 namespace precise {
-constexpr long double kLog2 = 0.693147180559945309417232121458176568L;
+constexpr long double kLn2 = 0.693147180559945309417232121458176568L;
 
 constexpr long double exponential(long double x) {
-  int twos = static_cast<int>(x / kLog2);
-  x -= twos * kLog2;
+  int twos = static_cast<int>(x / kLn2);
+  x -= twos * kLn2;
   long double sum = 1, term = 1;
   for (int n = 1; sum + term != sum; ++n) sum += term *= x / n;
   for (; twos > 0; --twos) sum *= 2;
@@ -24,7 +24,7 @@ constexpr long double logarithm(long double x) {
   const long double ratio = (x - 1) / (x + 1);
   long double sum = 0, power = ratio;
   for (int n = 1; sum + power / n != sum; n += 2, power *= ratio * ratio) sum += power / n;
-  return twos * kLog2 + 2 * sum;
+  return twos * kLn2 + 2 * sum;
 }
 
 // Returns sin(angle + right_angles * 90°). Subtracts multiples of 90° from the angle first. The value of 90° is the sum

@@ -25,7 +25,7 @@ class Writer {
     used_ += size;
     return true;
   }
-  bool write_part(const void* bytes, std::size_t size) {  // writes as many of the bytes as fit
+  bool write_as_much_as_fits(const void* bytes, std::size_t size) {  // writes as many of the bytes as fit
     const bool is_whole = write(bytes, size);
     if (!is_whole) write(bytes, remaining());
     return is_whole;

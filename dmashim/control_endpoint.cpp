@@ -9,12 +9,12 @@
 namespace {
 constinit HostMemory mmio_map, shim_setup, device_setup;
 
-struct HostRegion {
+struct HostMemoryRegion {
   u32 page_parameter;  // parameter with the region's page; page_parameter + 1 is the one with its size
   HostMemory& memory;
   void (*apply)(const HostMemory& memory);  // called when the memory has been mapped; may be null
 };
-constexpr HostRegion kHostRegions[] = {
+constexpr HostMemoryRegion kHostRegions[] = {
     {kSegmentListPage, segment_list, nullptr},
     {kResponsePage, response_buffer, nullptr},
     {kDumpTextPage, dump_text, nullptr},
@@ -31,7 +31,7 @@ bool set_parameter(u32 parameter, u32 value) {
   for (const auto& [page_parameter, memory, apply] : kHostRegions) {
     const bool is_page = parameter == page_parameter;
     if (!is_page && parameter != page_parameter + 1) continue;
-    if (!(is_page ? memory.set_page(value) : memory.set_unit_count(value))) return false;
+    if (!(is_page ? memory.set_page(value) : memory.set_element_count(value))) return false;
     if (apply && memory.is_mapped()) apply(memory);
     return true;
   }

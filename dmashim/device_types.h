@@ -16,7 +16,7 @@ constexpr DeviceKind kDevices[kDeviceTypeCount] = {
     /* kDpa           */ {2, true, false, 100, 10},
     /* kPdm           */ {2, false, true, 90, 5},
     /* kAlwaysOnKrov  */ {4, true, true, 140, 20},
-    /* kAlwaysOnSpare */ {4, true, true, 180, 15},
+    /* kAlwaysOnReserved */ {4, true, true, 180, 15},
     /* kAlwaysOnPdm   */ {3, false, true, 210, 5},
 };
 

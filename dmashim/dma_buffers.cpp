@@ -9,7 +9,7 @@
 namespace {
 // Returns whether page tables can map the complete range. If not, the entry is treated as empty.
 bool is_mappable(const PageEntry& entry) {
-  constexpr u64 kEnd = kPhysicalPageLimit * kPageSize;
+  constexpr u64 kEnd = kPhysicalPageCount * kPageSize;
   return entry.address < kEnd && entry.length <= kEnd - entry.address;
 }
 }  // namespace
@@ -39,7 +39,7 @@ void DmaEndpoint::segment() {
   while (segmenting_ || start_next_buffer()) {
     if (entry_.length) {
       if (free_pages_.is_empty()) return;
-      add_next_page(cache_line);
+      append_page(cache_line);
     } else if (next_entry_ < segmenting_->page_count) {
       entry_ = segmenting_->pages[next_entry_++];
       if (!is_mappable(entry_)) entry_.length = 0;
@@ -51,8 +51,8 @@ void DmaEndpoint::segment() {
   }
 }
 
-void DmaEndpoint::add_next_page(u32 cache_line) {
-  const MemoryPiece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
+void DmaEndpoint::append_page(u32 cache_line) {
+  const MappedPiece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
   page.attribute = piece.attribute;
@@ -79,7 +79,7 @@ void DmaEndpoint::add_next_page(u32 cache_line) {
 
 void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page) {
   endpoint->completed_pages_.push(page);
-  request_work();
+  request_transfer_work();
 }
 
 void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page) {

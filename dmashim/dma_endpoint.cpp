@@ -8,17 +8,19 @@
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 
-constinit HostMemory segment_list{kSegmentUnitSize, kMaxSegmentUnits, HostMemory::Mapping::keep_cache};
-constinit HostMemory response_buffer{sizeof(BufferTimes), kMaxResponseSlots, HostMemory::Mapping::keep_cache};
+constinit HostMemory segment_list{kSegmentUnitSize, kMaxSegmentListUnits,
+                                  HostMemory::Mapping::keep_cached_lines};
+constinit HostMemory response_buffer{sizeof(BufferTimestamps), kMaxResponseSlots,
+                                     HostMemory::Mapping::keep_cached_lines};
 
 namespace {
 constexpr u64 kStillOpen = ~u64{0};
 
 const void* segment_list_unit(u32 unit) { return &segment_list.bytes()[u64{unit} * kSegmentUnitSize]; }
-bool fits_segment_list(u32 unit, u64 units) { return unit + units <= segment_list.count(); }
+bool fits_in_segment_list(u32 unit, u64 units) { return unit + units <= segment_list.count(); }
 
-BufferTimes* response_slot(u32 endpoint, u32 tag) {
-  auto* const slots = reinterpret_cast<BufferTimes*>(response_buffer.bytes().data());
+BufferTimestamps* response_slot(u32 endpoint, u32 tag) {
+  auto* const slots = reinterpret_cast<BufferTimestamps*>(response_buffer.bytes().data());
   return slots ? &slots[response_slot_index(endpoint, tag)] : nullptr;
 }
 bool has_response_slot(u32 endpoint, u32 tag) {
@@ -64,7 +66,7 @@ u32 DmaEndpoint::configure(HostMessage request) {
   if (state_ == kStateActive) return kWrongState;
   if (!segment_list.is_mapped()) return kNoSegmentList;
   const u32 unit = request.data;
-  if (!fits_segment_list(unit, FifoConfiguration::kSizeInUnits)) return kBadParameter;
+  if (!fits_in_segment_list(unit, FifoConfiguration::kSizeInUnits)) return kBadParameter;
   const void* const record = segment_list_unit(unit);
   KSQ_cache_clean_invalidate(record, sizeof(FifoConfiguration));
   FifoConfiguration wanted;
@@ -90,7 +92,7 @@ void DmaEndpoint::apply_configuration() {
 // The page count is copied, so that the host cannot change it after the check.
 bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
-  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kSizeInUnits))
+  if (!has_response_slot(index, tag) || !fits_in_segment_list(unit, BufferDescriptor::kSizeInUnits))
     return false;
   const auto* const descriptor = static_cast<const BufferDescriptor*>(segment_list_unit(unit));
   KSQ_cache_clean_invalidate(descriptor, sizeof *descriptor);
@@ -100,7 +102,7 @@ bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   buffer.tag = tag;
   buffer.repeat = request.repeat;
   return buffer.page_count &&
-         fits_segment_list(unit, u64{BufferDescriptor::kSizeInUnits} + buffer.page_count) &&
+         fits_in_segment_list(unit, u64{BufferDescriptor::kSizeInUnits} + buffer.page_count) &&
          !(descriptor->flags & BufferDescriptor::kNoMappingFlag);
 }
 
@@ -193,12 +195,12 @@ void DmaEndpoint::stop(HostMessage request) {
   if (position > 0) channel_.current->owner->completed += static_cast<u32>(position);
   shim_channel_reset(&channel_);
   while (PageRecord* const page = shim_queue_.pop()) ep_dma_release_page(this, page);
-  end_all_buffers(static_cast<u32>(std::max<s64>(0, -position)));
+  complete_all_buffers(static_cast<u32>(std::max<s64>(0, -position)));
 }
 
 // Ends all buffers of the endpoint. `untransferred` bytes never left the FIFO, so they are subtracted from the buffers'
 // completed bytes, beginning with the newest buffer. Buffers that were already reported as complete are not corrected.
-void DmaEndpoint::end_all_buffers(u32 untransferred) {
+void DmaEndpoint::complete_all_buffers(u32 untransferred) {
   const u64 now = _ksq_timebase_now();
   while (BufferRecord* const buffer = segmented_.pop()) completed_.push(buffer);
   if (segmenting_) completed_.push(segmenting_);

@@ -11,10 +11,10 @@ extern HostMemory segment_list, response_buffer;
 struct BufferRecord {
   const PageEntry* pages = nullptr;  // the buffer's pages, described in the segment list
   u32 page_count = 0;
-  BufferTimes* response = nullptr;
+  BufferTimestamps* response = nullptr;
   u32 completed = 0;  // number of bytes transferred
   u32 length = 0;  // number of bytes in the buffer; calculated when the endpoint begins to cut it into pieces
-  BufferTimes times{};
+  BufferTimestamps times{};
   u8 tag = 0;
   bool repeat = false;
 
@@ -38,7 +38,7 @@ class DmaEndpoint final : public HostEndpoint {
   void handle_message(HostMessage request) override;
 
   // Called by the channel, with interrupts masked.
-  bool has_page() const { return !shim_queue_.is_empty(); }
+  bool has_current_page() const { return !shim_queue_.is_empty(); }
   PageRecord* pop_page() { return shim_queue_.pop(); }
 
  private:
@@ -56,10 +56,10 @@ class DmaEndpoint final : public HostEndpoint {
   bool load_buffer(BufferRecord& buffer, HostMessage request) const;
   void apply_configuration();
   const BufferRecord* buffer_in_progress() const;
-  void end_all_buffers(u32 bytes_unseen);
+  void complete_all_buffers(u32 bytes_unseen);
 
   bool start_next_buffer();
-  void add_next_page(u32 cache_line);
+  void append_page(u32 cache_line);
   void segment();
   void collect_completed_pages();
   void retire_completed_buffers();

@@ -17,7 +17,7 @@ class HostEndpoint : public Link<HostEndpoint> {
 
   const u32 index;
   bool active = false;
-  HistoryRing<u64, 16> log;  // the latest sent and received messages
+  RecentRecords<u64, 16> log;  // the latest sent and received messages
 };
 
 using EndpointList = List<HostEndpoint, HostEndpoint>;

@@ -7,17 +7,15 @@
 
 class HostMemory {
  public:
-  enum class Mapping : u8 {
-    keep_cache,
-    invalidate_cache
-  };  // `invalidate_cache`: discards stale cache lines after mapping
+  // `invalidate_cached_lines`: discards stale cache lines after mapping
+  enum class Mapping : u8 { keep_cached_lines, invalidate_cached_lines };
 
   constexpr explicit HostMemory(u32 unit = 1, u32 max_units = ~0u,
-                                Mapping mapping = Mapping::invalidate_cache)
+                                Mapping mapping = Mapping::invalidate_cached_lines)
       : unit_(unit), max_units_(max_units), mapping_(mapping) {}
 
-  bool set_page(u32 page);         // returns false if the page is already set or the memory cannot be mapped
-  bool set_unit_count(u32 count);  // number of units; fails like set_page()
+  bool set_page(u32 page);  // returns false if the page is already set or the memory cannot be mapped
+  bool set_element_count(u32 count);  // number of units; fails like set_page()
 
   bool is_mapped() const { return mapped_; }
   u32 count() const { return mapped_ ? count_ : 0; }

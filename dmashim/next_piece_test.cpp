@@ -14,7 +14,7 @@ struct Cut {
 std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
   std::vector<Cut> pieces;
   while (length) {
-    const MemoryPiece piece = next_piece(address, length, 64, direction);
+    const MappedPiece piece = next_piece(address, length, 64, direction);
     EXPECT_EQ(address / 4096, (address + piece.length - 1) / 4096);
     pieces.push_back({piece.length, piece.attribute});
     address += piece.length;
@@ -25,13 +25,12 @@ std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
 
 TEST(NextPiece, SeparatesPartialFromWholeCacheLines) {
   using Cuts = std::vector<Cut>;
-  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLineAttributes}}));
-  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice), (Cuts{{8, kPartialLineAttributes},
-                                                                    {0xFC0, kTransmitLineAttributes},
-                                                                    {64, kTransmitLineAttributes},
-                                                                    {5, kPartialLineAttributes}}));
-  EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory),
-            (Cuts{{4096, kReceiveLineAttributes}, {4096, kReceiveLineAttributes}}));
-  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLineAttributes}}));
+  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialCacheLineMapping}}));
+  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice), (Cuts{{8, kPartialCacheLineMapping},
+                                                                    {0xFC0, kTransmitMapping},
+                                                                    {64, kTransmitMapping},
+                                                                    {5, kPartialCacheLineMapping}}));
+  EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory), (Cuts{{4096, kReceiveMapping}, {4096, kReceiveMapping}}));
+  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialCacheLineMapping}}));
 }
 }  // namespace

@@ -25,14 +25,14 @@ struct PageRecord {
 enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 
 // Mapping attributes for pieces. Pieces that share a cache line with other data are uncached.
-constexpr u32 kPartialLineAttributes = kUncachedMappingFlags,
-              kTransmitLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
-              kReceiveLineAttributes = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kPartialCacheLineMapping = kUncachedMappingFlags,
+              kTransmitMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
+              kReceiveMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
-struct MemoryPiece {
+struct MappedPiece {
   u32 length;
   u32 attribute;
 };
 // Returns the first piece of a range of memory. It does not extend beyond its page, and consists either of whole cache
 // lines or of a part of a single one.
-MemoryPiece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);
+MappedPiece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);

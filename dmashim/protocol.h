@@ -108,8 +108,8 @@ constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpointCount = 220;
 // once, and the firmware uses the memory until the coprocessor is reset.
 enum ControlParameter : u32 {
   kSegmentListPage = 1,
-  kSegmentListUnits = 2,
-  kResponsePage = 11,  // optional: where the firmware stores the BufferTimes of complete buffers
+  kSegmentListUnitCount = 2,
+  kResponsePage = 11,  // optional: where the firmware stores the BufferTimestamps of complete buffers
   kResponseSlots = 12,
   kDumpTextPage = 15,
   kDumpTextSize = 16,
@@ -133,7 +133,7 @@ enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 // messages refer to a descriptor or configuration by the number of its first unit. The host may overwrite a
 // configuration after the answer to kConfigure, and a descriptor with its page entries after the buffer's kComplete.
 constexpr u32 kSegmentUnitSize = 12;
-constexpr u32 kMaxSegmentUnits = 87381;
+constexpr u32 kMaxSegmentListUnits = 87381;
 
 struct BufferDescriptor {
   // This flag is not supported, because pages can only be accessed by mapping them.
@@ -174,7 +174,7 @@ constexpr u32 kMaxTag = 32;
 constexpr u32 kMaxResponseSlots = 65536;
 constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kMaxTag + tag - 1; }
 
-struct BufferTimes {  // in timebase ticks
+struct BufferTimestamps {  // in timebase ticks
   u64 enqueued;
   u64 completed;
 };
@@ -214,7 +214,7 @@ enum DeviceType : u32 {
   kDpa,
   kPdm,
   kAlwaysOnKrov,
-  kAlwaysOnSpare,
+  kAlwaysOnReserved,
   kAlwaysOnPdm,
   kDeviceTypeCount,
 };

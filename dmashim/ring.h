@@ -34,7 +34,7 @@ class Ring {
 
 // Keeps the last `length` entries.
 template <typename T, u32 length>
-class HistoryRing {
+class RecentRecords {
  public:
   T& add() {
     T& entry = entries_[next_];

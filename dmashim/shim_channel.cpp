@@ -36,7 +36,7 @@ void ShimChannel::program() {
     placement.size = fifo_size / 4;
     write(window, PeripheralAddressLow{static_cast<u32>(peripheral)}, registers);
     write(window, placement, registers);
-    write(window, Threshold{threshold}, registers);
+    write(window, ServiceThreshold{threshold}, registers);
     write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers);
     armed_threshold = threshold;
   }
@@ -44,7 +44,7 @@ void ShimChannel::program() {
 }
 
 void ShimChannel::arm(u32 bytes) {
-  if (bytes != armed_threshold) write(shim.window, Threshold{bytes}, registers);
+  if (bytes != armed_threshold) write(shim.window, ServiceThreshold{bytes}, registers);
   armed_threshold = bytes;
 }
 
@@ -136,7 +136,7 @@ bool shim_channel_disable(const ShimChannel* channel) {
 
 void shim_channel_kick(ShimChannel* channel) {
   const BriefInterruptGuard masked;
-  if (!channel->current && channel->endpoint->has_page()) channel->arm_for_current_page();
+  if (!channel->current && channel->endpoint->has_current_page()) channel->arm_for_current_page();
   shim_channel_enable(channel);
 }
 

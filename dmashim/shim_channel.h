@@ -56,7 +56,7 @@ struct ShimChannel {
   struct ServiceRecord {
     u64 start, duration, bytes;
   };
-  HistoryRing<ServiceRecord, 16> services;
+  RecentRecords<ServiceRecord, 16> services;
   u32 max_level = 0;
   u64 xrun_count = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
 

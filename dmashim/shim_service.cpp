@@ -14,7 +14,7 @@ namespace {
 // maintenance. Parts of the buffer with incomplete cache lines are mapped uncached and need none.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
 bool needs_cache_maintenance(const ShimChannel& channel) {
-  return is_audio(channel) && channel.current->attribute != kPartialLineAttributes;
+  return is_audio(channel) && channel.current->attribute != kPartialCacheLineMapping;
 }
 }  // namespace
 
@@ -64,7 +64,7 @@ u32 ShimChannel::service_m2d() {
   u32 usable = free - std::min(free, reserve);
   for (u32 moved = 0;;) {
     if (!current) {
-      if (moved && !endpoint->has_page()) {
+      if (moved && !endpoint->has_current_page()) {
         // Interrupt when the peripheral has taken everything; only then the last page is complete.
         arm(fifo_size);
         return moved;

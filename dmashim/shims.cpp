@@ -40,7 +40,7 @@ u64 channels_requesting_service(Direction direction) {
   for (u64 remaining = enabled_channels[direction]; remaining;) {
     const ShimChannel& channel = *shim_channels[direction][std::countr_zero(remaining)];
     const Shim& shim = channel.shim;
-    bits |= u64{read<ServiceStatus>(shim.window, channel.interrupt_group).word} << shim.base;
+    bits |= u64{read<ServiceRequestStatus>(shim.window, channel.interrupt_group).word} << shim.base;
     remaining &= ~shim.channels;
   }
   return bits & enabled_channels[direction];
@@ -87,7 +87,8 @@ void shim_irq_timeout(void* shim) {
 void shim_irq_unavailable(void* context) {
   using Word = unsigned long long;
   const u32 shim = shim_from_context(context);
-  const ChannelBits mask = read_active_shims<MaskState>(shim), masked = read_active_shims<MaskedStatus>(shim),
+  const ChannelBits mask = read_active_shims<InterruptMaskState>(shim),
+                    masked = read_active_shims<MaskedStatus>(shim),
                     raw = read_active_shims<RawStatus>(shim, kInterruptGroupOffset);
   dump_printf(TX_RX_FORMAT("MASK") " ", Word{mask[1]}, Word{mask[0]});
   dump_printf(TX_RX_FORMAT("RAW") " ", Word{raw[1]}, Word{raw[0]});
@@ -99,7 +100,7 @@ void shim_irq_unavailable(void* context) {
 }
 
 template <typename Register>
-void write_both_directions(const Shim& shim, u64 group, u32 word) {
+void write_transmit_and_receive_register(const Shim& shim, u64 group, u32 word) {
   for (const u64 direction : kInterruptWordOffset) write(shim.window, Register{word}, group + direction);
 }
 }  // namespace
@@ -115,16 +116,16 @@ void shim_irq_setup(u32 number) {
   const Shim& shim = shims[number];
   if (!shim.window.rdi_mapped) return;
   constexpr u32 kAll = ~0u;
-  write_both_directions<PendingClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
-  write_both_directions<ErrorClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
-  write_both_directions<MaskState>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_transmit_and_receive_register<PendingClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_transmit_and_receive_register<ErrorClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_transmit_and_receive_register<InterruptMaskState>(shim, kAlwaysOnInterruptGroupOffset, kAll);
   if (!is_always_on(number)) {
-    write_both_directions<PendingClear>(shim, kInterruptGroupOffset, kAll);
-    write_both_directions<ErrorClear>(shim, kInterruptGroupOffset, kAll);
-    write_both_directions<MaskState>(shim, kInterruptGroupOffset, 0);
+    write_transmit_and_receive_register<PendingClear>(shim, kInterruptGroupOffset, kAll);
+    write_transmit_and_receive_register<ErrorClear>(shim, kInterruptGroupOffset, kAll);
+    write_transmit_and_receive_register<InterruptMaskState>(shim, kInterruptGroupOffset, 0);
   }
-  write_both_directions<ChannelMask>(shim, interrupt_group_of(number),
-                                     kAll);  // earlier software may have left interrupts enabled
+  // Earlier software may have left interrupts enabled.
+  write_transmit_and_receive_register<ChannelMask>(shim, interrupt_group_of(number), kAll);
 
   KSQ_interrupt_attach(interrupt_line(shim.service_line), shim_irq_service, nullptr);
   KSQ_interrupt_attach(interrupt_line(shim.timeout_line), shim_irq_timeout,

@@ -23,7 +23,7 @@ soc::Time time_until_function(const char* function, std::string_view image) {
   return chip.core.busy() - 1;
 }
 
-soc::Time send_time(const MailboxTransfer& message) { return message.time - Mailbox::kLatency; }
+soc::Time time_of_sending(const MailboxTransfer& message) { return message.time - Mailbox::kLatency; }
 
 soc::Timing measure_echo_times(Session& session) {
   soc::Timing timing{"from a word of the host's to the answer", {}};
@@ -33,7 +33,7 @@ soc::Timing measure_echo_times(Session& session) {
     session.management.echo(i);
     if (!session.run_until([&] { return session.management.last_echo() == i; }))
       throw std::runtime_error("the image does not answer echo " + std::to_string(i) + " within a second");
-    timing.rounds.push_back(send_time(transcript.back()) - asked);
+    timing.rounds.push_back(time_of_sending(transcript.back()) - asked);
     session.run_for(100 * soc::kMicrosecond);
   }
   return timing;
@@ -47,7 +47,7 @@ std::vector<soc::Timing> run_benchmark(std::string_view image) {
   std::vector<soc::Timing> timings{
       {"From the image's first instruction", {}},
       {"to main", {time_until_function("main", image)}},
-      {"to its first word for the host", {send_time(session.mailbox.transcript.front())}},
+      {"to its first word for the host", {time_of_sending(session.mailbox.transcript.front())}},
       {"until both sides are on", {chip.core.busy()}},
       {"Operations", {}},
       measure_echo_times(session),

@@ -1,5 +1,5 @@
-// Runs several images in common simulated time (soc/chip_coupling.h): one in the middle, connected to each of its neighbours.
-// If any of them stops, the run ends with an exception that gives the reason.
+// Runs several images in common simulated time (soc/chip_coupling.h): one in the middle, connected to each of its
+// neighbours. If any of them stops, the run ends with an exception that gives the reason.
 //
 //   host::CoSimulation simulation(hub.session, sensing.session, display.session);
 //   simulation.to(display.session).connect(hub.chip.link(3).peer, display.chip.link(3).peer);
@@ -19,7 +19,7 @@ class CoSimulation {
     (to(neighbours), ...);
   }
 
-  soc::ChipCoupling& to(Session& neighbour) {
+  soc::ConnectedChips& to(Session& neighbour) {
     return joints_.try_emplace(&neighbour, middle_.chip.core, neighbour.chip.core).first->second;
   }
 
@@ -37,7 +37,7 @@ class CoSimulation {
 
  private:
   Session& middle_;
-  std::map<Session*, soc::ChipCoupling> joints_;
+  std::map<Session*, soc::ConnectedChips> joints_;
 };
 
 }  // namespace host

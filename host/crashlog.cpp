@@ -48,14 +48,14 @@ void read_registers(CrashLog& log, Reader data) {
 void read_call_stack(CrashLog& log, Reader data) {
   const auto head = data.read<CrashCallStack>();
   log.calls = {.thread = head.thread == CrashCallStack::kNoThread ? std::nullopt : std::optional(head.thread),
-               .in_handler = head.flags == CrashCallStack::kInHandlerFlags,
+               .in_handler = head.flags == CrashCallStack::kCrashedInHandlerFlags,
                .addresses = read_addresses(data)};
   while (!log.calls->addresses.empty() && log.calls->addresses.back() == 0) log.calls->addresses.pop_back();
 }
 
 void read_threads(CrashLog& log, Reader data) {
-  while (data.remaining() >= sizeof(CrashThread)) {
-    CrashLog::Thread thread{data.read<CrashThread>(), {}};
+  while (data.remaining() >= sizeof(CrashLogThread)) {
+    CrashLog::Thread thread{data.read<CrashLogThread>(), {}};
     thread.calls = read_addresses(data, thread.call_count);
     log.threads.push_back(std::move(thread));
   }

@@ -33,7 +33,7 @@ struct CrashLog {
   };
   std::optional<CallStack> calls;
 
-  struct Thread : CrashThread {
+  struct Thread : CrashLogThread {
     std::vector<u64> calls;
   };
   std::vector<Thread> threads;

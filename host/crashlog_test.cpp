@@ -43,8 +43,8 @@ _ksq_thread_context write_to_null() {
   return frame;
 }
 
-CrashThread thread(u32 id, const char* name, u32 state, u32 calls) {
-  CrashThread thread{
+CrashLogThread thread(u32 id, const char* name, u32 state, u32 calls) {
+  CrashLogThread thread{
       .id = id, .base_priority = 15, .priority = 16, .state = state, .stack_size = 4096, .stack_used = 960};
   thread.call_count = calls;
   std::strcpy(thread.name, name);

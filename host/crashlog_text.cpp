@@ -47,7 +47,7 @@ class AddressTranslator {
     std::string text;
     for (const u64 address : addresses) {
       const auto lines = lines_.at(address);
-      if (lines.empty()) text += "    " + function_or_chain_error(address) + '\n';
+      if (lines.empty()) text += "    " + function_or_backtrace_error(address) + '\n';
       for (const std::string& line : lines) text += "    " + line + '\n';
     }
     return text;
@@ -64,7 +64,7 @@ class AddressTranslator {
     for (const auto& thread : log.threads) add(thread.calls);
     return all;
   }
-  std::string function_or_chain_error(u64 address) const {
+  std::string function_or_backtrace_error(u64 address) const {
     switch (address) {
       case kChainTooLong: return "...";
       case kChainHasNullFrame: return "(end of the stack)";
@@ -99,7 +99,7 @@ std::string describe_registers(const _ksq_thread_context& frame, const AddressTr
 
 std::string describe_thread_state(const CrashLog::Thread& thread) {
   switch (thread.state) {
-    case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashThread::kCurrentThreadFlag ? "running" : "ready";
+    case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashLogThread::kCurrentThreadFlag ? "running" : "ready";
     case KSQ_THRSTATE_SUSPENDED: return "suspended";
     case KSQ_THRSTATE_BLOCKED: return "waits for " + hex(thread.wait_object);
     case KSQ_THRSTATE_SEMAPHORE_WAIT: return "waits for semaphore " + hex(thread.wait_object);
@@ -113,8 +113,8 @@ std::string describe_thread(const CrashLog::Thread& thread) {
   std::string priority = "priority " + std::to_string(thread.priority);
   if (thread.priority != thread.base_priority) priority += print(" (from %u)", thread.base_priority);
   return print("  %u \"%s\", %s, %s, %lu of %lu bytes of stack used\n",
-               thread.id & ~CrashThread::kCurrentThreadFlag, text_of(thread.name).c_str(), priority.c_str(),
-               describe_thread_state(thread).c_str(), thread.stack_used, thread.stack_size);
+               thread.id & ~CrashLogThread::kCurrentThreadFlag, text_of(thread.name).c_str(),
+               priority.c_str(), describe_thread_state(thread).c_str(), thread.stack_used, thread.stack_size);
 }
 
 std::string describe_route(const CrashLog::Route& route, const ProtocolDescriptions& protocols) {

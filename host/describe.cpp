@@ -125,7 +125,7 @@ std::string describe_kdebug_word(bool from_host, u64 message) {
 
 std::string reports(bool from_host, u64 word) {
   if (from_host) switch (const IoReportRequest request{word}; request.command) {
-      case kIoReportBuffer: return buffer("report memory", word);
+      case kIoReportSetBuffer: return buffer("report memory", word);
       case kIoReportRefresh: return "refresh the reports";
       case kIoReportAcknowledge: return "channel seen";
     }

@@ -72,7 +72,7 @@ u32 Kdebug::slot_count() const {
   return static_cast<u32>(std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent)));
 }
 
-void Kdebug::read_remaining() {
+void Kdebug::read_remaining_events() {
   if (slot_count()) ready_ = (read_index_ + slot_count() - 1) % slot_count();
   read();
 }

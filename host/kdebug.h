@@ -24,8 +24,8 @@ class Kdebug {
   void set_filter(u8 event_class, u8 subclass, bool pass);
   // Requests an announcement of new events; the coprocessor also sends one when the ring is filling up.
   void request_new_events() { send(kKdebugRequestNotification); }
-  void read_remaining();  // reads the events that a stopped image could not announce any more
-  void reset();           // discards all events in the ring
+  void read_remaining_events();  // reads the events that a stopped image could not announce any more
+  void reset();                  // discards all events in the ring
 
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;
@@ -34,7 +34,7 @@ class Kdebug {
   // Asks for the coprocessor's own ring, which is then used instead of the host's.
   void request_ring_address() { send(kKdebugQuery); }
   u32 capacity() const { return capacity_; }  // in events
-  u64 time_type() const { return time_type_; }
+  u64 clock_type() const { return time_type_; }
 
  private:
   void receive(const KdebugWord& word);

@@ -67,7 +67,7 @@ TEST_F(Kdebug, ReadsEventsFromABufferThatTheCoprocessorProvides) {
   ASSERT_EQ(kdebug.events.size(), 2u);
   EXPECT_EQ(kdebug.events[0].id, 0x3101'0000u);
   write(own, 2, 0x3101'0002);
-  kdebug.read_remaining();  // the image stopped before it could announce the event
+  kdebug.read_remaining_events();  // the image stopped before it could announce the event
   EXPECT_EQ(kdebug.events.size(), 3u);
 }
 }  // namespace

@@ -21,14 +21,15 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
       format_(format),
       own_(own) {
   mailbox[number].on_message([this](u64 word) { handle_word({word}); });
-  if (config.handshake == LinkHandshake::wait_for_ready || config.handshake == LinkHandshake::wait_for_go)
+  if (config.handshake == LinkHandshake::wait_for_ready ||
+      config.handshake == LinkHandshake::wait_for_go_message)
     begin();
 }
 
 void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkNotifyClient || word.command == kLinkNotifyOwner) {
     // While the link starts, the stored records are older than those in the ring.
-    if (word.value == kLinkRingNearlyFull || state() == waiting_for_started) read_stored_records();
+    if (word.value == kLinkRingNearlyFull || state() == waiting_for_start_confirmation) read_stored_records();
     return read_ring();
   }
   if (!receive(word))
@@ -84,7 +85,7 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
 };
 
 void LinkEndpoint::ring_doorbell(const RingWrite& write) {
-  const LinkCommand word = config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
+  const LinkCommand word = config.owns_ring_memory() ? kLinkNotifyClient : kLinkNotifyOwner;
   const auto [new_records, nearly_full] = bell_.on_record_written(write);
   if (new_records) send_word(link_word(word, kLinkNewRecords));
   if (nearly_full) send_word(link_word(word, kLinkRingNearlyFull));
@@ -102,7 +103,7 @@ void LinkEndpoint::release_ring_memory() {
 
 void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = command == kLinkHistoryRing;
-  const bool transmits = !is_kept && (command == kLinkOwnerWriteRing) == config.is_owner();
+  const bool transmits = !is_kept && (command == kLinkRingFromOwner) == config.owns_ring_memory();
   Ring& shared = transmits ? transmit_ : receive_;
   Ring& ring = is_kept ? stored_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
@@ -117,19 +118,21 @@ void LinkEndpoint::on_activity_changed(LinkActivity activity) {
 std::string describe_link_word(bool, u64 message) {
   const LinkWord word{message};
   const auto ring = [&](const char* what) {
-    return print("its owner %s a ring of %lu bytes at %#lx", what, word.ring_size * LinkWord::kBytesPerUnit,
-                 word.ring_offset * LinkWord::kBytesPerUnit);
+    return print("its owner %s a ring of %lu bytes at %#lx", what,
+                 word.ring_size * LinkWord::kBytesPerSizeUnit,
+                 word.ring_offset * LinkWord::kBytesPerSizeUnit);
   };
   switch (word.command) {
     case kLinkReady: return "ready";
     case kLinkGo: return "go";
     case kLinkRequestMemory:
-      return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kBytesPerUnit);
-    case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kBytesPerUnit);
-    case kLinkMemory:
+      return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kBytesPerSizeUnit);
+    case kLinkMemorySize:
+      return print("%lu bytes of shared memory", word.value * LinkWord::kBytesPerSizeUnit);
+    case kLinkClientMemory:
     case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
-    case kLinkOwnerReadRing: return ring("reads");
-    case kLinkOwnerWriteRing: return ring("writes");
+    case kLinkRingToOwner: return ring("reads");
+    case kLinkRingFromOwner: return ring("writes");
     case kLinkHistoryRing: return ring("keeps records in");
     case kLinkSetupComplete: return "the rings are set up";
     case kLinkClientReady: return "ready to use them";

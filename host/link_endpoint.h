@@ -48,7 +48,7 @@ class LinkEndpoint : public LinkConversation {
   void report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
   void send_word(LinkWord word) override { mailbox_[number].send(word.word); }
-  LinkMemory owner_memory(u64) override { return own_; }
+  LinkMemory owner_ring_memory(u64) override { return own_; }
   LinkMemory client_memory(u64 size) override;
   std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
   void release_ring_memory() override;

@@ -14,13 +14,13 @@ struct MachineFactory {
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 };
 
-void reject_options(
-    const MachineOptions& options);  // throws if any options are given; for machines that have none
+// Throws if any options are given; for machines that have none.
+void reject_unsupported_options(const MachineOptions& options);
 
 template <typename Kind>
 constexpr MachineFactory machine_factory(std::string_view image) {
   return {image, [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
-            reject_options(options);
+            reject_unsupported_options(options);
             return std::make_unique<Kind>(image, options);
           }};
 }

@@ -57,10 +57,12 @@ class TraceDecoder {
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
     else if (head.switch_mark == PulvoWord::kSwitchMark)
       add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
-    else if (head.mask_mark == PulvoWord::kMaskedMark || head.mask_mark == PulvoWord::kUnmaskedMark)
-      records.push_back({head.mask_mark == PulvoWord::kMaskedMark ? TraceRecord::interrupts_masked
-                                                                  : TraceRecord::interrupts_unmasked,
-                         switch_time_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits)});
+    else if (head.mask_mark == PulvoWord::kInterruptsMaskedMark ||
+             head.mask_mark == PulvoWord::kInterruptsUnmaskedMark)
+      records.push_back({head.mask_mark == PulvoWord::kInterruptsMaskedMark
+                             ? TraceRecord::interrupts_masked
+                             : TraceRecord::interrupts_unmasked,
+                         switch_time_ + record.time(head.mask_time, PulvoWord::kMaskingTimeBits)});
     else if (head.data_mark == PulvoWord::kDataMark)
       records.push_back({.kind = TraceRecord::application_data,
                          .time = switch_time_ + record.data_time(),

@@ -46,7 +46,7 @@ Session::Session(std::string_view name, soc::Chip& chip, u64 address)
       io_reports(mailbox[KSQ_EP_REPORT], memory),
       address_(address),
       stop_code_(variable("_ksq_stop_code", sizeof(u32))) {
-  fill_patches();
+  fill_patch_records();
   syslog.find_path = [this](const std::string& end) { return image.source_path(end); };
   chip.core.inspector.name_of = [this](u64 at) {
     const bool is_physical = at >= address_ && at - address_ < image.memory_size();
@@ -58,7 +58,7 @@ Session::~Session() = default;
 
 // Writes the image's patch records: where its hardware is and, if the image can use more memory than its own, where
 // memory is available behind the image.
-void Session::fill_patches() {
+void Session::fill_patch_records() {
   const PatchRecords patches = image.patches();
   const u64 end = address_ + image.memory_size();
   const struct {
@@ -104,13 +104,13 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time timeout) {
     chip.core.run_for(2 * Mailbox::kLatency);  // the host still reads the image's last messages
     throw ImageStopped(stop_code(), describe_stop());
   }
-  if (!is_done && is_stuck_in_dead_loop())
+  if (!is_done && is_in_endless_loop())
     throw ImageStopped(0, "the image crashed while it was writing a crash log\n" + describe_log());
   return is_done;
 }
 
 // Returns whether the core is stuck in the dead loop, which it enters if it crashes while it is writing a crash log.
-bool Session::is_stuck_in_dead_loop() const {
+bool Session::is_in_endless_loop() const {
   const auto is_in_dead_loop = [&] {
     return !chip.core.is_off() &&
            chip.core.inspector.name_of(chip.core.inspector.pc()).starts_with("_ksq_arch_dead_loop");

@@ -84,8 +84,8 @@ class Session {
   std::span<const std::byte> written_crash_log() const;
 
  private:
-  void fill_patches();
-  bool is_stuck_in_dead_loop() const;
+  void fill_patch_records();
+  bool is_in_endless_loop() const;
   std::string describe_endless_loop() const;  // empty if the core does not spin
   std::string describe_log() const;
 

@@ -35,7 +35,7 @@ Buffer SharedMemory::allocate(u64 size) {
 
 std::optional<u64> SharedMemory::allocate_on_request(u64 request, Buffer& buffer) {
   const u64 size = decode_buffer(request).size;
-  if (size == 0 || size > kMaxAllocation) return std::nullopt;
+  if (size == 0 || size > kMaxAllocationSize) return std::nullopt;
   release(buffer);
   buffer = allocate(size);
   return encode_buffer({buffer.address, size});

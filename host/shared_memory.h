@@ -39,7 +39,7 @@ class SharedMemory {
   // Allocates the memory that a coprocessor requests with the BufferWord `request`, and returns the answer. Frees the
   // coprocessor's previous buffer in `buffer`, since it requests a new one after every deep sleep. Returns nothing if
   // the size is invalid.
-  static constexpr u64 kMaxAllocation = 4 << 20;
+  static constexpr u64 kMaxAllocationSize = 4 << 20;
   std::optional<u64> allocate_on_request(u64 request, Buffer& buffer);
 
   // Returns the memory at any physical address. The buffer has no bytes if a part of the range is not memory.

@@ -47,7 +47,7 @@ SourceLines::SourceLines(const std::string& program, std::span<const u64> addres
     for (std::string function; !(function = next_line()).empty();) {
       std::string location = path_in_project(next_line());
       location.resize(location.rfind(':'));  // remove the column
-      if (!location.starts_with("??")) lines.push_back(readable_name(function) + " at " + location);
+      if (!location.starts_with("??")) lines.push_back(demangle_symbol(function) + " at " + location);
     }
   }
 }

@@ -35,7 +35,7 @@ enum ExceptionClass : u32 {
 enum AbortCause : u32 { kAddressSizeFault, kTranslationFault, kAccessFlagFault, kPermissionFault };
 enum AbortFault : u32 { kBusError = 0b010000, kMisaligned = 0b100001 };
 
-const char* class_name(u32 exception_class) {
+const char* exception_class_name(u32 exception_class) {
   switch (exception_class) {
     case kUndefinedInstruction: return "undefined instruction";
     case kFloatingPointOff: return "floating point is switched off";
@@ -73,7 +73,7 @@ std::string fault(const Syndrome& syndrome) {
 
 std::string describe_syndrome(u32 word) {
   const Syndrome syndrome{word};
-  const char* name = class_name(syndrome.exception_class);
+  const char* name = exception_class_name(syndrome.exception_class);
   if (!name) return print("exception class %#x", +syndrome.exception_class);
   const u32 kind = syndrome.exception_class | 1;
   if (kind == kInstructionAbort) return std::string(name) + ": " + fault(syndrome);

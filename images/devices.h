@@ -16,7 +16,7 @@ consteval Platform make_platform(u64 wrapper, u64 control_block) {
 // Mailboxes for a link to another coprocessor: inbox() receives from it, outbox() sends to it.
 consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
   return {{wrapper + chip::kMailboxOffset},
-          {.main_line = chip::link_line(link.index),
+          {.main_line = chip::link_interrupt(link.index),
            .remote_doorbell_reg = {link.doorbell, 4},
            .doorbell_bit = link.doorbell_bit,
            .rcv_only = true,
@@ -24,7 +24,7 @@ consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
 }
 consteval Mailbox outbox(const chip::Link& link) {
   return {{link.peer},
-          {.doorbell_line = chip::link_not_full_line(link.index),
+          {.doorbell_line = chip::link_has_space_interrupt(link.index),
            .xmt_only = true,
            .remote = true,
            .index = link.index}};

@@ -44,7 +44,7 @@ Chip::Chip(const ChipOptions& chosen)
       host(queues_[0], queues_[1]) {
   interrupts.irq = [this](bool level) { core.set_irq(level); };
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
-  core.timer_line = [this](bool level) { interrupts.set_line(chip::kTimerLine, level); };
+  core.timer_line = [this](bool level) { interrupts.set_line(chip::kTimerInterrupt, level); };
   core.on_wait = [this] {
     const SleepMode mode = control_block.sleep_mode();
     if (mode == SleepMode::off) power_off();
@@ -86,14 +86,14 @@ void Chip::connect_mailbox() {
 }
 
 void Chip::update_mailbox_lines() {
-  interrupts.set_line(chip::kInboxLine, mailbox.has_reader_interrupt(0));
-  interrupts.set_line(chip::kInboxOverflowLine, queues_[0].has_overflowed());
-  interrupts.set_line(chip::kInboxUnderflowLine, queues_[0].has_underflowed());
-  interrupts.set_line(chip::kOutboxNotFullLine, mailbox.has_writer_interrupt(1));
-  interrupts.set_line(chip::kOutboxOverflowLine, queues_[1].has_overflowed());
-  interrupts.set_line(chip::kOutboxUnderflowLine, queues_[1].has_underflowed());
+  interrupts.set_line(chip::kInboxInterrupt, mailbox.has_reader_interrupt(0));
+  interrupts.set_line(chip::kInboxOverflowInterrupt, queues_[0].has_overflowed());
+  interrupts.set_line(chip::kInboxUnderflowInterrupt, queues_[0].has_underflowed());
+  interrupts.set_line(chip::kOutboxNotFullInterrupt, mailbox.has_writer_interrupt(1));
+  interrupts.set_line(chip::kOutboxOverflowInterrupt, queues_[1].has_overflowed());
+  interrupts.set_line(chip::kOutboxUnderflowInterrupt, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kLinkCount; ++link)
-    interrupts.set_line(chip::link_line(link), mailbox.has_reader_interrupt(1 + link));
+    interrupts.set_line(chip::link_interrupt(link), mailbox.has_reader_interrupt(1 + link));
 }
 
 void Chip::add_devices(const ChipOptions& options) {
@@ -102,10 +102,10 @@ void Chip::add_devices(const ChipOptions& options) {
   core.add_device(options.wrapper + chip::kMailboxHostSideOffset, chip::kMailboxSize, mailbox_host_side);
   core.add_device(options.control_block, chip::kControlBlockSize, control_block);
   core.add_device(options.power_manager, options.power_manager_size, power_manager);
-  core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
+  core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
   for (const chip::Link& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
-                                                  interrupts, chip::link_not_full_line(at.index));
+                                                  interrupts, chip::link_has_space_interrupt(at.index));
     core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }

@@ -37,8 +37,8 @@ struct ChipOptions {
   std::vector<PowerManager::Range> power_configurations = {};
   std::vector<chip::Link> links = {chip::kManagementLink, chip::kAlwaysOnLink};
   // Blocks that only store what is written
-  std::vector<chip::MemoryWindow> windows = {std::begin(chip::kDisplayStorageWindows),
-                                             std::end(chip::kDisplayStorageWindows)};
+  std::vector<chip::MemoryWindow> windows = {std::begin(chip::kDisplayMemoryWindows),
+                                             std::end(chip::kDisplayMemoryWindows)};
   std::size_t mailbox_depth = 64;  // in messages
   u32 core_type = chip::kCoreType;
   bool retention = true;  // the core keeps its state while it waits for interrupts

@@ -6,7 +6,7 @@
 namespace soc {
 
 // Carries messages in one direction. While the reader's queue is full, further messages stay in the writer's queue.
-struct ChipCoupling::MessageChannel {
+struct ConnectedChips::MessageChannel {
   MessageChannel(Core& writer, MailboxPeer& from, Core& reader, MailboxPeer& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {
       reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
@@ -25,11 +25,11 @@ struct ChipCoupling::MessageChannel {
   u32 arrived = 0;
 };
 
-ChipCoupling::ChipCoupling(Core& first, Core& second) : cores_{&first, &second} {
+ConnectedChips::ConnectedChips(Core& first, Core& second) : cores_{&first, &second} {
   for (const int core : {0, 1}) attach_core(core);
 }
 
-void ChipCoupling::attach_core(int core) {
+void ConnectedChips::attach_core(int core) {
   std::function<Time()>& run_limit = cores_[core]->run_limit;
   run_limit = [this, core, others = std::move(run_limit)] {
     const Time own = synchronize(core);
@@ -42,14 +42,14 @@ void ChipCoupling::attach_core(int core) {
   };
 }
 
-ChipCoupling::~ChipCoupling() = default;
+ConnectedChips::~ConnectedChips() = default;
 
-void ChipCoupling::connect(MailboxPeer& first, MailboxPeer& second) {
+void ConnectedChips::connect(MailboxPeer& first, MailboxPeer& second) {
   wires_.push_back(std::make_unique<MessageChannel>(*cores_[0], first, *cores_[1], second));
   wires_.push_back(std::make_unique<MessageChannel>(*cores_[1], second, *cores_[0], first));
 }
 
-void ChipCoupling::share_memory(u64 address, u64 size) {
+void ConnectedChips::share_memory(u64 address, u64 size) {
   constexpr u64 kUnit = 2 << 20;
   SharedRegion region;
   for (int i = 0; i < 2; ++i) {
@@ -62,7 +62,7 @@ void ChipCoupling::share_memory(u64 address, u64 size) {
   regions_.push_back(region);
 }
 
-void ChipCoupling::copy_shared_memory_to(int core) {
+void ConnectedChips::copy_shared_memory_to(int core) {
   if (std::exchange(latest_, core) == core) return;
   for (const SharedRegion& region : regions_)
     std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
@@ -71,7 +71,7 @@ void ChipCoupling::copy_shared_memory_to(int core) {
 // Lets the other core catch up with the leader. Returns the time until which the leader may then run, because the other
 // core cannot influence it before. A sleeping core does nothing until a message or its timer wakes it, so the cores
 // only alternate in short steps while both are busy.
-Time ChipCoupling::synchronize(int leader) {
+Time ConnectedChips::synchronize(int leader) {
   if (is_running_other_) return kNever;
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
@@ -83,7 +83,7 @@ Time ChipCoupling::synchronize(int leader) {
   return other.next_activity_time() + kLatency;
 }
 
-void ChipCoupling::run_other_core_until(Core& core, Time until) {
+void ConnectedChips::run_other_core_until(Core& core, Time until) {
   const struct Guard {
     explicit Guard(bool& flag) : flag(flag) { flag = true; }
     ~Guard() { flag = false; }

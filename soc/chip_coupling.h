@@ -1,7 +1,7 @@
 // Connects two simulated chips and keeps their clocks together, so that messages and shared memory arrive at the right
 // time. Running one of them also runs the other.
 //
-//   soc::ChipCoupling coupling(hub.core, sensing.core);
+//   soc::ConnectedChips coupling(hub.core, sensing.core);
 //   coupling.connect(hub.link(1).peer, sensing.host);
 //   coupling.share_memory(pool, 12288);
 //   hub.core.run_for(soc::kMillisecond);
@@ -18,14 +18,14 @@
 
 namespace soc {
 
-class ChipCoupling {
+class ConnectedChips {
  public:
   // Transfer time of a message. Also the time by which one chip may run ahead of the other while both are busy.
   static constexpr Time kLatency = 5 * kMicrosecond;
 
-  ChipCoupling(Core& first, Core& second);  // the coupling must exist as long as the cores run
-  ~ChipCoupling();
-  ChipCoupling(const ChipCoupling&) = delete;
+  ConnectedChips(Core& first, Core& second);  // the coupling must exist as long as the cores run
+  ~ConnectedChips();
+  ConnectedChips(const ConnectedChips&) = delete;
 
   // Connects a mailbox of the first chip with one of the second chip. A mailbox has two ends: one for the chip's own
   // core, and one for its partner. Pass the partner's end of each mailbox.

@@ -2,7 +2,7 @@
 
 namespace soc {
 
-void FifoChip::set_period(Time period) {
+void ChipWithFifo::set_sample_period(Time period) {
   period_ = period;
   if (!period)
     next_sample_.cancel();
@@ -10,12 +10,12 @@ void FifoChip::set_period(Time period) {
     next_sample_.set(period);
 }
 
-void FifoChip::set_watermark(u32 values) {
+void ChipWithFifo::set_watermark(u32 values) {
   watermark_ = values;
   update_interrupt_pin();
 }
 
-u32 FifoChip::pop_value(u32 when_empty) {
+u32 ChipWithFifo::pop_value(u32 when_empty) {
   if (fifo_.empty()) return when_empty;
   const u32 value = fifo_.front();
   fifo_.pop_front();
@@ -23,17 +23,17 @@ u32 FifoChip::pop_value(u32 when_empty) {
   return value;
 }
 
-void FifoChip::enable_fifo(bool on) {
+void ChipWithFifo::enable_fifo(bool on) {
   is_fifo_enabled_ = on;
   if (!on) flush();
 }
 
-void FifoChip::flush() {
+void ChipWithFifo::flush() {
   fifo_.clear();
   update_interrupt_pin();
 }
 
-void FifoChip::sample() {
+void ChipWithFifo::sample() {
   next_sample_.set(period_);
   const std::vector<u32> values = measure(chip_.now());
   if (!is_fifo_enabled_) return;
@@ -45,7 +45,7 @@ void FifoChip::sample() {
   update_interrupt_pin();
 }
 
-void FifoChip::update_interrupt_pin() {
+void ChipWithFifo::update_interrupt_pin() {
   const bool ready = watermark_ && fifo_.size() >= watermark_;
   if (ready == is_ready_) return;
   is_ready_ = ready;

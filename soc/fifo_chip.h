@@ -9,20 +9,23 @@
 
 namespace soc {
 
-class FifoChip : public RegisterChip {
+class ChipWithFifo : public ChipWithRegisters {
  public:
   std::function<void(bool level)> data_ready;  // output of the pin
   std::function<void(Time now)> on_sample;     // called for each sample, for tests that compare them
   u64 lost = 0;                                // samples lost because the FIFO was full
 
  protected:
-  FifoChip(ChipInterface& chip, const RegisterLayout& layout, u32 capacity)
-      : RegisterChip(layout), chip_(chip), capacity_(capacity), next_sample_(chip, [this] { sample(); }) {}
+  ChipWithFifo(ChipInterface& chip, const RegisterLayout& layout, u32 capacity)
+      : ChipWithRegisters(layout),
+        chip_(chip),
+        capacity_(capacity),
+        next_sample_(chip, [this] { sample(); }) {}
 
   // Measures the current state of the world. Returns the values of one sample, in the order in which the FIFO is read.
   virtual std::vector<u32> measure(Time now) = 0;
 
-  void set_period(Time period);  // takes effect after the next sample; 0: stops measuring
+  void set_sample_period(Time period);  // takes effect after the next sample; 0: stops measuring
   void set_watermark(u32 values);
   void enable_fifo(bool on);  // if off, the chip measures, but the FIFO stays empty
   u32 level() const { return static_cast<u32>(fifo_.size()); }  // number of values

@@ -94,7 +94,7 @@ bool InterruptController::is_masked(u32 specifier) const {
 }
 
 u32 InterruptController::next_pending() const {
-  for (u32 i = 0; i < kExternalWordCount; ++i)
+  for (u32 i = 0; i < kExternalLineWordCount; ++i)
     if (const u32 pending = (external_[i] | raised_[i]) & ~mask_[i])
       return specifier(LineType::external, 32 * i + static_cast<u32>(std::countr_zero(pending)));
   if (mailbox_) return specifier(LineType::mailbox, static_cast<u32>(std::countr_zero(mailbox_)));

@@ -26,14 +26,14 @@ class InterruptController : public Device {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  static constexpr u32 kExternalWordCount = 4;
+  static constexpr u32 kExternalLineWordCount = 4;
 
   u32 next_pending() const;
   u32 acknowledge_next();
   void reset(u32 value);
   void update();
 
-  std::array<u32, kExternalWordCount> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
+  std::array<u32, kExternalLineWordCount> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
   u32 mailbox_ = 0;              // levels of the mailbox lines 0 to 11; only the mailbox block masks them
   std::array<u32, 2> groups_{};  // levels of the group lines 0 to 7 and 8 to 15, one bit for each line
   std::array<bool, 2> group_masked_{true, true};

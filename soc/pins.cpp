@@ -7,7 +7,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kPendingRegisters = 0x800, kGroupRegistersSize = 64;
+constexpr u64 kPendingInterruptRegisters = 0x800, kGroupRegistersSize = 64;
 
 union Pin {
   u32 word = 0;
@@ -72,15 +72,16 @@ void Pins::handle_level_change(u32 pin, bool before) {
 }
 
 u64 Pins::read(u64 offset, int width) {
-  if (offset < kPendingRegisters) return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
-  const u64 group = (offset - kPendingRegisters) / kGroupRegistersSize;
+  if (offset < kPendingInterruptRegisters)
+    return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
+  const u64 group = (offset - kPendingInterruptRegisters) / kGroupRegistersSize;
   return group < kGroupCount ? pending_[group][offset % kGroupRegistersSize / 4]
                              : Storage::read(offset, width);
 }
 
 void Pins::write(u64 offset, int width, u64 value) {
-  const u64 group = (offset - kPendingRegisters) / kGroupRegistersSize;
-  if (offset < kPendingRegisters) {
+  const u64 group = (offset - kPendingInterruptRegisters) / kGroupRegistersSize;
+  if (offset < kPendingInterruptRegisters) {
     const u32 pin = static_cast<u32>(offset / 4);
     const bool before = level(pin);
     Storage::write(offset, width, value);

@@ -1,8 +1,8 @@
 // Base class of the models of chips with registers, connected by a two-wire bus or SPI. The model defines what the
 // registers do:
 //
-//   class Thermometer : public soc::RegisterChip {
-//     Thermometer() : RegisterChip({.value_bytes = 2}) {}
+//   class Thermometer : public soc::ChipWithRegisters {
+//     Thermometer() : ChipWithRegisters({.value_bytes = 2}) {}
 //     double temperature = 25;  // tests set physical values
 //     u32 read_register(u32 number) override { return number == 0 ? std::lround(temperature * 128) : 0; }
 //
@@ -20,7 +20,7 @@ struct RegisterLayout {
   bool big_endian = true;  // byte order on a two-wire bus; SPI transfers whole values
 };
 
-class RegisterChip : public TwoWireChip, public SpiChip {
+class ChipWithRegisters : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
 
@@ -37,7 +37,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
   u32 exchange(u32 word, u32 bits) override;
 
  protected:
-  explicit RegisterChip(const RegisterLayout& layout) : layout_(layout) {}
+  explicit ChipWithRegisters(const RegisterLayout& layout) : layout_(layout) {}
 
   virtual u32 read_register(u32 number) = 0;
   virtual void write_register(u32 number, u32 value) = 0;
@@ -46,8 +46,8 @@ class RegisterChip : public TwoWireChip, public SpiChip {
 
  private:
   u32 byte_shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
-  u32 read_next();
-  void write_next(u32 value);
+  u32 read_next_register();
+  void write_next_register(u32 value);
 
   const RegisterLayout layout_;
   u32 number_ = 0, value_ = 0;

@@ -9,8 +9,8 @@
 namespace {
 constexpr u32 kStart = 1 << 8, kStop = 1 << 9, kRead = 1 << 10;
 
-struct Memory : soc::RegisterChip {
-  explicit Memory(const soc::RegisterLayout& layout) : RegisterChip(layout) {}
+struct Memory : soc::ChipWithRegisters {
+  explicit Memory(const soc::RegisterLayout& layout) : ChipWithRegisters(layout) {}
   u32 read_register(u32 number) override { return registers[number]; }
   void write_register(u32 number, u32 value) override { registers[number] = value; }
   std::map<u32, u32> registers;
@@ -33,7 +33,7 @@ struct TwoWires : soc::TwoWireBus {
   bool acknowledged = false;
 };
 
-TEST(RegisterChip, ReadsAndWritesOverTwoWires) {
+TEST(ChipWithRegisters, ReadsAndWritesOverTwoWires) {
   const struct {
     soc::RegisterLayout layout;
     std::vector<u32> write;  // writes 0x3456 to register 0x12
@@ -57,7 +57,7 @@ TEST(RegisterChip, ReadsAndWritesOverTwoWires) {
   }
 }
 
-TEST(RegisterChip, ReadsAndWritesOverSpi) {
+TEST(ChipWithRegisters, ReadsAndWritesOverSpi) {
   Memory chip({.address_bytes = 2, .value_bytes = 2});
   chip.select();
   for (const u32 word : {0x12, 0x3456, 0x789A}) chip.exchange(word, 16);
@@ -87,8 +87,8 @@ TEST(TwoWireBus, TakesRealisticTimeAndReportsMissingChips) {
 }
 
 // An accelerometer with room for 16 values in its FIFO
-struct Accelerometer : soc::FifoChip {
-  explicit Accelerometer(soc::ChipInterface& chip) : FifoChip(chip, {}, 16) {}
+struct Accelerometer : soc::ChipWithFifo {
+  explicit Accelerometer(soc::ChipInterface& chip) : ChipWithFifo(chip, {}, 16) {}
   std::vector<u32> measure(soc::Time now) override {
     const double seconds = static_cast<double>(now - began) / soc::kSecond;
     return {static_cast<u32>(acceleration(seconds) * 100), 0xAA};
@@ -98,14 +98,14 @@ struct Accelerometer : soc::FifoChip {
     if (number == 1)
       set_watermark(value);
     else
-      set_period(value * soc::kMillisecond);
+      set_sample_period(value * soc::kMillisecond);
   }
   u32 next_register(u32 number) const override { return number; }
   std::function<double(double)> acceleration;  // acceleration in m/s^2 at a number of seconds after `began`
   soc::Time began = 0;
 };
 
-TEST(FifoChip, RaisesItsDataReadyPinWhenEnoughSamplesAreWaiting) {
+TEST(ChipWithFifo, RaisesItsDataReadyPinWhenEnoughSamplesAreWaiting) {
   NativeChip board;
   Accelerometer chip(board);
   chip.began = board.now();

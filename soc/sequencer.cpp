@@ -30,15 +30,15 @@ enum ChannelRegister : u64 {
   kProgramAddress = 0x2C,
   kProgramLength = 0x34,
   kRingAddress = 0x40,
-  kRingLoad = 0x48,
+  kRingEntrySize = 0x48,
   kRingPosition = 0x4C,
   kRingConsumer = 0x54,
   kRingCapacity = 0x5C,
-  kChannelSize = 0x80,
+  kChannelStride = 0x80,
 };
-constexpr u64 at(u32 channel, u64 offset) { return kChannelRegisters + channel * kChannelSize + offset; }
+constexpr u64 at(u32 channel, u64 offset) { return kChannelRegisters + channel * kChannelStride + offset; }
 
-union BlockControl {
+union SequencerControl {
   u32 word = 0;
   Bit32<0> enabled;
   Bit32<4> stopped;
@@ -110,15 +110,15 @@ u64 Sequencer::read(u64 offset, int width) {
     case kActiveChannel: return stalled_ ? kValidFlag | queue_.front() : 0;
     default: break;
   }
-  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
-  if (offset >= kChannelRegisters && channel < kChannelCount && inside % kChannelSize == kControl)
+  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelStride;
+  if (offset >= kChannelRegisters && channel < kChannelCount && inside % kChannelStride == kControl)
     return read_control(static_cast<u32>(channel));
   return Storage::read(offset, width);
 }
 
 void Sequencer::write(u64 offset, int width, u64 value) {
   const u32 word = static_cast<u32>(value);
-  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
+  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelStride;
   if (offset == kTriggerTypes) {  // setting a line's bit in one half clears it in the other
     const u32 others = static_cast<u32>(get(kTriggerTypes)) & ~(word << 16 | word >> 16);
     set(kTriggerTypes, others | word);
@@ -130,13 +130,13 @@ void Sequencer::write(u64 offset, int width, u64 value) {
     for (u32 number = 0; number < kChannelCount; ++number)
       if (word >> 16 >> number & 1) cancel_run(number);
   if (offset >= kChannelRegisters && channel < kChannelCount)
-    write_channel(static_cast<u32>(channel), inside % kChannelSize, word);
-  run_next();
+    write_channel(static_cast<u32>(channel), inside % kChannelStride, word);
+  run_next_program();
   update_interrupt_lines();
 }
 
 void Sequencer::write_main_control(u32 value) {
-  BlockControl block{value};
+  SequencerControl block{value};
   if (block.abort && stalled_) cancel_run(queue_.front());
   while (block.reset && !queue_.empty()) cancel_run(queue_.back());
   if (block.enabled) set(kError, 0, 8);
@@ -156,9 +156,9 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
   switch (offset) {
     case kControl: write_control(channel, value); return;
     case kTimer: set_timer(channel); return;
-    case kRingLoad:
+    case kRingEntrySize:
       if (!(value & kLoadRingBit)) return;
-      set(at(channel, kRingLoad), value & ~kLoadRingBit);
+      set(at(channel, kRingEntrySize), value & ~kLoadRingBit);
       set64(at(channel, kRingPosition), get64(at(channel, kRingAddress)));
       [[fallthrough]];
     case kRingConsumer: channels_[channel].is_full = false; return;
@@ -226,10 +226,10 @@ void Sequencer::start_by_timer(u32 channel) {
 void Sequencer::start(u32 channel) {
   channels_[channel].is_run_pending = false;
   queue_.push_back(channel);
-  run_next();
+  run_next_program();
 }
 
-void Sequencer::run_next() {
+void Sequencer::run_next_program() {
   const bool may_run = get(kBlockControl) & 1 && !(get(kHalt) & 1);
   if (queue_.empty() || end_.is_set() || stalled_ || !may_run) return;
   end_.set(execute(queue_.front()));
@@ -275,7 +275,7 @@ void Sequencer::finish() {
     store_results(channel);
     channels_[channel].has_finished = true;
   }
-  run_next();
+  run_next_program();
   update_interrupt_lines();
 }
 
@@ -299,7 +299,7 @@ void Sequencer::cancel_run(u32 channel) {
 void Sequencer::store_results(u32 channel) {
   const u32 capacity = static_cast<u32>(get(at(channel, kRingCapacity)));
   if (!capacity) return;
-  const u32 unit_words = static_cast<u32>(get(at(channel, kRingLoad)));
+  const u32 unit_words = static_cast<u32>(get(at(channel, kRingEntrySize)));
   std::vector<u32> entry;
   if (get(at(channel, kMode)) & kHasTimestampsBit)
     entry = {static_cast<u32>(time_ >> 32), static_cast<u32>(time_)};
@@ -332,8 +332,8 @@ u32 Sequencer::events(bool done) const {
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
-    const u32 entry_words =
-        static_cast<u32>(get(at(channel, kRingLoad))) + 2 * (get(at(channel, kMode)) & kHasTimestampsBit);
+    const u32 entry_words = static_cast<u32>(get(at(channel, kRingEntrySize))) +
+                            2 * (get(at(channel, kMode)) & kHasTimestampsBit);
     const bool happened =
         done ? channels_[channel].has_finished
              : entry_words && unread_word_count(channel) >= entry_words * std::max(1u, +control.threshold);

@@ -65,7 +65,7 @@ class Sequencer : public Storage {
 
   void start_by_timer(u32 channel);
   void start(u32 channel);
-  void run_next();
+  void run_next_program();
   Time execute(u32 channel);
   void finish();
   void fail_run(u32 channel);

@@ -31,11 +31,11 @@ union FifoAllocation {  // position in the shim's FIFO memory, in words
 
 constexpr u64 kGroupSize = 0x100;
 // Registers of an interrupt group. The register for receiving follows the one for transmitting.
-enum GroupRegister : u64 {
+enum InterruptGroupRegister : u64 {
   kMask = 0x08,  // returns the raw status when read
   kUnmask = 0x10,
   kServiceStatus = 0x18,
-  kUnavailableStatus = 0x58,
+  kUnavailableChannelsStatus = 0x58,
   kTimeoutClear = 0x88,
   kTimeoutStatus = 0x98,
 };
@@ -97,7 +97,7 @@ Time Shim::transfer_time(const Channel& channel, u64 number) const {
   return channel.started + number / rate * kSecond + number % rate * kSecond / rate;
 }
 
-void Shim::transfer_unit(Channel& channel, Direction direction) {
+void Shim::transfer_fifo_entry(Channel& channel, Direction direction) {
   Peripheral& peripheral = *channel.peripheral;
   if (direction == transmit) {
     if (channel.fifo.size() < peripheral.unit) {
@@ -127,7 +127,7 @@ void Shim::transfer_due_units(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
   while (transfer_time(channel, channel.units + 1) <= chip_.now()) {
     ++channel.units;
-    transfer_unit(channel, direction);
+    transfer_fifo_entry(channel, direction);
   }
 }
 
@@ -147,7 +147,7 @@ bool Shim::needs_service(Direction direction, u32 number) const {
          level(channel, direction) >= channel.threshold;
 }
 
-u32 Shim::service_status(Direction direction) const {
+u32 Shim::service_request_status(Direction direction) const {
   u32 status = 0;
   for (u32 number = 0; number < kChannelCount; ++number)
     status |= u32{needs_service(direction, number)} << number;
@@ -155,7 +155,7 @@ u32 Shim::service_status(Direction direction) const {
 }
 
 void Shim::update_interrupt_lines() {
-  chip_.set_line(lines_.service, service_status(receive) | service_status(transmit));
+  chip_.set_line(lines_.service, service_request_status(receive) | service_request_status(transmit));
   chip_.set_line(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
   chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
@@ -259,8 +259,8 @@ u64 Shim::read(u64 offset, int width) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
       case kMask: return unavailable_[direction];
-      case kServiceStatus: update_service_interrupt(); return service_status(direction);
-      case kUnavailableStatus: return unavailable_[direction];
+      case kServiceStatus: update_service_interrupt(); return service_request_status(direction);
+      case kUnavailableChannelsStatus: return unavailable_[direction];
       case kTimeoutStatus: return timeouts_[direction];
       default: break;
     }

@@ -43,7 +43,8 @@ class Shim : public Device {
   static constexpr u32 kFifoMemorySize = 0x4000;  // number of bytes for each direction
 
   // The offset of the interrupt registers differs between the shims.
-  static constexpr u64 kGroupOffset = 0xFD100, kAlwaysOnGroupOffset = 0xFD200, kFirstBankOffset = 0x1100;
+  static constexpr u64 kInterruptGroupOffset = 0xFD100, kAlwaysOnInterruptGroupOffset = 0xFD200,
+                       kFirstBankOffset = 0x1100;
   Shim(ChipInterface& chip, InterruptLines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
   // Connects a peripheral, which must exist as long as it is connected.
@@ -98,10 +99,10 @@ class Shim : public Device {
 
   Time transfer_time(const Channel& channel, u64 number) const;
   void transfer_due_units(Channel& channel, Direction direction);
-  void transfer_unit(Channel& channel, Direction direction);
+  void transfer_fifo_entry(Channel& channel, Direction direction);
   u32 level(const Channel& channel, Direction direction) const;
   bool needs_service(Direction direction, u32 number) const;
-  u32 service_status(Direction direction) const;
+  u32 service_request_status(Direction direction) const;
   void update_interrupt_lines();
   void update_service_interrupt();
 

@@ -36,7 +36,7 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
   bool name_is_complete = true;
   Time start = 0;
   for (const auto& word : words) {
-    if (word.offset == chip::kStopwatchNameRegister) {
+    if (word.offset == chip::kStopwatchLabelRegister) {
       if (name_is_complete) timings.emplace_back();
       name_is_complete = append(timings.back().name, word.value);
     } else if (word.offset == chip::kStopwatchStartRegister) {

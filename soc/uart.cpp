@@ -55,7 +55,7 @@ enum Event : u32 {
 };
 constexpr u32 kFifoFullBit = 1 << 9, kFifoNotFullBit = 1 << 1;
 constexpr u32 kBitsPerByte = 10,
-              kReceiveTimeoutBytes = 4;  // silence for this number of bytes causes a timeout
+              kReceiveTimeoutInByteTimes = 4;  // silence for this number of bytes causes a timeout
 }  // namespace
 
 u32 Uart::baud_rate() const {
@@ -182,14 +182,14 @@ void Uart::store_byte(u8 byte) {
   u32 status = std::exchange(injected_error_, 0);
   if (!status) {
     const bool has_space = uses_shim() ? shim_->push_byte(channel_, byte) : received_.size() < kFifoDepth;
-    if (!has_space) status = overrun;
+    if (!has_space) status = overrun_error;
   }
   if (status) {
     line_status_ |= status;
     raise_events(kLineError);
     return;
   }
-  receive_timeout_.set(kReceiveTimeoutBytes * byte_time());
+  receive_timeout_.set(kReceiveTimeoutInByteTimes * byte_time());
   if (uses_shim()) return;
   received_.push_back(byte);
   if (received_.size() == kFifoDepth / 2) raise_events(kDataReceived);

@@ -16,7 +16,7 @@ namespace soc {
 class Uart : public Storage {
  public:
   static constexpr std::size_t kFifoDepth = 16;
-  enum LineStatus : u32 { overrun = 1, parity = 2, framing = 4, line_break = 8 };
+  enum LineStatus : u32 { overrun_error = 1, parity_error = 2, framing_error = 4, line_break = 8 };
 
   Uart(ChipInterface& chip, u32 line)
       : chip_(chip),

@@ -6,7 +6,7 @@
 #include "kernel/devices/registers.h"
 #include "kernel/memory/vm.h"
 
-inline const u64 probe = _ksq_vm_map_device_memory(chip::kProbeAddress, chip::kProbeSize);
+inline const u64 probe = _ksq_vm_map_device_memory(chip::kProbeAddress, chip::kProbeRegistersSize);
 
 inline void report(u32 offset, u64 value = 0) { write_register64(probe + offset, value); }
 

@@ -33,34 +33,34 @@ constexpr u32 kTrainingSeed = 1, kTestSeed = 1'000'000;
 
 void test(const Weights& weights) {
   constexpr u32 kSeconds = 304, kGroups = 64, kThreads = 8;
-  std::vector<std::future<Results>> tests;
+  std::vector<std::future<TestResults>> tests;
   for (u32 i = 0; i < kThreads; ++i)
     tests.push_back(std::async(std::launch::async, [&weights, i] {
       HeartRateNetwork network(kSeconds);
-      Results results;
+      TestResults results;
       for (u32 group = i; group < kGroups; group += kThreads) {
         Random random(kTestSeed + group);
-        const Truth truth = simulate(random, kSeconds, 1, network);
+        const ExpectedResults truth = simulate(random, kSeconds, 1, network);
         network.run(weights, kSeconds);
         results.add(network, truth);
       }
       return results;
     }));
-  Results results;
+  TestResults results;
   for (auto& test : tests) results.add(test.get());
   results.print();
 }
 
 void test(const Weights& weights, const char* folder) {
-  Results results;
+  TestResults results;
   const std::vector<Recording> recordings = read_recordings(folder);
   for (std::span<const Recording> rest = recordings; !rest.empty();) {
     const auto group = rest.first(std::min<std::size_t>(rest.size(), kLanes));
     const u32 seconds = std::ranges::max(group, {}, &Recording::seconds).seconds();
-    const u32 slices = (seconds + HeartRateNetwork::kSlice - 1) / HeartRateNetwork::kSlice;
-    HeartRateNetwork network(slices * HeartRateNetwork::kSlice);
-    const Truth truth = play(group, slices * HeartRateNetwork::kSlice, network);
-    network.run(weights, slices * HeartRateNetwork::kSlice);
+    const u32 slices = (seconds + HeartRateNetwork::kSliceLength - 1) / HeartRateNetwork::kSliceLength;
+    HeartRateNetwork network(slices * HeartRateNetwork::kSliceLength);
+    const ExpectedResults truth = play(group, slices * HeartRateNetwork::kSliceLength, network);
+    network.run(weights, slices * HeartRateNetwork::kSliceLength);
     results.add(network, truth);
     rest = rest.subspan(group.size());
   }
@@ -76,9 +76,9 @@ int main(int count, char** arguments) {
     return 1;
   }
   if (count > 2) {
-    test(present_weights(), arguments[2]);
+    test(load_current_weights(), arguments[2]);
   } else if (count > 1) {
-    test(present_weights());
+    test(load_current_weights());
   } else {
     print(train(kTrainingSeed, [](double done, const Weights& weights) {
       std::fprintf(stderr, "%.0f %% of the training is done.\n", 100 * done);

@@ -15,7 +15,7 @@
 namespace {
 // The frames with which the network is trained, with which the best result is chosen, and with which it is finally
 // tested
-constexpr u32 kTrainingSeed = 1, kTestSeed = 2, kChoiceSeed = 3;
+constexpr u32 kTrainingSeed = 1, kTestSeed = 2, kSelectionSeed = 3;
 
 // Small changes of these settings lead to very different results. Of about 40 trainings, these were the best ones for
 // each glass. Try other settings if the simulated glass changes.
@@ -25,7 +25,7 @@ constexpr TrainingSettings kTrials[] = {{6, 20}, {6, 30}, {6, 40}};
 FrameKernelWeights train_weights(double pitch) {
   const std::vector<Example> examples = make_examples(pitch, kTrainingSeed);
   const auto trained = run_parallel(std::size(kTrials), [&](u32 i) { return train(examples, kTrials[i]); });
-  return best_of(trained, pitch, kChoiceSeed);
+  return best_of(trained, pitch, kSelectionSeed);
 }
 
 template <std::size_t kSize>
@@ -71,7 +71,7 @@ int main() {
   for (const double pitch : {kLargePitch, kSmallPitch}) {
     const FrameKernelWeights weights = train_weights(pitch);
     print(weights);
-    print_benefit(weights, pitch, kTestSeed);
+    print_effect_on_contacts(weights, pitch, kTestSeed);
   }
   std::printf("};\n");
 }

@@ -13,14 +13,15 @@
 
 namespace {
 // People have numbers. The training uses the first ones.
-constexpr u32 kTrainingPeople = 200, kTestPeople = 100, kFirstDraftPerson = 1000, kFirstTestPerson = 2000;
+constexpr u32 kTrainingPersonCount = 200, kTestPersonCount = 100, kFirstValidationPerson = 1000,
+              kFirstTestPerson = 2000;
 
 std::vector<WakeExample> make_examples(u32 person) {
-  // Successive samples hardly differ, so most are skipped. Looks and watches that nobody wears are rare, so fewer of their
-  // samples are skipped.
+  // Successive samples hardly differ, so most are skipped. Looks and watches that nobody wears are rare, so fewer of
+  // their samples are skipped.
   constexpr u64 kRareInterval = 300'000, kOtherInterval = 600'000;  // in microseconds
   std::vector<WakeExample> examples;
-  for (const Scene& scene : make_day(person)) {
+  for (const Scene& scene : make_scenes_of_day(person)) {
     const Activity& activity = kActivities[scene.activity];
     u64 next_look = 0, next_other = 0;
     scene.play([&](const Scene::Moment& moment) {
@@ -37,10 +38,10 @@ std::vector<WakeExample> make_examples(u32 person) {
 }
 
 // What the model does during an activity.
-struct Total {
+struct ErrorTotals {
   double hours = 0, false_wakes = 0, looks = 0, missed = 0;  // hours without looks
 
-  void add(const Total& other) {
+  void add(const ErrorTotals& other) {
     hours += other.hours;
     false_wakes += other.false_wakes;
     looks += other.looks;
@@ -48,8 +49,8 @@ struct Total {
   }
 };
 
-Total evaluate_scene(const WakeModel& model, const Scene& scene) {
-  Total total{.looks = scene.has_look ? 1.0 : 0};
+ErrorTotals evaluate_scene(const WakeModel& model, const Scene& scene) {
+  ErrorTotals total{.looks = scene.has_look ? 1.0 : 0};
   total.missed = total.looks;
   WakePolicy policy;
   bool was_false = false;
@@ -66,14 +67,14 @@ Total evaluate_scene(const WakeModel& model, const Scene& scene) {
 
 // Tests the model with some people and prints the results.
 void evaluate(const WakeModel& model, u32 first_person) {
-  std::vector<Total> totals(kActivities.size());
+  std::vector<ErrorTotals> totals(kActivities.size());
   const auto add_person = [&](u32 i) {
-    std::vector<Total> totals_of_person(kActivities.size());
-    for (const Scene& scene : make_day(first_person + i))
+    std::vector<ErrorTotals> totals_of_person(kActivities.size());
+    for (const Scene& scene : make_scenes_of_day(first_person + i))
       totals_of_person[scene.activity].add(evaluate_scene(model, scene));
     return totals_of_person;
   };
-  for (const auto& person : run_parallel(kTestPeople, add_person))
+  for (const auto& person : run_parallel(kTestPersonCount, add_person))
     for (u32 i = 0; i < totals.size(); ++i) totals[i].add(person[i]);
 
   std::fprintf(stderr, "%-22s %12s %14s\n", "activity", "false wakes", "missed looks");
@@ -117,9 +118,9 @@ int main(int count, char** arguments) {
     return 2;
   }
   std::vector<WakeExample> examples;
-  for (const auto& person : run_parallel(kTrainingPeople, make_examples))
+  for (const auto& person : run_parallel(kTrainingPersonCount, make_examples))
     examples.insert(examples.end(), person.begin(), person.end());
   const WakeModel model = learn(examples);
-  evaluate(model, is_draft ? kFirstDraftPerson : kFirstTestPerson);
+  evaluate(model, is_draft ? kFirstValidationPerson : kFirstTestPerson);
   print(model);
 }

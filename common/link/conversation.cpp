@@ -16,21 +16,21 @@ struct LinkConversation::Step {
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
     {kLinkGo, waiting_for_go, &LinkConversation::begin_memory_setup},
-    {kLinkMemory, waiting_for_memory, &LinkConversation::handle_client_memory},
+    {kLinkClientMemory, waiting_for_memory, &LinkConversation::handle_client_memory},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
-    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_owner_memory},
-    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_owner_memory},
-    {kLinkOwnerReadRing, waiting_for_rings, &LinkConversation::handle_ring},
-    {kLinkOwnerWriteRing, waiting_for_rings, &LinkConversation::handle_ring},
-    {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring},
+    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
+    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
+    {kLinkRingToOwner, waiting_for_rings, &LinkConversation::handle_ring_description},
+    {kLinkRingFromOwner, waiting_for_rings, &LinkConversation::handle_ring_description},
+    {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring_description},
     {kLinkSetupComplete, waiting_for_owner, &LinkConversation::handle_setup_complete},
     {kLinkClientReady, waiting_for_client, &LinkConversation::handle_client_ready},
     {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::while_open_if_client_controls},
-    {kLinkStarted, waiting_for_started, &LinkConversation::handle_started, Step::while_open},
+    {kLinkStarted, waiting_for_start_confirmation, &LinkConversation::handle_started, Step::while_open},
     {kLinkStop, started, &LinkConversation::handle_stop, Step::while_open_if_client_controls},
-    {kLinkStopped, waiting_for_stopped, &LinkConversation::handle_stopped},
+    {kLinkStopped, waiting_for_stop_confirmation, &LinkConversation::handle_stopped},
     {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::while_open_if_client_controls},
-    {kLinkQuiesced, waiting_for_stopped, &LinkConversation::handle_stopped},
+    {kLinkQuiesced, waiting_for_stop_confirmation, &LinkConversation::handle_stopped},
     {kLinkShutDown, started, &LinkConversation::handle_shut_down},
     {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done},
     {kLinkRingFull, started, &LinkConversation::handle_ring_full, Step::while_open},
@@ -45,8 +45,8 @@ LinkConversation::State LinkConversation::initial_state() const {
   switch (config.handshake) {
     case LinkHandshake::wait_for_ready: return waiting_for_ready;
     case LinkHandshake::send_ready:
-    case LinkHandshake::wait_for_go: return waiting_for_go;
-    case LinkHandshake::send_go: return waiting_for_memory;
+    case LinkHandshake::wait_for_go_message: return waiting_for_go;
+    case LinkHandshake::send_go_message: return waiting_for_memory;
   }
   return waiting_for_ready;
 }
@@ -54,9 +54,9 @@ LinkConversation::State LinkConversation::initial_state() const {
 void LinkConversation::begin() {
   report_shutdown_and_reset();
   if (config.handshake == LinkHandshake::send_ready) send_word(link_word(kLinkReady, kReadyValue));
-  if (config.handshake != LinkHandshake::send_go) return;
+  if (config.handshake != LinkHandshake::send_go_message) return;
   send_word(link_word(kLinkGo));
-  if (config.is_owner()) begin_memory_setup({});
+  if (config.owns_ring_memory()) begin_memory_setup({});
 }
 
 // Forgets the connection. Users of the link see this as a shutdown by the other side.
@@ -80,8 +80,9 @@ bool LinkConversation::is_opening_word(LinkWord word) const {
   switch (config.handshake) {
     case LinkHandshake::send_ready: return false;
     case LinkHandshake::wait_for_ready: return word.command == kLinkReady;
-    case LinkHandshake::wait_for_go: return word.command == kLinkGo;
-    case LinkHandshake::send_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
+    case LinkHandshake::wait_for_go_message: return word.command == kLinkGo;
+    case LinkHandshake::send_go_message:
+      return word.command == kLinkMemorySize && state_ != waiting_for_memory;
   }
   return false;
 }
@@ -106,20 +107,20 @@ bool LinkConversation::handle_ready(LinkWord word) {
 
 bool LinkConversation::begin_memory_setup(LinkWord) {
   state_ = waiting_for_memory;
-  if (!config.is_owner()) return true;
-  const LinkMemory own = owner_memory(config.rings.total());
+  if (!config.owns_ring_memory()) return true;
+  const LinkMemory own = owner_ring_memory(config.rings.total());
   if (!own.address) {
     send_word(link_ring_word(kLinkRequestMemory, config.rings.total()));
     return true;
   }
-  send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kBytesPerUnit));
+  send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kBytesPerSizeUnit));
   send_word(link_word(kLinkMemoryAddress, own.address));
   lay_out_rings(own.bytes.subspan(own.offset), own.offset);
   return true;
 }
 
 bool LinkConversation::handle_client_memory(LinkWord word) {
-  if (!config.is_owner() || !word.value) return false;
+  if (!config.owns_ring_memory() || !word.value) return false;
   const auto memory = map(word.value, config.rings.total());
   if (memory.size() < config.rings.total()) return false;
   lay_out_rings(memory, 0);
@@ -131,8 +132,8 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
     LinkCommand which;
     u32 size;
   } rings[] = {{kLinkHistoryRing, config.rings.history},
-               {kLinkOwnerReadRing, config.rings.reads},
-               {kLinkOwnerWriteRing, config.rings.writes}};
+               {kLinkRingToOwner, config.rings.reads},
+               {kLinkRingFromOwner, config.rings.writes}};
   for (const auto& [which, size] : rings) {
     if (!size) continue;
     set_up_ring(which, memory.first(size), true);
@@ -149,21 +150,21 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
 }
 
 bool LinkConversation::handle_memory_request(LinkWord word) {
-  const u64 size = word.ring_size * LinkWord::kBytesPerUnit;
-  if (config.is_owner() || !size) return false;
+  const u64 size = word.ring_size * LinkWord::kBytesPerSizeUnit;
+  if (config.owns_ring_memory() || !size) return false;
   const LinkMemory memory = client_memory(size);
   if (!memory.address) return false;
   memory_ = memory.bytes;
   state_ = waiting_for_rings;
-  send_word(link_word(kLinkMemory, memory.address));
+  send_word(link_word(kLinkClientMemory, memory.address));
   return true;
 }
 
 // Size and address may arrive in either order.
-bool LinkConversation::handle_owner_memory(LinkWord word) {
-  if (config.is_owner()) return false;
+bool LinkConversation::handle_memory_from_owner(LinkWord word) {
+  if (config.owns_ring_memory()) return false;
   if (word.command == kLinkMemorySize) {
-    if (!announced_memory_.size) announced_memory_.size = word.value * LinkWord::kBytesPerUnit;
+    if (!announced_memory_.size) announced_memory_.size = word.value * LinkWord::kBytesPerSizeUnit;
   } else {
     if (!announced_memory_.address) announced_memory_.address = word.value;
     is_address_announced_ = true;
@@ -179,13 +180,13 @@ bool LinkConversation::handle_owner_memory(LinkWord word) {
   return true;
 }
 
-bool LinkConversation::handle_ring(LinkWord word) {
-  const u64 size = word.ring_size * LinkWord::kBytesPerUnit,
-            offset = word.ring_offset * LinkWord::kBytesPerUnit;
+bool LinkConversation::handle_ring_description(LinkWord word) {
+  const u64 size = word.ring_size * LinkWord::kBytesPerSizeUnit,
+            offset = word.ring_offset * LinkWord::kBytesPerSizeUnit;
   if (!size || offset > memory_.size() || size > memory_.size() - offset) return false;
   const LinkCommand which{static_cast<LinkCommand>(+word.command)};
-  if (which == kLinkOwnerReadRing && std::exchange(writes_, true)) return false;
-  if (which == kLinkOwnerWriteRing && std::exchange(reads_, true)) return false;
+  if (which == kLinkRingToOwner && std::exchange(writes_, true)) return false;
+  if (which == kLinkRingFromOwner && std::exchange(reads_, true)) return false;
   set_up_ring(which, memory_.subspan(offset, size), false);
   if (!reads_ || !writes_) return true;
 
@@ -201,21 +202,21 @@ bool LinkConversation::handle_ring(LinkWord word) {
 
 void LinkConversation::set_client_ready() {
   is_ready_ = true;
-  if (state_ != waiting_for_owner && state_ != waiting_for_user) return;
+  if (state_ != waiting_for_owner && state_ != waiting_until_ready) return;
   send_word(link_word(kLinkClientReady));
-  if (state_ == waiting_for_user) start_packets();
+  if (state_ == waiting_until_ready) start_packet_transfer();
 }
 
 bool LinkConversation::handle_setup_complete(LinkWord) {
   if (is_ready_)
-    start_packets();
+    start_packet_transfer();
   else
-    state_ = waiting_for_user;
+    state_ = waiting_until_ready;
   return true;
 }
 
 bool LinkConversation::handle_client_ready(LinkWord) {
-  start_packets();
+  start_packet_transfer();
   return true;
 }
 
@@ -224,7 +225,7 @@ void LinkConversation::open(State state) {
   on_opened();
 }
 
-void LinkConversation::start_packets() {
+void LinkConversation::start_packet_transfer() {
   open(started);
   set_activity(LinkActivity::running);
 }
@@ -236,7 +237,7 @@ void LinkConversation::set_activity(LinkActivity activity) {
 void LinkConversation::start() {
   is_start_requested_ = true;
   if (state_ == stopped) {
-    state_ = waiting_for_started;
+    state_ = waiting_for_start_confirmation;
     send_word(link_word(kLinkStart));
   } else if (state_ == waiting_for_start && activity_ == LinkActivity::running) {
     state_ = started;
@@ -247,11 +248,11 @@ void LinkConversation::start() {
 bool LinkConversation::stop(LinkCommand how) {
   is_start_requested_ = false;
   if (state_ == started) request_stop(how);
-  return state_ != waiting_for_started && state_ != waiting_for_stopped;
+  return state_ != waiting_for_start_confirmation && state_ != waiting_for_stop_confirmation;
 }
 
 void LinkConversation::request_stop(LinkCommand how) {
-  state_ = waiting_for_stopped;
+  state_ = waiting_for_stop_confirmation;
   send_word(link_word(how));
 }
 

@@ -32,8 +32,8 @@
 enum class LinkHandshake : u8 {
   send_ready,
   wait_for_ready,
-  wait_for_go,  // waits for "go" without sending "ready"
-  send_go,      // sends "go" without waiting for "ready"
+  wait_for_go_message,  // waits for "go" without sending "ready"
+  send_go_message,      // sends "go" without waiting for "ready"
 };
 
 // The messages that both sides exchange once the rings exist.
@@ -56,7 +56,7 @@ struct LinkConfig {
   LinkActivation activation = LinkActivation::controlled_by_both;
   Rings rings = {};  // used by the owner, which lays out the rings
 
-  constexpr bool is_owner() const { return rings.total(); }
+  constexpr bool owns_ring_memory() const { return rings.total(); }
 };
 
 struct LinkMemory {
@@ -85,13 +85,13 @@ class LinkConversation {
     waiting_for_go,
     waiting_for_memory,
     waiting_for_rings,
-    waiting_for_client,  // the owner waits until the client is ready
-    waiting_for_owner,   // the client waits until the owner has completed the setup
-    waiting_for_user,    // the client waits until set_client_ready() is called
-    waiting_for_start,   // the rings exist from this state on
-    waiting_for_started,
+    waiting_for_client,   // the owner waits until the client is ready
+    waiting_for_owner,    // the client waits until the owner has completed the setup
+    waiting_until_ready,  // the client waits until set_client_ready() is called
+    waiting_for_start,    // the rings exist from this state on
+    waiting_for_start_confirmation,
     started,
-    waiting_for_stopped,
+    waiting_for_stop_confirmation,
     stopped,
   };
 
@@ -105,8 +105,8 @@ class LinkConversation {
   set_client_ready();  // client: completes the setup; with LinkActivation::always_on, packets flow from now on
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
-  // Stops the packets. With kLinkQuiesce, which needs LinkActivation::controlled_by_client, the other side reports `quiesced`
-  // instead of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
+  // Stops the packets. With kLinkQuiesce, which needs LinkActivation::controlled_by_client, the other side reports
+  // `quiesced` instead of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
   void shut_down();  // makes both sides release the rings; may only be called while the link is started
 
@@ -122,7 +122,7 @@ class LinkConversation {
   virtual void send_word(LinkWord word) = 0;
 
   // Called on the owner: returns the owner's own memory for the rings. If there is none, the client has to provide it.
-  virtual LinkMemory owner_memory(u64 /*size*/) { return {}; }
+  virtual LinkMemory owner_ring_memory(u64 /*size*/) { return {}; }
   // Called on the client: returns memory for the rings of an owner that has none.
   virtual LinkMemory client_memory(u64 /*size*/) { return {}; }
   // Maps the other side's memory; empty: it cannot be used.
@@ -131,7 +131,7 @@ class LinkConversation {
   // Sets memory that is known before the other side announces it.
   void set_peer_memory(u64 address, u64 size) { preset_memory_ = {address, size}; }
 
-  // `which` is kLinkOwnerReadRing, kLinkOwnerWriteRing or kLinkHistoryRing.
+  // `which` is kLinkRingToOwner, kLinkRingFromOwner or kLinkHistoryRing.
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
@@ -155,7 +155,7 @@ class LinkConversation {
   void report_shutdown_and_reset();
   void reset_state();
   void open(State state);
-  void start_packets();
+  void start_packet_transfer();
   void set_activity(LinkActivity activity);
   bool confirm_activity_change(LinkActivity during, LinkCommand answer, LinkActivity after);
   void request_stop(LinkCommand how);
@@ -165,8 +165,8 @@ class LinkConversation {
   void lay_out_rings(std::span<std::byte> memory, u64 offset);
   bool handle_client_memory(LinkWord word);
   bool handle_memory_request(LinkWord word);
-  bool handle_owner_memory(LinkWord word);
-  bool handle_ring(LinkWord word);
+  bool handle_memory_from_owner(LinkWord word);
+  bool handle_ring_description(LinkWord word);
   bool handle_setup_complete(LinkWord);
   bool handle_client_ready(LinkWord);
   bool handle_start(LinkWord);

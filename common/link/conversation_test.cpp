@@ -19,7 +19,7 @@ struct Side : LinkConversation {
   Side(const LinkConfig& config, std::vector<std::byte>& memory) : LinkConversation(config), memory(memory) {}
 
   void send_word(LinkWord word) override { sent.push_back(word); }
-  LinkMemory owner_memory(u64) override {
+  LinkMemory owner_ring_memory(u64) override {
     if (!has_memory) return {};
     return {kStart + own_offset, std::span(memory).subspan(own_offset), 1024};
   }
@@ -53,8 +53,8 @@ struct Pair {
     switch (handshake) {
       case send_ready: return wait_for_ready;
       case wait_for_ready: return send_ready;
-      case wait_for_go: return send_go;
-      case send_go: return wait_for_go;
+      case wait_for_go_message: return send_go_message;
+      case send_go_message: return wait_for_go_message;
     }
     return send_ready;
   }
@@ -87,7 +87,7 @@ bool are_equal(const Rings& left, const Rings& right) {
 }
 
 TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
-  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go, send_go})
+  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go_message, send_go_message})
     for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true}) {
         SCOPED_TRACE(testing::Message() << int(handshake) << ' ' << int(activation) << ' ' << has_memory);
@@ -129,7 +129,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
                 {0x80'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
                  0x86'0000'0000'0000, 0xC3'0000'0000'0000}},
            Case{"hub to sensing",
-                {wait_for_go, always_on, motion},
+                {wait_for_go_message, always_on, motion},
                 true,
                 {0xA0'0000'0000'0000, 0xA5'0000'0000'0000},
                 {0x8D'0000'0000'0400, 0x8E'0000'0000'0000 | place, 0x8A'0010'0008'CAFE, 0x8B'0018'0020'CAFE,
@@ -177,7 +177,7 @@ TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
   Pair pair(send_ready, controlled_by_both, false);
   pair.owner.begin();
   pair.client.begin();
-  while (pair.client.state() != LinkConversation::waiting_for_started)
+  while (pair.client.state() != LinkConversation::waiting_for_start_confirmation)
     Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
   EXPECT_FALSE(pair.client.stop());
   pair.exchange_words();
@@ -189,7 +189,7 @@ TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
   Pair pair(send_ready, controlled_by_both, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
-  EXPECT_EQ(pair.client.state(), LinkConversation::waiting_for_started);
+  EXPECT_EQ(pair.client.state(), LinkConversation::waiting_for_start_confirmation);
   pair.owner.start();
   pair.exchange_words();
   EXPECT_EQ(pair.client.state(), LinkConversation::started);
@@ -214,7 +214,7 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
 
 // The side that speaks first was restarted and has lost its state. The other side may be in any state.
 TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
-  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go, send_go})
+  for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go_message, send_go_message})
     for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
       for (const bool has_memory : {false, true})
         for (std::size_t words = 0; words < 12; ++words) {
@@ -226,7 +226,7 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
           if (activation == always_on) pair.client.set_client_ready();
           for (std::size_t passed = 0; passed < words; ++passed)
             Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
-          Side& first = handshake == send_ready || handshake == send_go ? pair.owner : pair.client;
+          Side& first = handshake == send_ready || handshake == send_go_message ? pair.owner : pair.client;
           first.sent.clear();
           (&first == &pair.owner ? pair.client : pair.owner).sent.clear();
           first.begin();
@@ -264,7 +264,7 @@ TEST(Conversation, StartsAgainRightAfterAStop) {
 // The client announces itself twice before the owner starts. The owner answers each announcement, so the client
 // receives the memory's address twice.
 TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
-  Pair pair(wait_for_go, always_on, true);
+  Pair pair(wait_for_go_message, always_on, true);
   pair.client.begin();
   pair.client.begin();
   pair.client.set_client_ready();
@@ -318,20 +318,20 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
 
 TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
-  Side client({send_go, always_on}, memory);
+  Side client({send_go_message, always_on}, memory);
   client.begin();
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 64, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
   // The first size is larger than the memory that can be mapped. The client then discards both the size and the
   // address, so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
-  EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kBytesPerUnit)));
+  EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kBytesPerSizeUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 64, 1024)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 1088, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 64, 1024)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 1088, 0)));
   EXPECT_TRUE(client.rings.empty());
-  EXPECT_TRUE(client.receive(link_ring_word(kLinkOwnerReadRing, 1024, 0)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkOwnerReadRing, 512, 0))) << "twice";
+  EXPECT_TRUE(client.receive(link_ring_word(kLinkRingToOwner, 1024, 0)));
+  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 512, 0))) << "twice";
   EXPECT_EQ(client.rings.size(), 1u);
 }
 }  // namespace

@@ -51,12 +51,12 @@ struct RecordHeader {
   u32 words[4];
 
   static RecordHeader make(u32 layout, u32 length, u32 interface, u32 flags, u32 tag) {
-    if (layout != kTagFirst) return {{length, interface, flags, tag}};
+    if (layout != kHeaderBeginsWithTag) return {{length, interface, flags, tag}};
     return {{tag ? tag : kHubTag, length, interface, flags}};
   }
-  u32 length(u32 layout) const { return words[layout == kTagFirst]; }
+  u32 length(u32 layout) const { return words[layout == kHeaderBeginsWithTag]; }
   RingRecord record(u32 layout, const std::byte* payload) const {
-    const u32 first = layout == kTagFirst;
+    const u32 first = layout == kHeaderBeginsWithTag;
     return {{payload, words[first]}, words[first + 1], words[first + 2], words[first ? 0 : 3]};
   }
 };
@@ -201,7 +201,7 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   return true;
 }
 
-void iop_ringbuffer_skip_to_reader(iop_ringbuffer* ring) { ring->local_read = load_read_index(*ring); }
+void iop_ringbuffer_discard_unread(iop_ringbuffer* ring) { ring->local_read = load_read_index(*ring); }
 
 void iop_ringbuffer_release(iop_ringbuffer* ring) {
   if (ring->has_message_indices)

@@ -23,7 +23,7 @@ using PayloadPart = std::span<const std::byte>;  // a part of a record's payload
 struct RingRecord {
   // Points into the ring until the record is released. The other side may still change it.
   PayloadPart payload;
-  u32 interface;     // the interface that the record belongs to
+  u32 interface;  // the interface that the record belongs to
   u32 flags;
   u32 tag;
 };
@@ -70,12 +70,12 @@ struct RingGeometry {
   u8 granule = 64;  // record sizes are multiples of this
 };
 
-enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // order of the fields in record headers
+enum RingLayout : u32 { kHeaderEndsWithTag = 6, kHeaderBeginsWithTag = 7 };
 enum RingTag : u32 { kHubTag = 0x2056'4542, kDisplayTag = 0x2050'4F49 };
 
 // The properties that both sides of a ring must agree on.
 struct RingFormat {
-  RingLayout layout = kTagFirst;
+  RingLayout layout = kHeaderBeginsWithTag;
   RingGeometry geometry = {};
   u32 tag = kHubTag;
   bool has_empty_records = false;  // true: empty records are ignored; false: they count as corruption
@@ -99,7 +99,7 @@ struct iop_ringbuffer {
 
 void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 length,
                          const iop_ringbuffer_callbacks* callbacks, bool initialize,
-                         RingLayout layout = kTagFirst, RingGeometry geometry = {});
+                         RingLayout layout = kHeaderBeginsWithTag, RingGeometry geometry = {});
 
 // Writes one record whose payload consists of the parts.
 [[nodiscard]] RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const PayloadPart> parts,
@@ -111,4 +111,4 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 void iop_ringbuffer_release(iop_ringbuffer* ring);
 // For a writer that discards the oldest records of a full ring by reading and releasing them itself. Called before each
 // of these reads, so that the read begins at the oldest record that the reader has not released.
-void iop_ringbuffer_skip_to_reader(iop_ringbuffer* ring);
+void iop_ringbuffer_discard_unread(iop_ringbuffer* ring);

@@ -42,7 +42,7 @@ constexpr iop_ringbuffer_callbacks kCallbacks = {
     .abort = [](void*, const char*, u32 line) { throw Broken{line}; }};
 
 struct Ring {
-  explicit Ring(u32 size = 1024 + 192, RingLayout layout = kTagFirst, RingGeometry geometry = {})
+  explicit Ring(u32 size = 1024 + 192, RingLayout layout = kHeaderBeginsWithTag, RingGeometry geometry = {})
       : memory(size, std::byte{0xEE}) {
     for (Side* const side : {&writer, &reader}) {
       side->memory = &memory;
@@ -78,8 +78,9 @@ TEST(Ring, HasTheExpectedMemoryLayout) {
     u32 read_index, write_index, data;
     std::string_view header;
   };
-  for (const Case& c : {Case{kTagFirst, {64, 64}, 64, 128, 192, {"BEV \3\0\0\0\x81\4\0\0\4\0\0\0abc\0", 20}},
-                        Case{kTagLast, {4, 4}, 8, 12, 16, {"\3\0\0\0\x81\4\0\0\4\0\0\0BEV abc\0", 20}}}) {
+  for (const Case& c :
+       {Case{kHeaderBeginsWithTag, {64, 64}, 64, 128, 192, {"BEV \3\0\0\0\x81\4\0\0\4\0\0\0abc\0", 20}},
+        Case{kHeaderEndsWithTag, {4, 4}, 8, 12, 16, {"\3\0\0\0\x81\4\0\0\4\0\0\0BEV abc\0", 20}}}) {
     Ring ring(1024, c.layout, c.geometry);
     EXPECT_EQ(ring.word(0), 1024 - c.data);
     EXPECT_EQ(ring.word(4), c.layout << 16 | 6u);
@@ -96,7 +97,7 @@ TEST(Ring, HasTheExpectedMemoryLayout) {
 }
 
 TEST(Ring, DeliversEachRecordOnceAndComplete) {
-  for (const RingLayout layout : {kTagFirst, kTagLast})
+  for (const RingLayout layout : {kHeaderBeginsWithTag, kHeaderEndsWithTag})
     for (const RingGeometry geometry : {RingGeometry{64, 64}, {4, 4}}) {
       Ring ring(1024 + 192, layout, geometry);
       std::minstd_rand random(1);
@@ -228,7 +229,7 @@ TEST(Ring, StaysInItsMemoryForAnyContent) {
   std::minstd_rand random(2);
   for (const RingGeometry geometry : {RingGeometry{64, 64}, {4, 4}})
     for (int i = 0; i < 5'000; ++i) {
-      Ring ring(512, random() % 2 ? kTagFirst : kTagLast, geometry);
+      Ring ring(512, random() % 2 ? kHeaderBeginsWithTag : kHeaderEndsWithTag, geometry);
       ring.writer.callbacks = ring.reader.callbacks = &kPatient;
       for (int step = 0; step < 20; ++step) {
         const u32 word = random() % 4 ? random() % 64 * 4 : geometry.alignment * (random() % 3);

@@ -9,18 +9,18 @@ enum LinkCommand : u32 {
   kLinkGo = 0xA0,     // the answer; some clients do not wait for kLinkReady
 
   kLinkRequestMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
-  kLinkMemory = 0xA1,         // the address of the memory that the owner has requested
+  kLinkClientMemory = 0xA1,   // the address of the memory that the owner has requested
   kLinkMemorySize = 0x8D,     // size of memory that the owner provides
   kLinkMemoryAddress = 0x8E,
 
-  kLinkOwnerReadRing = 0x8A,   // a ring from the client to the owner
-  kLinkOwnerWriteRing = 0x8B,  // a ring from the owner to the client
-  kLinkHistoryRing = 0x8C,     // a ring for records that the owner writes while the client sleeps
-  kLinkSetupComplete = 0x88,   // the setup is complete
-  kLinkClientReady = 0xA5,     // the client uses the rings
+  kLinkRingToOwner = 0x8A,    // a ring from the client to the owner
+  kLinkRingFromOwner = 0x8B,  // a ring from the owner to the client
+  kLinkHistoryRing = 0x8C,    // a ring for records that the owner writes while the client sleeps
+  kLinkSetupComplete = 0x88,  // the setup is complete
+  kLinkClientReady = 0xA5,    // the client uses the rings
 
-  kLinkNotifyClient = 0x85,  // notifies the client; value: a LinkReason, or the reason to wake the client
-  kLinkNotifyOwner = 0xA2,   // notifies the owner; value: a LinkReason
+  kLinkNotifyClient = 0x85,  // value: a LinkNotificationReason, or the reason to wake the client
+  kLinkNotifyOwner = 0xA2,   // value: a LinkNotificationReason
 
   kLinkStart = 0xA3,  // requests the flow of packets; kLinkStarted grants it
   kLinkStarted = 0x86,
@@ -35,16 +35,16 @@ enum LinkCommand : u32 {
   kLinkSpaceAvailable = 0xA7,  // the answer to kLinkRingFull, with the same value of LinkWord::waits
 
   // The indices of a ring, for links that send them in messages instead of storing them in memory.
-  kLinkReadIndex = 0xA5,
-  kLinkWriteIndex = 0xA6,
+  kLinkReadIndexChanged = 0xA5,
+  kLinkWriteIndexChanged = 0xA6,
 };
 
 // kLinkNewRecords is usually sent only for the first record in an empty ring, and possibly before kLinkStarted. So the
 // reader has to read until the ring is empty, also when the link starts.
-enum LinkReason : u32 { kLinkNewRecords = 0, kLinkRingNearlyFull = 2 };
+enum LinkNotificationReason : u32 { kLinkNewRecords = 0, kLinkRingNearlyFull = 2 };
 
 union LinkWord {
-  static constexpr u64 kBytesPerUnit = 64;  // unit of sizes and offsets, in bytes
+  static constexpr u64 kBytesPerSizeUnit = 64;  // unit of sizes and offsets, in bytes
   static constexpr u64 kTag = 0xCAFE;
 
   u64 word = 0;
@@ -65,8 +65,8 @@ constexpr LinkWord link_word(LinkCommand command, u64 value = 0) {
   return {.word = (value & decltype(LinkWord::value)::mask) | u64{command} << 48};
 }
 constexpr LinkWord link_ring_word(LinkCommand command, u64 size, u64 offset = 0) {
-  return link_word(command, LinkWord::kTag | size / LinkWord::kBytesPerUnit << 16 |
-                                offset / LinkWord::kBytesPerUnit << 32);
+  return link_word(command, LinkWord::kTag | size / LinkWord::kBytesPerSizeUnit << 16 |
+                                offset / LinkWord::kBytesPerSizeUnit << 32);
 }
 
 const char* link_command_name(u64 command);  // returns the command's name for logs

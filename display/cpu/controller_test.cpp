@@ -13,7 +13,7 @@ struct DisplayProcessor : testing::Test {
   u64 loaded(u64 place) const { return registers.get(VelkoRegisterStream::kImmediateWriteOffset + place); }
 
   soc::Storage registers;
-  const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   const u32 start[2] = {1, 2}, end[1] = {3};
   const M3Hal_v1::ProgramSegment instructions[3] = {{start, 2}, {nullptr, 300}, {end, 1}},

@@ -89,7 +89,7 @@ struct Mailboxes : testing::Test {
 
   NativeChip chip;
   Processor processor{chip};
-  const NativeWindow window{0x1000'0000, 0x40'0000, processor};
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, processor};
   VelkoRegisterStream stream;
   GXV::PCCM3Hal_v1 hal{stream};
   const Ref<PCCMailboxHandler> handler = make<PCCMailboxHandler>();

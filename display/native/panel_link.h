@@ -15,8 +15,8 @@ struct NativeLink : private PanelLink::Owner {
   NativeLink() {
     native_start_threads();
     workloop = ZLKWorkloop::create("link");
-    connect(chip::kDsiHostLine, &PanelLink::handle_interrupt);
-    connect(chip::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
+    connect(chip::kDsiHostInterrupt, &PanelLink::handle_interrupt);
+    connect(chip::kDsiQueueInterrupt, &PanelLink::handle_queue_interrupt);
     using namespace chip;
     link.start(
         *workloop,
@@ -43,7 +43,7 @@ struct NativeLink : private PanelLink::Owner {
   NativeChip chip;
   soc::MipiPanel panel{chip};
   soc::DsiLink model{chip, panel};
-  NativeWindow host{chip::kDsiHostAddress, 0x1000, model.host},
+  NativeRegisterWindow host{chip::kDsiHostAddress, 0x1000, model.host},
       phy{chip::kDsiPhyAddress, 0x1000, model.clocks}, queue{chip::kDsiQueueAddress, 0x1000, model.queue};
   Ref<ZLKWorkloop> workloop;
   std::vector<Ref<ZLKInterruptEventSource>> sources;

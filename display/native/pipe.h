@@ -27,7 +27,7 @@ struct NativePipe : GXV::PipeServices {
   GXV::BrightnessLimits get_bright_extrema() override { return limits; }
 
   soc::Storage registers;
-  const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   std::map<std::string, std::vector<u32>> node;  // properties of the display
   // Data of the host's product service and provider service.
   std::map<std::string, std::vector<u8>> product, provider;

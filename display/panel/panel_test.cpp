@@ -72,7 +72,7 @@ struct PanelTest : testing::Test, NativeLink, PanelResetAndClock {
   const ZLKString tag{"DisplayLarge"};
   u64 released = 0;
   soc::Storage controls;
-  NativeWindow control_window{0x7000'0000, 0x1000, controls};
+  NativeRegisterWindow control_window{0x7000'0000, 0x1000, controls};
 };
 
 // The host can change the offset of the register that controls the panel's self-refresh, so the driver checks it.

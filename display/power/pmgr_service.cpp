@@ -70,7 +70,7 @@ IoStatus PMGRService::reset(u32 device) {
   if (target != kPowerOn) return IoStatus::error;
   KSQ_require(KSQ_dev_pmgr.get<kState, 28>(device, &bit28));
   if (bit28) KSQ_require(_ksq_pmgr_set_ps_bit28(device, false));
-  KSQ_require(KSQ_dev_pmgr.set_request(device, true));
+  KSQ_require(KSQ_dev_pmgr.set_power_request(device, true));
   const KSQ_status status = _ksq_pmgr_reset_device(device);
   KSQ_require(KSQ_dev_pmgr.set<kState, 10>(device, 0));
   if (bit28) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));

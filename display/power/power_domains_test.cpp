@@ -33,7 +33,7 @@ class PowerDomains : public testing::Test {
   }
 
   soc::PowerManager model{{{kStates, kStates + 0xFF}}, {}};
-  NativeWindow window{kWindow, 0x1000, model};
+  NativeRegisterWindow window{kWindow, 0x1000, model};
 };
 
 TEST_F(PowerDomains, ChildDomainKeepsItsParentsOn) {

@@ -57,7 +57,7 @@ class Executor : public soc::Storage {
     }
   }
 
-  NativeWindow window{kRegisters, 0x200'0000, *this};
+  NativeRegisterWindow window{kRegisters, 0x200'0000, *this};
   const Ref<UPAsynchronousScheduler> worker = UPAsynchronousScheduler::create("engine", 16384, 5);
   Ref<GXVPIODMAManager> engine;
   u32 buffer = 0, commands = 0;

@@ -21,7 +21,7 @@ struct Sink : RegisterSink {
 
 TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
   soc::Storage registers;
-  const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   stream.init({window.base, window.size, 1});
   Observer observer;
@@ -39,7 +39,7 @@ TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
 
 TEST(RegisterStream, OnlyInterruptRegistersAreAccessibleWithoutPower) {
   soc::Storage registers;
-  const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   stream.init({window.base, window.size, 1});
   registers.set(0x100, 5);

@@ -6,7 +6,7 @@
 
 namespace {
 // Time limits for BufferHoldRequest and BufferLoadRequest, in microseconds.
-constexpr u64 kHoldTimeout = 30, kLoadTimeout = 28;
+constexpr u64 kBufferHoldTimeout = 30, kBufferLoadTimeout = 28;
 
 u32 request(u32 slot, bool is_on) {
   BufferRequest request;
@@ -25,14 +25,14 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturnIndex& returned) {
 
 void hold_buffer_slot(u32 slot) {
   write(kpqGpu, BufferHoldRequest{request(slot, true)});
-  wait_for_handshake([] { return read<BufferHoldStatus>(kpqGpu).word & 1; }, kHoldTimeout);
+  wait_for_handshake([] { return read<BufferHoldStatus>(kpqGpu).word & 1; }, kBufferHoldTimeout);
 }
 
 void release_slot_hold(u32 slot) { write(kpqGpu, BufferHoldRequest{request(slot, false)}); }
 
 void load_slot(u32 slot) {
   write(kpqGpu, BufferLoadRequest{request(slot, true)});
-  wait_for_handshake([] { return !(read<BufferLoadRequest>(kpqGpu).word & 1); }, kLoadTimeout);
+  wait_for_handshake([] { return !(read<BufferLoadRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
 }
 
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
@@ -61,7 +61,7 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   write(kpqGpu, BufferStoreRequest{request(slot, true)});
-  wait_for_handshake([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kLoadTimeout);
+  wait_for_handshake([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
   const Registers states = gpu_register_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
   const auto returned = read<BufferReturnIndex>(states, place);

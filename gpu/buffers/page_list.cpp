@@ -24,7 +24,7 @@ class PageList {
   // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
   // number of pages added.
   u32 append_blocks(u32 first_entry) {
-    const GpuBlockRing* const ring = host_record(buffer_.block_control);
+    const GpuMemoryBlockRing* const ring = host_record(buffer_.block_control);
     const u32 end = ring ? ring->write : count_;
     u32 index = buffer_.blocks_taken, pages = 0;
     if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;

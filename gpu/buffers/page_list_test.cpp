@@ -20,7 +20,7 @@ constexpr u32 kCount = 4, kRoom = 3 * 32, kId = 5, kContext = 9;
 
 u32 pages[kRoom + 1];
 GpuBufferBlock blocks[kCount];
-GpuBlockRing ring;
+GpuMemoryBlockRing ring;
 bool is_mapped;
 
 struct GpuPageList : testing::Test {
@@ -36,7 +36,7 @@ struct GpuPageList : testing::Test {
 
   soc::GpuRequestRegisters registers;
   soc::GpuBufferManager manager;
-  NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
+  NativeRegisterWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
   GpuParameterBuffer buffer{.id = kId,
                             .hardware_slot = kId,
                             .page_list = kList,

@@ -34,7 +34,7 @@ struct GpuParameterBuffers : testing::Test {
 
   soc::GpuRequestRegisters registers;
   soc::GpuBufferManager manager;
-  NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
+  NativeRegisterWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
   GpuParameterBuffer buffers[kParameterBufferCount];
 };
 

@@ -21,7 +21,7 @@
 u32 kpqIdlePasses, kpqSecondIdlePasses;
 
 namespace {
-EventTimer check_timer(kpqBackground, kCheckProgress);
+EventTimer progress_check_timer(kpqBackground, kCheckProgress);
 u32 kpqCheckTick;
 
 bool is_due(u32 period) { return period && kpqCheckTick % period == 0; }
@@ -57,7 +57,7 @@ void run_hal_maintenance() {
 void count_idle_passes() {
   const bool is_idle =
       !has_remaining_work() &&
-      !(kpqBackground.bits & (kCheckAllDataMasters | kHoldBackgroundThread | kReleaseBackgroundThread));
+      !(kpqBackground.bits & (kCheckAllDataMasters | kPauseBackgroundThread | kResumeBackgroundThread));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
   const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
   if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;
@@ -68,26 +68,26 @@ void start_periodic_checks() {
   kpqIdlePasses = 0;
   kpqSecondIdlePasses = 0;
   if (kpqConfiguration.check_period)
-    check_timer.start_periodic(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
+    progress_check_timer.start_periodic(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
 }
 
-void stop_periodic_checks() { check_timer.cancel(); }
+void stop_periodic_checks() { progress_check_timer.cancel(); }
 
 void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   const GpuConfiguration& periods = kpqConfiguration;
-  if (!(kpqPowerState & kGpuOn) || !check_timer.is_armed()) return;
+  if (!(kpqPowerState & kGpuOn) || !progress_check_timer.is_armed()) return;
   ++kpqCheckTick;
-  report(GpuEvent::kCheckBegin);
+  report(GpuEvent::kProgressCheckBegin);
   kpqSettingsReload();
   if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
   if (is_due(periods.scheduling_period)) run_scheduling_pass();
-  if (is_due(kpqSettings.forced_stop_period)) force_periodic_stops();
+  if (is_due(kpqSettings.forced_stop_period)) stop_work_periodically();
   if (is_due(periods.maintenance_period)) run_hal_maintenance();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
   apply_test_arbitration(kpqCheckTick);
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomState);
   count_idle_passes();
-  report(GpuEvent::kCheckEnd);
+  report(GpuEvent::kProgressCheckEnd);
   dump_pipes();
 }

@@ -55,10 +55,10 @@ void end_slow_compute_work(const Entry& entry) {
 
 ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasterCount) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
-  u64 in_flight = levels_in_flight(data_master);
-  if (data_master == kPixel) in_flight &= ~level_mask(0);
-  const u32 running = in_flight ? most_urgent_level(in_flight) : 0;
-  if (running < level) return kMoreUrgentRunning;
+  u64 in_flight = priority_levels_in_flight(data_master);
+  if (data_master == kPixel) in_flight &= ~priority_level_mask(0);
+  const u32 running = in_flight ? most_urgent_priority_level(in_flight) : 0;
+  if (running < level) return kMoreUrgentWorkRunning;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
   return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaiting : kOthersWaiting;
 }
@@ -97,7 +97,7 @@ void watch_compute_preemption() {
   if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }
 
-void force_periodic_stops() {
+void stop_work_periodically() {
   constexpr u32 kUrgentPixelWork = 1 << 4;
   const u32 forced = kpqSettings.forced_stops;
   for (u32 d = 0; d < kDataMasterCount; ++d)

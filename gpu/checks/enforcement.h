@@ -8,9 +8,9 @@ void enforce_time_slices();  // if other work is waiting, stops work whose conte
 void limit_compute_time();
 // Starts a recovery if the GPU does not carry out a request to stop compute work.
 void watch_compute_preemption();
-void force_periodic_stops();  // stops work regularly, for tests
+void stop_work_periodically();  // stops work regularly, for tests
 
 // Returns whether work of `level` that is running on a data master should be stopped: because other work of the same
 // level is waiting, or because the data master also has more urgent work in flight.
-enum ContextSwitchReason : u32 { kNothingWaiting, kOthersWaiting, kMoreUrgentRunning };
+enum ContextSwitchReason : u32 { kNothingWaiting, kOthersWaiting, kMoreUrgentWorkRunning };
 ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 level);

@@ -13,7 +13,7 @@ struct DumpedRegister {
   const char* format;
   u32 offset;
 };
-constexpr DumpedRegister kServiceRegisters[] = {
+constexpr DumpedRegister kPipeRequestRegisters[] = {
     {"KPW_CR_USC_VDM_SERV: 0x%llx", 0x11218},
     {"KPW_CR_USC_PDM_SERV: 0x%llx", 0x11228},
     {"KPW_CR_USC_CDM_SERV: 0x%llx", 0x11238},
@@ -40,7 +40,7 @@ void dump_pipes() {
     kpqLog("===================================");
     kpqLog("   USC Pipe %u State Overview", pipe);
     kpqLog("===================================");
-    dump<0x112D8>(pipe, kServiceRegisters);
+    dump<0x112D8>(pipe, kPipeRequestRegisters);
     dump<0x11000>(pipe, kStateRegisters);
   }
   kpqStateArea->settings.dump_pipes = 0;

@@ -20,8 +20,8 @@ struct RegisterRange {
 };
 constexpr u64 unit_selection(u64 number) { return number << 40 | u64{1} << 44; }
 
-constexpr u32 kMaxRanges = 7, kMaxValues = 11;
-constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxRanges] = {
+constexpr u32 kMaxProgressRanges = 7, kMaxProgressValues = 11;
+constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxProgressRanges] = {
     {{0x10B38, 0x10B38},
      {0x14CF0, 0x14D00},
      {0x14838, 0x14840, unit_selection(2)},
@@ -37,8 +37,8 @@ constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxRanges] = {
 };
 
 // The register values of a queue at its previous check.
-struct PreviousValues {
-  u64 values[kMaxValues];
+struct PreviousRegisterValues {
+  u64 values[kMaxProgressValues];
 
   bool update(u32 index, u64 value) {  // returns whether the value has changed
     const bool has_changed = values[index] != value;
@@ -47,7 +47,7 @@ struct PreviousValues {
   }
   void clear() { std::ranges::fill(values, ~u64{0}); }
 };
-PreviousValues previous_values[kDataMasterCount][DataMaster::kMaxGroups];
+PreviousRegisterValues previous_values[kDataMasterCount][DataMaster::kMaxInstanceGroups];
 u32 checked_power_ups[kDataMasterCount];
 
 u64 read_all(u32 instances, u32 offset, u64 selection) {
@@ -59,9 +59,9 @@ u64 read_all(u32 instances, u32 offset, u64 selection) {
 
 // Returns whether any of the registers has changed since the last check. The lock is needed because all threads select
 // registers through the same port.
-bool has_progress(const DataMaster& master, u32 group) {
+bool has_made_progress(const DataMaster& master, u32 group) {
   const LockGuard lock(kpqWorkStateLock);
-  PreviousValues& it = previous_values[master.number][group];
+  PreviousRegisterValues& it = previous_values[master.number][group];
   const u32 instances = master.group(group) & master.enabled;
   bool has_changed = false;
   u32 index = 0;
@@ -81,16 +81,16 @@ GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u
   constexpr u64 kTimeout = 24'000;
   if (!kpqInstanceGroupActive(master.number, group)) return GpuProgress::kProgressing;
   if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuProgress::kProgressing;
-  return time - last_activity() < kTimeout ? GpuProgress::kStalled : GpuProgress::kHung;
+  return time - last_activity_time() < kTimeout ? GpuProgress::kStalled : GpuProgress::kHung;
 }
 
-void count_progress() { ++kpqMapRequestBlock->progress; }
+void increment_progress_counter() { ++kpqMapRequestBlock->progress; }
 
 // Updates the state of a queue. Returns whether the recovery thread has to examine it.
 bool update_queue_state(const DataMaster& master, u32 group, GpuProgress& queue) {
-  const bool has_progressed = has_progress(master, group);
+  const bool has_progressed = has_made_progress(master, group);
   queue.unchanged = 0;
-  if (has_progressed) count_progress();
+  if (has_progressed) increment_progress_counter();
   if (!kpqConfiguration.detects_hangs && !has_progressed) return false;
   const LockGuard lock(kpqWorkStateLock);
   const u64 time = now();
@@ -111,11 +111,11 @@ u32 check_period(const DataMaster& master) {
 }
 
 // The GPU's registers count from 0 again when the GPU is switched on, so older values cannot be compared with them.
-void invalidate_previous_values(const DataMaster& master) {
+void discard_values_of_previous_power_up(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
   if (checked_power_ups[master.number] == power_ups) return;
   checked_power_ups[master.number] = power_ups;
-  for (PreviousValues& it : previous_values[master.number]) it.clear();
+  for (PreviousRegisterValues& it : previous_values[master.number]) it.clear();
 }
 
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
@@ -126,7 +126,7 @@ bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   ++queue.passes;
   if (!is_due) return false;
   report(GpuEvent::kQueueChecked, master.number);
-  invalidate_previous_values(master);
+  discard_values_of_previous_power_up(master);
   return update_queue_state(master, group, queue);
 }
 
@@ -137,13 +137,13 @@ void count_ended_work() {
     ended += master->starts - static_cast<u32>(std::popcount(master->active));
   if (ended == last) return;
   last = ended;
-  count_progress();
+  increment_progress_counter();
 }
 }  // namespace
 
-u64 last_activity() {
+u64 last_activity_time() {
   u64 newest = 0;
-  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
+  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity_time);
   return newest;
 }
 

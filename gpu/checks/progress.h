@@ -7,4 +7,4 @@
 // necessary.
 void check_progress();
 
-u64 last_activity();  // the last time at which any data master began or ended work
+u64 last_activity_time();  // the last time at which any data master began or ended work

@@ -15,7 +15,7 @@
 #include "gpu/work/channel.h"
 
 namespace {
-constexpr u32 kCollectionCount = std::size(GpuSharedTable{}.collections);
+constexpr u32 kCollectionBufferCount = std::size(GpuSharedTable{}.collections);
 
 void stop_counting() {
   kpqSharedTable->counters_enabled = 0;
@@ -32,7 +32,7 @@ void reset_samples() {
 }
 
 void set_collection_buffer(u32 index, const GpuSetCounterBuffersCommand& command) {
-  using Buffer = GpuCollectionBuffer;
+  using Buffer = GpuCounterSampleBuffer;
   GpuCounterCollection& collection = kpqSharedTable->collections[index];
   const u64 place = index * sizeof(Buffer);
   const Buffer* const buffer =
@@ -116,12 +116,12 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   if (!buffers.positions) kpqPerfCollectStop();
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
-  for (u32 i = 0; i < kCollectionCount; ++i) {
+  for (u32 i = 0; i < kCollectionBufferCount; ++i) {
     set_collection_buffer(i, buffers);
     const GpuCounterCollection& it = kpqSharedTable->collections[i];
     report(GpuEvent::kCounterBufferSet, i, it.base, it.size,
            it.counter_set | u32{it.translation_context} << 16);
-    report(GpuEvent::kCounterBufferWords, it.host_words[0], it.host_words[1], it.positions[0],
+    report(GpuEvent::kCounterBufferState, it.host_words[0], it.host_words[1], it.positions[0],
            it.positions[1]);
   }
   kpqSharedTable->collection_pending = 0;
@@ -130,7 +130,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
 void set_counter_selectors(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
-  for (u32 i = 0; i < kCollectionCount; ++i) {
+  for (u32 i = 0; i < kCollectionBufferCount; ++i) {
     const GpuCounterSelectorList& list = kpqStateArea->selectors[i];
     GpuCounterCollection& collection = kpqSharedTable->collections[i];
     const u32 count = std::min<u32>(list.count, std::size(collection.selectors));
@@ -144,7 +144,7 @@ void start_counters(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   kpqPerfCtrSessionStart();
   bool has_buffers = false;
-  for_each_source([&](u32, const GpuCounterSource& source) { has_buffers |= source.buffers != 0; });
+  for_each_counter_source([&](u32, const GpuCounterSource& source) { has_buffers |= source.buffers != 0; });
   kpqStateArea->sampling = has_buffers;
   report(GpuEvent::kCountersStarted);
 }

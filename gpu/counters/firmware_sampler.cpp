@@ -44,7 +44,7 @@ class CounterReader {
 
  private:
   u64 read_firmware_counter(u32 number) {
-    if (number <= kPartialRenderCount) return pixel_counter(work_, number);
+    if (number <= kPartialRenderCount) return pixel_work_counter(work_, number);
     if (number > kComputeUsage) return 0;
     if (!has_use_) {
       has_use_ = true;
@@ -99,7 +99,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   if (!ring || !ring.words() || (kind == kPeriodicSampleMode && !is_due(*source, time, cycles))) return;
 
   const u32 count = std::min<u32>(source->counter_count, kMaxValues);
-  const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
+  const std::span<const u64> units = source->with_units & 1 ? read_unit_counters() : std::span<const u64>();
   const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
   const SampleHeader head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});

@@ -24,7 +24,7 @@ void select_buffer(const Source& source, u32 buffer) {
 }
 
 void set_sample_period(const Source& source) {
-  if (!source.counter_count || !(source.extra_period || source.flags & Source::kPeriodically)) return;
+  if (!source.counter_count || !(source.extra_period || source.flags & Source::kSampledPeriodically)) return;
   const u64 period = source.period;
   SamplePeriod all;
   all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
@@ -114,7 +114,7 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
   const Source* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (!(source->flags & Source::kPeriodically)) return;
+    if (!(source->flags & Source::kSampledPeriodically)) return;
     report(GpuEvent::kSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
     kpqPostEvent(kpqSampler, kTakeSample);

@@ -3,7 +3,7 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/protocol/memory.h"
 
-u64 pixel_counter(const GpuPixelWork* work, u32 number) {
+u64 pixel_work_counter(const GpuPixelWork* work, u32 number) {
   constexpr u32 kPageBits = 12;
   if (!work) return 0;
   if (number == kPartialRenderCount) return work->partial_renders;

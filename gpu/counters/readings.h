@@ -7,7 +7,7 @@
 
 // Returns one of the firmware's counters of rendered pixel work. `number` selects it: kGeometrySize or
 // kPartialRenderCount. Returns 0 if `work` is null.
-u64 pixel_counter(const GpuPixelWork* work, u32 number);
+u64 pixel_work_counter(const GpuPixelWork* work, u32 number);
 inline const GpuPixelWork* as_pixel_work(const void* work) {
   const auto* const pixel_work = static_cast<const GpuPixelWork*>(work);
   return work && pixel_work->kind == kPixelWork ? pixel_work : nullptr;

@@ -27,7 +27,7 @@ void kpqHALPowerOnRegisterSetup() {
   GpuSharedTable& shared = *kpqSharedTable;
   write(kpqGpu, SamplePeriod{0});
   disconnect_counters();
-  if (shared.counter_flags & kSampleUnits) run_unit_sampler(true);
+  if (shared.counter_flags & kSampleCountersOfUnits) set_unit_sampler_enabled(true);
   begin_sampling();
   write(kpqGpu, WordRegister<0x12200>{0x100});
   write(kpqGpu, WordRegister<0x12208>{1});

@@ -62,7 +62,7 @@ class SampleBuilder {
 };
 
 u64 SampleBuilder::read_firmware_counter(u32 number) {
-  if (number <= kPartialRenderCount) return pixel_counter(work_, number);
+  if (number <= kPartialRenderCount) return pixel_work_counter(work_, number);
   if (number > kComputeUsage) {
     has_values_ = true;
     return 0;
@@ -104,9 +104,9 @@ u64 SampleBuilder::read(const GpuRegisterEntry& entry, u64 old) {
 }
 
 // The ring of samples, with the positions of the firmware and the host.
-class RegisterRing : public SampleRing {
+class RegisterSampleRing : public SampleRing {
  public:
-  RegisterRing() : SampleRing({kpqSharedTable->sample_ring}, kpqSharedTable->sample_ring_size) {}
+  RegisterSampleRing() : SampleRing({kpqSharedTable->sample_ring}, kpqSharedTable->sample_ring_size) {}
 
   bool has_space(u64 needed) const {
     const u64 size = words(), read = kpqStateArea->samples_read / sizeof(u64);
@@ -135,8 +135,8 @@ bool has_snapshot_registers(u32 count) {
                       GpuRegisterDescriptor::kCounter;
 }
 
-void append_unit_sample(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) {
-  const std::span<const u64> units = sample_units();
+void append_unit_sample(RegisterSampleRing& ring, u32 identifier, u32 cycles, u32 argument) {
+  const std::span<const u64> units = read_unit_counters();
   if (units.empty()) return;
   const SampleHeader head{kPeriodicSampleMode,
                           static_cast<u32>(units.size()),
@@ -158,7 +158,7 @@ bool read_times(u32 count, u64& time, u64& cycles) {
     return true;
   }
   if (!take_snapshot(kTries)) return false;
-  cycles = read<SnapshotCount>(kpqGpu).word;
+  cycles = read<CounterSnapshotCount>(kpqGpu).word;
   return true;
 }
 }  // namespace
@@ -168,9 +168,9 @@ void begin_sampling() {
   for (u32 d = 0; d < kDataMasterCount; ++d) uses_at_start[d] = total_usage(d);
 }
 
-void record_unit_sample(u32 sequence) {
+void record_sample_of_units(u32 sequence) {
   const LockGuard lock(kpqWorkStateLock);
-  RegisterRing ring;
+  RegisterSampleRing ring;
   if (!ring) return;
   const u64 cycles = read_gpu_cycles();
   append_unit_sample(ring, ~u32{0}, static_cast<u32>(cycles - last_register_sample.cycles), sequence);
@@ -192,10 +192,10 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
     return;
   }
 
-  RegisterRing ring;
+  RegisterSampleRing ring;
   SampleScratch* const scratch = host_record(GpuPointer<SampleScratch>{shared.sample_scratch});
-  const bool has_units = is_periodic && is_on && flags & kSampleUnits;
-  const u32 for_units = has_units ? SampleHeader::kWordCount + max_unit_words() : 0;
+  const bool has_units = is_periodic && is_on && flags & kSampleCountersOfUnits;
+  const u32 for_units = has_units ? SampleHeader::kWordCount + max_words_for_units() : 0;
   if (!scratch || !ring.has_space(SampleHeader::kWordCount + count + for_units)) {
     if (!is_periodic) report_sample(kNothing);
     return;

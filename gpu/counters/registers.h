@@ -11,7 +11,7 @@ union SamplePeriod {
 };
 constexpr u32 kAllLongCountersMask = 0xFFF;
 
-union UnitSampler {  // collects the counters of the GPU's units
+union UnitSamplerControl {  // collects the counters of the GPU's units
   static constexpr u32 offset = 0x11300;
   u32 word = 0;
   Bit32<0> is_on;
@@ -19,8 +19,8 @@ union UnitSampler {  // collects the counters of the GPU's units
   Bit32<3> bit_3;
   Bit32<4> bit_4;
 };
-inline void run_unit_sampler(bool is_on) {
-  modify<UnitSampler>(kpqGpu, [=](UnitSampler& sampler) {
+inline void set_unit_sampler_enabled(bool is_on) {
+  modify<UnitSamplerControl>(kpqGpu, [=](UnitSamplerControl& sampler) {
     sampler.is_on = is_on;
     if (is_on) sampler.is_paused = 0;
   });
@@ -28,13 +28,13 @@ inline void run_unit_sampler(bool is_on) {
 
 // Counters must not change while they are read. The firmware therefore requests a snapshot, and the GPU increments the
 // counter of snapshots when it is complete.
-using Snapshot = WordRegister<0x10AE0>;
-using SnapshotCount = WordRegister<0x10AC8, u64>;
+using CounterSnapshotRequest = WordRegister<0x10AE0>;
+using CounterSnapshotCount = WordRegister<0x10AC8, u64>;
 inline bool take_snapshot(u32 tries) {
-  const u64 before = read<SnapshotCount>(kpqGpu).word;
-  write(kpqGpu, Snapshot{1});
+  const u64 before = read<CounterSnapshotCount>(kpqGpu).word;
+  write(kpqGpu, CounterSnapshotRequest{1});
   while (tries--)
-    if (read<SnapshotCount>(kpqGpu).word != before) return true;
+    if (read<CounterSnapshotCount>(kpqGpu).word != before) return true;
   return false;
 }
 
@@ -51,4 +51,4 @@ void clear_triggers();  // stops all sampling by the GPU
 
 // The firmware writes this register after it has set up the counters. The written value has no meaning.
 using CounterSetupMarker = WordRegister<0x108A8, u64>;
-constexpr u64 kCounterSetupMark = 0x636F'756E'7465'7273;
+constexpr u64 kCounterSetupMarkerValue = 0x636F'756E'7465'7273;

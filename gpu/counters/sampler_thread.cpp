@@ -17,13 +17,13 @@ bool should_continue_sampling() {
   return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED);
 }
 
-void sample_units_periodically() {
+void sample_unit_counters_periodically() {
   const auto run = [](bool is_on) {
     const LockGuard lock(kpqWorkStateLock);
-    run_unit_sampler(is_on);
+    set_unit_sampler_enabled(is_on);
   };
   run(true);
-  for (u32 sequence = 0; should_continue_sampling(); ++sequence) record_unit_sample(sequence);
+  for (u32 sequence = 0; should_continue_sampling(); ++sequence) record_sample_of_units(sequence);
   run(false);
 }
 
@@ -46,7 +46,7 @@ void kpqSamplerService(u32, u32&) {
     sample_source_periodically();
   } else if (shared.sample_ring) {
     if (shared.sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly)
-      sample_units_periodically();
+      sample_unit_counters_periodically();
     else
       sample_registers_periodically();
   }

@@ -18,7 +18,7 @@ void kpqPerfCtrSessionPowerOff();
 void end_session();  // must be called after the session's sources have stopped
 
 template <typename Visit>  // calls visit(number, source) for each source of the session
-void for_each_source(Visit visit) {
+void for_each_counter_source(Visit visit) {
   for (u32 left = kpqCounterSession.sources; left; left &= left - 1) {
     const u32 number = static_cast<u32>(__builtin_ctz(left));
     if (const GpuCounterSource* const source = counter_source(number)) visit(number, *source);
@@ -28,7 +28,7 @@ void for_each_source(Visit visit) {
 // Calls visit(source, buffer) for all buffers of the session's sources.
 template <typename Visit>
 void for_each_counter_buffer(Visit visit) {
-  for_each_source([=](u32 number, const GpuCounterSource& source) {
+  for_each_counter_source([=](u32 number, const GpuCounterSource& source) {
     for_each_buffer(source, [=](u32 buffer) { visit(number, buffer); });
   });
 }

@@ -28,13 +28,13 @@ void reset_samplers() {
   for (u32 offset = kTriggers; offset < kTriggersEnd; offset += sizeof(u64))
     write_register64(kpqGpu.base + offset, 0);
   disconnect_counters();
-  modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
+  modify<UnitSamplerControl>(kpqGpu, [](UnitSamplerControl& sampler) {
     sampler.bit_3 = 1;
     sampler.bit_4 = 0;
   });
   write(kpqGpu, WordRegister<0x12200>{0x100});
   write(kpqGpu, WordRegister<0x12208>{1});
-  run_unit_sampler(true);
+  set_unit_sampler_enabled(true);
   write(kpqGpu, SamplePeriod{0});
 }
 }  // namespace
@@ -54,5 +54,5 @@ void kpqHALPerfCtrSourceSetup() {
     if (GpuRegisterDescriptor{entry.descriptor}.kind > GpuRegisterDescriptor::kCounter)
       apply_register_entry(entry);
   }
-  write(kpqGpu, CounterSetupMarker{kCounterSetupMark});
+  write(kpqGpu, CounterSetupMarker{kCounterSetupMarkerValue});
 }

@@ -49,7 +49,7 @@ void prepare_counters() {
   if (groups & kPowerSamplesGroupBit) begin_power_samples();
 }
 
-void trigger_collection(const CounterCommand& call) {
+void trigger_counter_collection(const CounterCommand& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
   prepare_counters();
   if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) {
@@ -65,10 +65,10 @@ void trigger_collection(const CounterCommand& call) {
 
 void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
-  if (!(shared.counter_flags & kSampleByFirmware)) trigger_collection(call);
-  if (shared.counter_groups & kWorkBoundarySamplesGroupBit)
+  if (!(shared.counter_flags & kSampleByFirmware)) trigger_counter_collection(call);
+  if (shared.counter_groups & kSampleAtWorkBoundariesBit)
     kpqRegisterSampleTake(kWorkBegin, call.kind, call.instance, call.high, call.low, call.work);
-  if (!(shared.counter_groups & GpuCounterSource::kPeriodically)) return;
+  if (!(shared.counter_groups & GpuCounterSource::kSampledPeriodically)) return;
   has_started = true;
   report(GpuEvent::kCounterStarted, call.kind | kStartFlag, call.high, call.low,
          reinterpret_cast<u64>(call.work));
@@ -86,7 +86,7 @@ void end(const CounterCommand& call) {
 void start_session_sampling(const CounterCommand& call) {
   const bool is_new = kpqCounterSession.is_begun;
   kpqCounterSession.is_begun = false;
-  for_each_source([&](u32 number, const GpuCounterSource& source) {
+  for_each_counter_source([&](u32 number, const GpuCounterSource& source) {
     if (is_new) kpqHALPerfCtrSourceSamplerEnableHW(number, source.first_buffer);
     if (kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)
       kpqHALPerfCtrSourceSamplerKickStart(number, source.first_buffer, call.kind, call.instance, call.high,
@@ -96,7 +96,7 @@ void start_session_sampling(const CounterCommand& call) {
 
 void finish_session_sampling(const CounterCommand& call) {
   if (!(kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)) return;
-  for_each_source([&](u32 number, const GpuCounterSource& source) {
+  for_each_counter_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
       trigger_at_work_end(source, call.kind, call.instance, call.value());
     else

@@ -29,7 +29,7 @@ void set_up_triggers(u32 counters, u32 groups) {
   }
   if (groups & GpuCounterSource::kAtWorkBoundaries)
     for (const auto& [offset, value] : kWorkTriggers) write_trigger(offset, value);
-  if (groups & GpuCounterSource::kPeriodically)
+  if (groups & GpuCounterSource::kSampledPeriodically)
     write_trigger(kPeriodicTriggerRegister, kPeriodicTriggerValue);
 }
 

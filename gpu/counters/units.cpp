@@ -11,20 +11,20 @@ constexpr u32 kMaxUnits = 32, kWordsPerUnit = 4;  // 64-bit words per unit
 u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMaxUnits); }
 }  // namespace
 
-u32 max_unit_words() { return unit_count() * kWordsPerUnit; }
+u32 max_words_for_units() { return unit_count() * kWordsPerUnit; }
 
-std::span<const u64> sample_units() {
+std::span<const u64> read_unit_counters() {
   using UnitSelect = WordRegister<0x112F8>;
-  using FirstValue = WordRegister<0x11308>;
+  using FirstUnitCounter = WordRegister<0x11308>;
   constexpr u64 kDistance = 8;
   static u64 sampled[kMaxUnits * kWordsPerUnit];
   u32 words = 0;
   for (u32 unit = 0; unit < unit_count(); ++unit) {
     write(kpqGpu, UnitSelect{unit});
-    if (!read<FirstValue>(kpqGpu).word) continue;
+    if (!read<FirstUnitCounter>(kpqGpu).word) continue;
     for (u32 i = 0; i < kWordsPerUnit; ++i) {
-      const u64 low = read<FirstValue>(kpqGpu, 2 * i * kDistance).word;
-      const u64 high = read<FirstValue>(kpqGpu, (2 * i + 1) * kDistance).word;
+      const u64 low = read<FirstUnitCounter>(kpqGpu, 2 * i * kDistance).word;
+      const u64 high = read<FirstUnitCounter>(kpqGpu, (2 * i + 1) * kDistance).word;
       sampled[words] = low | high << 32;
       ++words;
     }

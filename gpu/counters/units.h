@@ -4,5 +4,6 @@
 
 #include "common/types.h"
 
-std::span<const u64> sample_units();  // valid until the next call; the caller must hold kpqWorkStateLock
-u32 max_unit_words();                 // the maximum size of a sample, in 64-bit words
+std::span<const u64>
+read_unit_counters();       // valid until the next call; the caller must hold kpqWorkStateLock
+u32 max_words_for_units();  // the maximum size of a sample, in 64-bit words

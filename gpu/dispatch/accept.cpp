@@ -27,7 +27,7 @@ bool kpqChannelAccept(u32 number) {
     if (!entry.is_stamp_command()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
-      add_target_to_list(channel, entry);
+      add_work_target_to_list(channel, entry);
     }
     entry.state = Entry::kAccepted;
     kpqIdleAccounting(1, channel.level);

@@ -16,9 +16,9 @@ namespace {
 // last. If all work that is still in flight is less urgent than `channel`, the most urgent level of that work is no
 // longer demoted.
 void end_demotion(const Channel& channel) {
-  const u64 left = levels_in_flight(channel.data_master);
+  const u64 left = priority_levels_in_flight(channel.data_master);
   if (!are_all_levels_outranked(left, channel.context->outranked)) return;
-  const u32 level = most_urgent_level(left);
+  const u32 level = most_urgent_priority_level(left);
   report(GpuEvent::kDemotionEnded, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);
 }
@@ -29,7 +29,7 @@ void complete(Channel& channel, DataMaster& master) {
     Entry& entry = channel.entries[channel.completed];
     if (!master.complete(channel, entry)) break;
     if (!entry.is_stamp_command()) {
-      record_completion_in_target(channel, entry);
+      record_completion_in_work_target(channel, entry);
       completion.tag = entry.completion().tag;
     }
     completion.last_command = entry.command_index;
@@ -38,7 +38,7 @@ void complete(Channel& channel, DataMaster& master) {
   if (!completion.count) return;
   change_in_flight_count(channel, -static_cast<s32>(completion.count));
   begin_idle_if_no_work(channel.data_master);
-  master.end_completion(completion, channel);
+  master.finish_completions(completion, channel);
   end_demotion(channel);
   on_channel_work_completed(channel);
   GpuChannelContext& context = *channel.context;

@@ -49,7 +49,7 @@ bool kpqCommandRingProcess(const ChannelMask& channels) {
 
 // Returns whether no other work may begin because the GPU is reserved for the most urgent work. The GPU is not reserved
 // while vertex work waits for memory, since other work may have to run to return that memory.
-bool is_reserved_for_most_urgent() {
+bool is_gpu_reserved_for_most_urgent_work() {
   const ChannelSets& sets = kpqChannelSets;
   const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;
   return !(busy & sets.most_urgent).is_empty() && !vertex_needs_memory();
@@ -58,7 +58,7 @@ bool is_reserved_for_most_urgent() {
 bool begin_most_urgent_work() {
   if (kpqHoldFlag) return false;
   if (kpqCommandRingProcess(kpqChannelSets.most_urgent)) return true;
-  if (is_reserved_for_most_urgent()) return false;
+  if (is_gpu_reserved_for_most_urgent_work()) return false;
   for (const ChannelMask& channels : kpqChannelSets.level)
     if (kpqCommandRingProcess(channels)) return true;
   return false;

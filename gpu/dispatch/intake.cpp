@@ -56,7 +56,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 }
 
 // Takes entries from one ring until its turn is over. Returns whether more can be taken from it.
-[[gnu::noinline]] bool process_ring(HostWork ring, u32 data_master, u32& processed) {
+[[gnu::noinline]] bool process_ring(HostWorkRing ring, u32 data_master, u32& processed) {
   for (u32 left = kMaxEntriesPerTurn[data_master]; left && !ring.is_empty(); --left) {
     ++processed;
     bool has_accepted = false;
@@ -70,9 +70,9 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 
 // Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
 // reason was that more urgent work has arrived.
-enum class RemainingWork { kNothing, kSome, kInterruptedByMoreUrgent };
-RemainingWork process_level(u32 level, u32 data_masters, const HostRings& rings,
-                            u32 (&processed)[kDataMasterCount]) {
+enum class RemainingWork { kNothing, kSome, kInterruptedByMoreUrgentWork };
+RemainingWork process_rings_of_level(u32 level, u32 data_masters, const HostRings& rings,
+                                     u32 (&processed)[kDataMasterCount]) {
   const u32 kicks = count_kicks_above(level);
   RemainingWork remaining = RemainingWork::kNothing;
   while (data_masters)
@@ -81,13 +81,13 @@ RemainingWork process_level(u32 level, u32 data_masters, const HostRings& rings,
       const bool is_over = processed[d] >= kMaxEntriesPerCall[d];
       if (is_over) remaining = RemainingWork::kSome;
       if (is_over || !process_ring(rings.work(level, d), d, processed[d])) data_masters &= ~(1u << d);
-      if (count_kicks_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgent;
+      if (count_kicks_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgentWork;
     }
   return remaining;
 }
 
 void report_indices(u32 level, const HostRings& all) {
-  const auto indices = [&](u32 data_master) { return all.work(level, data_master).indices(); };
+  const auto indices = [&](u32 data_master) { return all.work(level, data_master).packed_indices(); };
   report(GpuEvent::kRingsRead, level, indices(kVertex), indices(kPixel), indices(kCompute));
 }
 
@@ -101,8 +101,8 @@ bool process_rings(const HostRings& all) {
       report_indices(level, all);
     const u32 waiting = all.waiting_data_masters(level);
     if (!waiting) continue;
-    const RemainingWork remaining = process_level(level, waiting, all, taken);
-    if (remaining == RemainingWork::kInterruptedByMoreUrgent) return true;
+    const RemainingWork remaining = process_rings_of_level(level, waiting, all, taken);
+    if (remaining == RemainingWork::kInterruptedByMoreUrgentWork) return true;
     has_remaining |= remaining == RemainingWork::kSome;
   }
   return has_remaining;
@@ -150,8 +150,8 @@ bool must_check_host_barriers() {
 void kpqSubmitWork(u32) {
   set_submission_active(true);
   const HostRings rings;
-  HostWork device_control = rings.device_control();
-  report(GpuEvent::kRingsRead, kGpuPriorityLevelCount, device_control.indices());
+  HostWorkRing device_control = rings.device_control();
+  report(GpuEvent::kRingsRead, kGpuPriorityLevelCount, device_control.packed_indices());
   kpqServiceMapRequests();
   serve_device_control(device_control);
   bool has_new_work = check_host_barriers();

@@ -44,7 +44,7 @@ RegisterWindow gpu_register_window(GpuRegisterWindowIndex index) {
 namespace {
 // A bit for each reserved entry in the host's list of windows. The firmware does not map the windows of these entries,
 // and leaves the entries unchanged.
-constexpr u32 kReservedWindowsMask = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
+constexpr u32 kReservedRegisterWindowsMask = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
 
 bool is_window_needed(u32 window) {
   return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
@@ -67,7 +67,7 @@ void kpqMapWindows() {
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuRegisterWindow& window = kpqConfiguration.windows[i];
     window.address = 0;
-    if (kReservedWindowsMask >> i & 1 || !(window.physical || is_window_needed(i))) continue;
+    if (kReservedRegisterWindowsMask >> i & 1 || !(window.physical || is_window_needed(i))) continue;
     window.address = map(window, window.is_written || i == kGpuWindow);
     if (shared) shared->windows[i].address = window.address;
   }

@@ -9,7 +9,7 @@
 
 namespace {
 using ull = unsigned long long;
-constexpr u64 kWindowSize = 8 << 20;
+constexpr u64 kMappingWindowSize = 8 << 20;
 
 struct Window {
   bool is_used;
@@ -19,7 +19,7 @@ struct Window {
 Window windows[kGpuLogSourceCount][2];
 
 u64 address_of(const Window& window) {
-  return kGpuWindowsStart + static_cast<u64>(&window - windows[0]) * kWindowSize;
+  return kGpuWindowsStart + static_cast<u64>(&window - windows[0]) * kMappingWindowSize;
 }
 
 // Waits until the GPU has written its own pending changes to the page tables.
@@ -31,12 +31,12 @@ void finish_table_changes(u32 context) {
 }
 
 // Reads entries of the page tables. The first table stays mapped; pages of the others are mapped for each access.
-class TableReader {
+class PageTableReader {
  public:
-  explicit TableReader(u64 root) : root_(root), first_(root, kGpuTableSize) {
+  explicit PageTableReader(u64 root) : root_(root), first_(root, kFirstLevelTableSize) {
     if (first_.status != KSQ_ST_OK)
       KSQ_abort("Error mapping firmware GART physical address PA_%llX size:%u, status:0x%X", ull{root},
-                static_cast<u32>(kGpuTableSize), first_.status);
+                static_cast<u32>(kFirstLevelTableSize), first_.status);
   }
   u64 operator()(u64 address, u64 size) const {
     if (size == sizeof(u32)) return *first_.as<u32>(address - root_);
@@ -59,7 +59,7 @@ bool map_window(Window& window, u64 start, u64 size) {
   const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
   if (!root) return false;
   finish_table_changes(window.context);
-  const TableReader read(root);
+  const PageTableReader read(root);
   for (; window.size < size; window.size += page) {
     const u64 physical = translate_gpu_page(kpqInitData, root, start + window.size, read);
     if (physical == kNoGpuPage) return false;
@@ -79,10 +79,10 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
   const u64 page = kpqInitData.gpu_page_size;
   const u64 start = gpu_address & -page, offset = gpu_address - start;
   Window* const window = find_free_window();
-  if (!window || context >= kGpuTranslationContextCount || size > kWindowSize || page < kGpuPageSize)
+  if (!window || context >= kGpuTranslationContextCount || size > kMappingWindowSize || page < kGpuPageSize)
     return 0;
   const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // rounded up to whole pages
-  if (mapped > kWindowSize) return 0;
+  if (mapped > kMappingWindowSize) return 0;
   *window = {true, context, gpu_address, 0};
   if (!map_window(*window, start, mapped)) {
     kpqUnmapGpuRange(gpu_address, context);

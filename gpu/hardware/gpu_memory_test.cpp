@@ -19,7 +19,7 @@ volatile u32 kpqRecoveryFlag;
 
 namespace {
 constexpr u64 kRoot = 0x9'0000'0000, kSecond = kRoot + 0x4000, kThird = kRoot + 0x8000, kPage = kGpuPageSize;
-constexpr u64 kWindow = kGpuWindowsStart, kWindowSize = 8 << 20;
+constexpr u64 kWindow = kGpuWindowsStart, kMappingWindowSize = 8 << 20;
 alignas(8) u8 tables[3 * kPage];
 u64 page_tables[kGpuTranslationContextCount];
 u32 registered, context_tag;
@@ -67,7 +67,7 @@ class GpuMemoryRanges : public testing::Test {
   }
 
   soc::GpuRequestRegisters gpu_;
-  NativeWindow registers_{0x1'0000'0000, 0x2'0000, gpu_};
+  NativeRegisterWindow registers_{0x1'0000'0000, 0x2'0000, gpu_};
 };
 
 TEST_F(GpuMemoryRanges, MapThePhysicalPagesBehindAGpuAddress) {
@@ -82,17 +82,17 @@ TEST_F(GpuMemoryRanges, MapThePhysicalPagesBehindAGpuAddress) {
 TEST_F(GpuMemoryRanges, AreLimitedToTwoPerThread) {
   for (context_tag = 0; context_tag < kGpuLogSourceCount; ++context_tag) {
     const MappedGpuRange first(0, 7, 1), second(kPage, 7, 1), third(0, 7, 1);
-    EXPECT_EQ(first.as<u8>(), reinterpret_cast<u8*>(kWindow + 2 * context_tag * kWindowSize));
-    EXPECT_EQ(second.as<u8>(), first.as<u8>() + kWindowSize);
+    EXPECT_EQ(first.as<u8>(), reinterpret_cast<u8*>(kWindow + 2 * context_tag * kMappingWindowSize));
+    EXPECT_EQ(second.as<u8>(), first.as<u8>() + kMappingWindowSize);
     EXPECT_FALSE(third);
   }
   context_tag = 0;
 }
 
 TEST_F(GpuMemoryRanges, RejectPartlyMappedOrTooLargeRanges) {
-  EXPECT_TRUE(MappedGpuRange(0, 7, kWindowSize));
-  EXPECT_FALSE(MappedGpuRange(0, 7, kWindowSize + 1));
-  EXPECT_FALSE(MappedGpuRange(1, 7, kWindowSize));
+  EXPECT_TRUE(MappedGpuRange(0, 7, kMappingWindowSize));
+  EXPECT_FALSE(MappedGpuRange(0, 7, kMappingWindowSize + 1));
+  EXPECT_FALSE(MappedGpuRange(1, 7, kMappingWindowSize));
   EXPECT_FALSE(MappedGpuRange(0, 7, ~u64{0}));
   EXPECT_FALSE(MappedGpuRange(0, kGpuTranslationContextCount, 1));
   EXPECT_FALSE(MappedGpuRange((u64{1} << 25) - kPage, 7, 2 * kPage)) << "the second page has no table";

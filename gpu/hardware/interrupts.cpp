@@ -9,14 +9,14 @@
 u32 kpqRecoveryCause, kpqIrqEnableMask;
 
 namespace {
-constexpr u32 kGpuInterruptLine = 0x1'0000, kWIQInterruptLine = 0x1'0004;
+constexpr u32 kGpuInterrupt = 0x1'0000, kWIQInterruptLine = 0x1'0004;
 constexpr u32 kUnusedInterruptLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 
 u32 fault_mask;
 
 void kpqGpuInterruptHandler(void*) {
-  ignore(KSQ_interrupt_disable(
-      kGpuInterruptLine));  // the interrupt thread enables it again after reading the causes
+  // The interrupt thread enables the interrupt again after reading the causes.
+  ignore(KSQ_interrupt_disable(kGpuInterrupt));
   if (read<InterruptStatus>(kpqGpu).word & fault_mask) kpqPostEvent(kpqRecovery, kGpuFault);
   kpqPostEvent(kpqInterrupt, kGpuInterrupted);
 }
@@ -28,7 +28,7 @@ void kpqWIQInterruptHandler(void*) {
   ignore(KSQ_interrupt_disable(kWIQInterruptLine));
   if ((read<Cause>(gpu_register_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)
     KSQ_abort("%s: !!! Fatal Error: WIQ unexpected interupt received!", __func__);
-  write(gpu_register_window(kInterruptReplyWindow), Reply{4});
+  write(gpu_register_window(kInterruptAcknowledgeWindow), Reply{4});
   ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 }  // namespace
@@ -40,24 +40,24 @@ void kpqInterruptSetup() {
   kpqIrqEnableMask = kHandledInterruptsMask | (is_variant2 ? kVariant2InterruptsMask : 0);
   for (const u32 line : kUnusedInterruptLines) ignore(KSQ_interrupt_disable(line));
   KSQ_interrupt_attach(kWIQInterruptLine, kpqWIQInterruptHandler, nullptr);
-  KSQ_interrupt_attach(kGpuInterruptLine, kpqGpuInterruptHandler, nullptr);
+  KSQ_interrupt_attach(kGpuInterrupt, kpqGpuInterruptHandler, nullptr);
 }
 
 void kpqDisableGpuInterrupts() {
-  ignore(KSQ_interrupt_disable(kGpuInterruptLine));
+  ignore(KSQ_interrupt_disable(kGpuInterrupt));
   ignore(KSQ_interrupt_disable(kWIQInterruptLine));
 }
 
 void kpqEnableGpuInterrupts() {
   kpqRecoveryCause = 0;
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
-  ignore(KSQ_interrupt_enable(kGpuInterruptLine));
+  ignore(KSQ_interrupt_enable(kGpuInterrupt));
   ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 
 void clear_interrupts(u32 interrupts) {
   write(kpqGpu, InterruptClear{interrupts});
-  ignore(KSQ_interrupt_enable(kGpuInterruptLine));
+  ignore(KSQ_interrupt_enable(kGpuInterrupt));
 }
 
 bool has_fault(u32 interrupts) { return interrupts & fault_mask; }

@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/protocol/init_data.h"
 
-constexpr u64 kGpuTableSize = 16 << 10;  // size of the first-level table
+constexpr u64 kFirstLevelTableSize = 16 << 10;  // size of the first-level table
 constexpr u64 kNoGpuPage = ~u64{0};
 
 // Returns the physical address of the page that contains a GPU address, or kNoGpuPage. Calls `read` with the physical
@@ -17,7 +17,7 @@ u64 translate_gpu_page(const GpuInitData& format, u64 root, u64 address, const R
   };
   const auto& [first, second, third] = format.table_levels;
   const u64 root_place = (address >> (first.index_shift & 63)) * sizeof(u32);
-  if (root_place >= kGpuTableSize) return kNoGpuPage;
+  if (root_place >= kFirstLevelTableSize) return kNoGpuPage;
   const u64 entry = read(output(first, read(root + root_place, sizeof(u32))) + place(second), sizeof(u64));
   if (!(entry & second.valid)) return kNoGpuPage;
   const u64 page = output(third, read(output(second, entry) + place(third), sizeof(u64)));

@@ -25,7 +25,7 @@ TEST(GpuPageTables, TranslateAnAddressThroughAllLevels) {
       {0x9'1234'4000 + 9 * 8, 0x8'7654'8000 | 0x403},
   };
   const auto read = [&](u64 address, u64 size) {
-    EXPECT_EQ(size, address < kRoot + kGpuTableSize && address >= kRoot ? 4u : 8u);
+    EXPECT_EQ(size, address < kRoot + kFirstLevelTableSize && address >= kRoot ? 4u : 8u);
     return memory[address];
   };
   EXPECT_EQ(translate_gpu_page(format(), kRoot, kAddress, read), 0x8'7654'8000u);

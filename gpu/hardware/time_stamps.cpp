@@ -15,7 +15,7 @@ constexpr struct {
     {0x10870, 0x10878, GpuEvent::kComputeTimeMeasured},
 };
 
-u64 read_stamp(u32 offset) {
+u64 read_time_stamp(u32 offset) {
   constexpr u64 kTicks = (u64{1} << 54) - 1;
   return (read_register64(kpqGpu.base + offset) & kTicks) + kpqTimeOffset;
 }
@@ -37,7 +37,7 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
                                      GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampAddresses> stamps) {
   if (data_master >= kDataMasterCount) return;
   const auto& registers = kStampRegisters[data_master];
-  const u64 start = read_stamp(registers.start), end = read_stamp(registers.end);
+  const u64 start = read_time_stamp(registers.start), end = read_time_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
   if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {

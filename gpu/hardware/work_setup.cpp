@@ -14,7 +14,7 @@
 
 namespace {
 void write_gpu32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
-void write_gpu64(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
+void write_gpu_register64(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 void modify_bits64(u32 offset, u64 mask, u64 value) {
   const u64 address = kpqGpu.base + offset;
   write_register64(address, (read_register64(address) & ~mask) | (value & mask));
@@ -42,34 +42,34 @@ void configure_arbitration() {
   constexpr u32 kByHost = 3;
   constexpr u32 kArbitration = 0x10918;
   if (kpqSettings.arbitration == kByHost) {
-    write_gpu64(kArbitration, kpqSettings.arbitration_word);
+    write_gpu_register64(kArbitration, kpqSettings.arbitration_word);
     return;
   }
   modify_bits32(kpqGpu, 0x11200, 7, 2);
   constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // shares of vertex, pixel and compute work
-  write_gpu64(kArbitration, 0x7F1F'8000 | kShares);
+  write_gpu_register64(kArbitration, 0x7F1F'8000 | kShares);
 }
 
-void set_up_vertex(bool collects) {
+void set_up_vertex_work(bool collects) {
   write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
   write_gpu32(0x14D28, collects ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_100f8) write_gpu32(0x100F8, value);
-  write_gpu64(0x11870, 0x17'0000'0000);
-  write_gpu64(0x11878, 0x11'0000'0000);
+  write_gpu_register64(0x11870, 0x17'0000'0000);
+  write_gpu_register64(0x11878, 0x11'0000'0000);
 }
 
 void set_up_shader_cores() {
   write_gpu32(0x12000, 0x100);
   write_gpu32(0x13000, 0x100);
   for (u32 i = 0; i < std::size(kpqConfiguration.values_12100); ++i) {
-    write_gpu64(0x12100 + 8 * i, kpqConfiguration.values_12100[i]);
-    write_gpu64(0x13100 + 8 * i, kpqConfiguration.values_13100[i]);
+    write_gpu_register64(0x12100 + 8 * i, kpqConfiguration.values_12100[i]);
+    write_gpu_register64(0x13100 + 8 * i, kpqConfiguration.values_13100[i]);
   }
   write_gpu32(0x14C58, 0);
   modify_bits32(kpqGpu, 0x12008, 0xF, 1);
   if (kpqConfiguration.detects_hangs) {
-    write_gpu64(0x1EC10, 0x1000'0001'3028);
-    write_gpu64(0x1EC18, read_register64(kpqGpu.base + 0x13028) | 2);
+    write_gpu_register64(0x1EC10, 0x1000'0001'3028);
+    write_gpu_register64(0x1EC18, read_register64(kpqGpu.base + 0x13028) | 2);
   }
 }
 
@@ -93,7 +93,7 @@ void set_up_memory_control() {
   modify_bits32(window, 0x78, ~0xC0C0'C0C0u, 0x10A'141D);
 }
 
-void set_up_pixel(bool collects) {
+void set_up_pixel_work(bool collects) {
   write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   write_gpu32(0x10010, 0x88);
   write_gpu32(0x14640, 0);
@@ -102,8 +102,8 @@ void set_up_pixel(bool collects) {
   if (const u32 kept = kpqConfiguration.mask_16050)
     for (u32 i = 0; i < 4; ++i)
       if (!(kept >> i & 1)) modify_bits32(kpqGpu, 0x16050, 0xFu << 4 * i, 0);
-  write_gpu64(0x118B0, 0x17'0000'0000);
-  write_gpu64(0x118B8, 0x11'0000'0000);
+  write_gpu_register64(0x118B0, 0x17'0000'0000);
+  write_gpu_register64(0x118B8, 0x11'0000'0000);
 }
 
 void set_up_compute(bool collects) {
@@ -111,8 +111,8 @@ void set_up_compute(bool collects) {
   if (const u32 value = kpqConfiguration.value_14010)
     write_gpu32(0x14010, (read_register32(kpqGpu.base + 0x14010) & ~3u) | value);
   if (const u32 value = kpqConfiguration.value_14008) write_gpu32(0x14008, value);
-  write_gpu64(0x118F0, 0x17'0000'0000);
-  write_gpu64(0x118F8, 0x11'0000'0000);
+  write_gpu_register64(0x118F0, 0x17'0000'0000);
+  write_gpu_register64(0x118F8, 0x11'0000'0000);
 }
 
 // Each instance has three streams of memory accesses, and each stream needs its own number.
@@ -124,7 +124,7 @@ void assign_memory_stream_numbers() {
   for (const auto& [select, numbers, instances] : kMasters)
     for (u32 i = 0; i < instances; ++i, next += 3) {
       write_gpu32(select, i);
-      write_gpu64(numbers, next << 8 | (next + 1) << 24 | (next + 2) << 40);
+      write_gpu_register64(numbers, next << 8 | (next + 1) << 24 | (next + 2) << 40);
     }
 }
 
@@ -132,25 +132,25 @@ void set_up_cache() {
   const u64 options = kpqConfiguration.cache_options;
   const u64 ways = kpqConfiguration.cache_ways ? kpqConfiguration.cache_ways : 20;
   const auto has = [=](u32 option) { return (options >> option & 1) != 0; };
-  write_gpu64(0x17150, 0x100'0000'0000'0007 | (has(4) ? 0x100'0300'0300 : 0x100'0100'0300) | bit(41, has(6)) |
-                           bit(57, has(7)));
-  write_gpu64(0x17158, ways | ways << 32 | ways << 48 | bit(57, has(0)) | bit(41, has(2)) | 0x100'0000'0000 |
-                           (has(1) ? 0x100'0000'0300'0100 : 0x100'0000'0100'0100));
-  write_gpu64(0x17160, has(5) ? 0x307'0300'0307'0307 : 0x307'0100'0307'0307);
-  write_gpu64(0x17168, has(8) ? 0x300'0307'0307'0307 : 0x100'0307'0307'0307);
+  write_gpu_register64(0x17150, 0x100'0000'0000'0007 | (has(4) ? 0x100'0300'0300 : 0x100'0100'0300) |
+                                    bit(41, has(6)) | bit(57, has(7)));
+  write_gpu_register64(0x17158, ways | ways << 32 | ways << 48 | bit(57, has(0)) | bit(41, has(2)) |
+                                    0x100'0000'0000 | (has(1) ? 0x100'0000'0300'0100 : 0x100'0000'0100'0100));
+  write_gpu_register64(0x17160, has(5) ? 0x307'0300'0307'0307 : 0x307'0100'0307'0307);
+  write_gpu_register64(0x17168, has(8) ? 0x300'0307'0307'0307 : 0x100'0307'0307'0307);
   constexpr u64 kUnused = u64{0x1FF} << 49;
-  write_gpu64(0x17170, (ways << 32 & ~kUnused) | 0x9'0000'0000'0000 |
-                           (has(3) ? 0x300'0300'0307'0307 : 0x300'0100'0307'0307));
-  write_gpu64(0x17178, 0x308'0308'0308'0308);
-  write_gpu64(0x17180, 0x100);
+  write_gpu_register64(0x17170, (ways << 32 & ~kUnused) | 0x9'0000'0000'0000 |
+                                    (has(3) ? 0x300'0300'0307'0307 : 0x300'0100'0307'0307));
+  write_gpu_register64(0x17178, 0x308'0308'0308'0308);
+  write_gpu_register64(0x17180, 0x100);
 }
 
-void reset_counters() {
+void reset_work_counters() {
   write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
   write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   disconnect_counters();
   modify_bits64(0x11300, bit(3) | bit(4), bit(3));
-  if (!kpqConfiguration.keeps_11020) modify_bits64(0x11020, bit(25), 0);
+  if (!kpqConfiguration.keeps_register_11020) modify_bits64(0x11020, bit(25), 0);
 }
 
 void apply_patches() {
@@ -166,19 +166,19 @@ void apply_patches() {
 void kpqGpuWorkSetup() {
   const LockGuard lock(kpqWorkStateLock);
   const bool collects = kpqConfiguration.collects_targets;
-  write_gpu64(0x10000, kpqConfiguration.value_10000 & ~u64{0x3FFF});
+  write_gpu_register64(0x10000, kpqConfiguration.value_10000 & ~u64{0x3FFF});
   choose_clocks();
   configure_arbitration();
-  set_up_vertex(collects);
+  set_up_vertex_work(collects);
   set_up_shader_cores();
   set_up_units();
   set_up_memory_control();
-  set_up_pixel(collects);
+  set_up_pixel_work(collects);
   set_up_compute(collects);
   assign_memory_stream_numbers();
-  write_gpu64(0x14430, kpqSharedTable->value_14430);
+  write_gpu_register64(0x14430, kpqSharedTable->value_14430);
   set_up_cache();
-  reset_counters();
+  reset_work_counters();
   apply_patches();
 }
 

@@ -14,7 +14,7 @@
 namespace {
 void kpqBackgroundHold(u32 event, u32& remaining) {
   const bool drops_work = kpqRecoveryDropsWork;
-  if (event == kHoldBackgroundThread) {
+  if (event == kPauseBackgroundThread) {
     if (drops_work) stop_periodic_checks();
     postpone_collection();
     kpqBackground.hold(remaining, drops_work);
@@ -27,7 +27,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 }
 
 void kpqKickHandler(u32 data_master, u32&) {
-  report(GpuEvent::kBackgroundBegin, data_master);
+  report(GpuEvent::kBackgroundEventBegin, data_master);
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
@@ -35,12 +35,12 @@ void kpqKickHandler(u32 data_master, u32&) {
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }
-  report(GpuEvent::kBackgroundEnd, data_master);
+  report(GpuEvent::kBackgroundEventEnd, data_master);
 }
 
 constexpr EventHandler kBackgroundHandlers[] = {
-    {kReleaseBackgroundThread, kpqBackgroundHold, kReleaseBackgroundThread},
-    {kHoldBackgroundThread, kpqBackgroundHold, kHoldBackgroundThread},
+    {kResumeBackgroundThread, kpqBackgroundHold, kResumeBackgroundThread},
+    {kPauseBackgroundThread, kpqBackgroundHold, kPauseBackgroundThread},
     {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
     {kPowerDownRequested, kpqBackgroundPowerHandler, kPowerDownRequested},
     {kLowPowerEnd, kpqBackgroundPowerHandler, kLowPowerEnd},
@@ -61,6 +61,6 @@ void kpqBackgroundLoop() {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
     kpqBackground.serve(events, kBackgroundHandlers);
-    if (!kpqBackground.is_held()) update_power();
+    if (!kpqBackground.is_paused()) update_power();
   }
 }

@@ -16,7 +16,7 @@
 
 namespace {
 // The GPU's interrupts are served in groups. Two groups are also served without an interrupt: kMemory after the event
-// kHandleVertexMemory, and kWork after kRunWork.
+// kVertexMemoryNeeded, and kWork after kRunWork.
 enum InterruptGroup : u32 { kMemory = 0, kUnhandled = 2, kWork = 3 };
 constexpr u32 kMemoryInterruptsMask = 0x33'0000, kWorkInterruptsMask = 0x700'3071,
               kUnhandledInterruptBit = 0x2000'0000;
@@ -60,7 +60,7 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
-  if (event == kHoldInterruptThread) {
+  if (event == kPauseInterruptThread) {
     kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
     return;
   }
@@ -75,12 +75,12 @@ void kpqInterruptHold(u32 event, u32& remaining) {
 
 constexpr EventHandler kInterruptHandlers[] = {
     {kGpuInterrupted, kpqGpuInterruptEvent},
-    {kReleaseInterruptThread, kpqInterruptHold, kReleaseInterruptThread},
-    {kHoldInterruptThread, kpqInterruptHold, kHoldInterruptThread},
+    {kResumeInterruptThread, kpqInterruptHold, kResumeInterruptThread},
+    {kPauseInterruptThread, kpqInterruptHold, kPauseInterruptThread},
     {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
     {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
     {kGpuGoingOff, kpqIrqPowerViewSet, kGpuGoingOff},
-    {kHandleVertexMemory, kpqCompletionEvent, kMemory},
+    {kVertexMemoryNeeded, kpqCompletionEvent, kMemory},
     {kRunWork, kpqCompletionEvent, kWork},
 };
 }  // namespace

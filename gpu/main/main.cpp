@@ -41,7 +41,7 @@ u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
   return KSQ_EXCEPTION_NOT_MINE;
 }
 
-void set_started(u32 value) {
+void publish_started_state(u32 value) {
   kpqStateArea->has_started = value;
   memory_barrier();
 }
@@ -71,7 +71,7 @@ void create_threads() {
   KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);
   kpqInitDataFromHost();
   kpqHALApplyCoprocessorOption();
-  set_started(0);
+  publish_started_state(0);
   update_time_offset();
   kpqSettingsReload();
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
@@ -86,7 +86,7 @@ void create_threads() {
   create_threads();
   kpqPostEvent(kpqPower, 1 << kPowerStart);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpointId, kpqHostMessageHandler, nullptr));
-  set_started(1);  // doorbells are served from now on
+  publish_started_state(1);  // doorbells are served from now on
   kpqBackgroundLoop();
 }
 }  // namespace

@@ -27,7 +27,7 @@ void cancel_idle_timer() {
 void start() {
   kpqShared.power->off_requested = 0;  // discards a request from before the firmware was restarted
   if (has_power_control() && kpqConfiguration.follows_host_power) register_coprocessor_power_callback();
-  set_power_option();
+  apply_power_controller_option();
 }
 
 void power_up_gpu(Power& record) {
@@ -44,7 +44,7 @@ void power_down_when_idle(Power& record) {
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void power_down_for_part_of_period(Power& record) {
+void power_down_for_rest_of_period(Power& record) {
   if (record.transition == Power::kOffForPartOfPeriod) return;
   record.off_requested = 0;
   if (record.transition == Power::kTurningOff) {
@@ -59,11 +59,11 @@ void remain_powered_off(Power& record) {
   kpqArmIdleTimer();
 }
 
-void handle_period_end(Power& record) {
+void handle_control_period_end(Power& record) {
   if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_period(record);
 }
 
-void handle_off_time_end() {
+void handle_power_off_timer() {
   if (kpqOffTimer.consume_expiry()) kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
@@ -84,7 +84,7 @@ void change_to_random_state() {
   const u64 counter = read_gpu_cycles();
   const u64 chance = counter ^ counter >> 8;
   const u32 state = static_cast<u32>(chance % highest_performance_state()) + 1;
-  kpqPollKlompReg(state, kAfterLastChange, kTimeout);
+  kpqPollKlompReg(state, kAfterPreviousChange, kTimeout);
 }
 
 void power_down_to_sleep(Power& record) {
@@ -92,10 +92,10 @@ void power_down_to_sleep(Power& record) {
     case Power::kTurningOff: break;
     case Power::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
     case Power::kOffForPartOfPeriod:
-      record.transition = Power::kOffToSleep;
+      record.transition = Power::kOffForSleep;
       kpqArmIdleTimer();
       break;
-    default: kpqPowerHandlePowerDown(record, Power::kOffToSleep, true);
+    default: kpqPowerHandlePowerDown(record, Power::kOffForSleep, true);
   }
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
@@ -103,7 +103,7 @@ void power_down_to_sleep(Power& record) {
 void trace_power_values(Power& record) {
   report(GpuEvent::kPowerStatistics, static_cast<u32>(record.total_energy), record.temperature, record.power,
          record.power_ups);
-  report(GpuEvent::kPowerUpCount, record.power_ups);
+  report(GpuEvent::kPowerUpsCounted, record.power_ups);
 }
 
 void dispatch_event(u32 event, Power& record) {
@@ -111,12 +111,12 @@ void dispatch_event(u32 event, Power& record) {
     case kPowerStart: start(); break;
     case kPowerUp: power_up_gpu(record); break;
     case kIdlePowerDown: power_down_when_idle(record); break;
-    case kRequestedPowerDown: power_down_for_part_of_period(record); break;
+    case kRequestedPowerDown: power_down_for_rest_of_period(record); break;
     case kPowerUpNotNeeded: remain_powered_off(record); break;
     case kGpuNeeded: cancel_idle_timer(); break;
-    case kSampleTimer: handle_period_end(record); break;
-    case kSettleTimer: handle_off_time_end(); break;
-    case kStateTimer: handle_state_timer(record); break;
+    case kSampleTimer: handle_control_period_end(record); break;
+    case kSettleTimer: handle_power_off_timer(); break;
+    case kStateTimerExpired: handle_state_timer(record); break;
     case kIdleTimer: handle_idle_timeout(); break;
     case kHostRequestsPower: record.host_request = 1; return;
     case kChangeToRandomState: change_to_random_state(); break;
@@ -134,7 +134,7 @@ void kpqPowerEventHandler(u32 event, u32&) {
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {
-  if (event == kReleasePowerThread) {
+  if (event == kResumePowerThread) {
     kpqPower.release(remaining);
     return;
   }
@@ -151,8 +151,8 @@ void kpqPowerHold(u32 event, u32& remaining) {
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }
 constexpr EventHandler kPowerHandlers[] = {
     on(kPowerStatistics),
-    {1 << kReleasePowerThread, kpqPowerHold, kReleasePowerThread},
-    {1 << kHoldPowerThread, kpqPowerHold, kHoldPowerThread},
+    {1 << kResumePowerThread, kpqPowerHold, kResumePowerThread},
+    {1 << kPausePowerThread, kpqPowerHold, kPausePowerThread},
     on(kPowerStart),
     on(kPowerUp),
     on(kLowPowerDown),
@@ -162,8 +162,8 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kPowerUpNotNeeded),
     on(kIdleTimer),
     on(kGpuNeeded),
-    on(kStateTimer),
-    on(kPowerUnused),
+    on(kStateTimerExpired),
+    on(kUnusedPowerEvent),
     on(kSampleTimer),
     on(kPowerTablesChanged),
     on(kWakePowerThread),

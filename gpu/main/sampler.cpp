@@ -7,7 +7,7 @@
 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
-  if (event == kReleaseSamplerThread) {
+  if (event == kResumeSamplerThread) {
     kpqSampler.release(remaining);
     return;
   }
@@ -17,8 +17,8 @@ void kpqSamplerHold(u32 event, u32& remaining) {
 }
 
 constexpr EventHandler kSamplerHandlers[] = {
-    {kReleaseSamplerThread, kpqSamplerHold, kReleaseSamplerThread},
-    {kHoldSamplerThread, kpqSamplerHold, kHoldSamplerThread},
+    {kResumeSamplerThread, kpqSamplerHold, kResumeSamplerThread},
+    {kPauseSamplerThread, kpqSamplerHold, kPauseSamplerThread},
     {kRestartSampler, kpqSamplerKick},
     {kTakeSample, kpqSamplerService},
 };

@@ -34,7 +34,7 @@ namespace {
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMemoryMapRingEntryCount) {
     const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
-    if (!is_image_address(start_of(memory))) {
+    if (!is_firmware_address(start_of(memory))) {
       if (memory.flags & GpuMemory::kMappedFlag)
         kpqMapMemory(memory);
       else

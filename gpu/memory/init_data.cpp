@@ -18,7 +18,7 @@ GpuSharedRecords kpqShared;
 namespace {
 using ull = unsigned long long;
 
-u64 wait_for_address() {
+u64 wait_for_init_data_address() {
   GpuInitMessage message;
   const KSQ_status status =
       KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpointId, &message.word, KSQ_WAIT_FOREVER);
@@ -89,7 +89,7 @@ void update_time_offset() {
 }
 
 void kpqInitDataFromHost() {
-  copy_init_data(wait_for_address());
+  copy_init_data(wait_for_init_data_address());
   map_host_memory(kpqInitData.memory_list, static_cast<u32>(kpqInitData.memory_count));
   kpqSharedTable = require_record(kpqInitData.shared_table, "shared table");
   kpqStateArea = require_record(kpqInitData.state_area, "state area");

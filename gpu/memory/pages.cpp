@@ -10,7 +10,7 @@ constexpr u32 host_page_count(u64 size) { return static_cast<u32>(size / kGpuPag
 
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
   KSQ_status status = KSQ_ST_BAD_STATE;  // the result if the range overlaps the image's own addresses
-  if (!is_image_address(address))
+  if (!is_firmware_address(address))
     status =
         KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kUncachedMappingFlags);
   if (status != KSQ_ST_OK)
@@ -24,7 +24,7 @@ void unmap_pages(u64 address, u64 size) {
     KSQ_abort("Unable to unmap VA_%lX num_pages:%u, status:0x%X", address, host_page_count(size), status);
 }
 
-bool is_image_address(u64 address) {
-  const TranslationSpace& space = _ksq_lower_space;
+bool is_firmware_address(u64 address) {
+  const AddressSpace& space = _ksq_lower_space;
   return space.offset(virtual_page(address)) < space.pages;
 }

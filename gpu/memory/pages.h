@@ -7,4 +7,4 @@
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable);
 void unmap_pages(u64 address, u64 size);
 // Returns whether the address is in the image's own range, which never contains host memory.
-bool is_image_address(u64 address);
+bool is_firmware_address(u64 address);

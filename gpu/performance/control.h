@@ -22,12 +22,17 @@ void reset_load(GpuPowerRecord& record);
 void relax_power_limit(GpuPowerRecord& record, u32 periods);
 
 void kpqPowerEstimatorProgram(u32 mode, u32 state);
-enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperature, kCollectEnergy };
+enum EstimatorMode : u32 {
+  kStartEstimator = 1,
+  kUpdatePerformanceState,
+  kRefreshTemperature,
+  kCollectEnergy
+};
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
 // Replaces end_period() when the GPU is switched on again after `periods` control periods. `periods` is at least 1.
-void end_missed_periods(GpuPowerRecord& record, u64 periods);
+void account_for_missed_periods(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void trace_control_values(const GpuPowerRecord& record);
 

@@ -16,7 +16,7 @@ GpuStateArea* kpqStateArea;
 volatile u32 kpqRecoveryFlag;
 u32 kpqPerformanceState;
 Worker kpqPower(0, 0), kpqInterrupt(0, 0), kpqBackground(0, 0);
-EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimer);
+EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimerExpired);
 
 namespace {
 constexpr u32 kPeriod = 24'000, kStates = 6;
@@ -167,11 +167,11 @@ TEST_F(GpuControl, MixesTwoStatesToReachTheTargetLevel) {
     u32 level, cap, mode, lower, upper, source;
     u32 state_at_once, switches_after;
   } kCases[] = {
-      {250, 900, GpuPowerRecord::kTwoStates, 2, 3, 0, 2, 501},
-      {300, 900, GpuPowerRecord::kOneState, 3, 3, 0, 3, 0},
+      {250, 900, GpuPowerRecord::kTwoPerformanceStates, 2, 3, 0, 2, 501},
+      {300, 900, GpuPowerRecord::kOnePerformanceState, 3, 3, 0, 3, 0},
       {40, 900, GpuPowerRecord::kPartlyOff, 0, 1, 0, 1, 0},
-      {500, 420, GpuPowerRecord::kTwoStates, 4, 5, 6, 4, 801},
-      {9000, ~u32{0}, GpuPowerRecord::kOneState, 6, 6, 1, 6, 0},
+      {500, 420, GpuPowerRecord::kTwoPerformanceStates, 4, 5, 6, 4, 801},
+      {9000, ~u32{0}, GpuPowerRecord::kOnePerformanceState, 6, 6, 1, 6, 0},
   };
   for (const auto& it : kCases) {
     SCOPED_TRACE(it.level);

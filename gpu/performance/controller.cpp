@@ -39,7 +39,7 @@ void select_gains(GpuControlLoop& controller, GainSet gains) {
   for (u32 n = 0; n < 4; ++n) controller.in_use[n] = chosen[n];
 }
 
-ControllerResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target) {
+ControlLoopResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target) {
   const auto clamp = [&](float value) {
     return std::min(std::max(value, +controller.lower_bound), +controller.upper_bound);
   };
@@ -51,7 +51,7 @@ ControllerResponse compute_response(const GpuControlLoop& controller, float filt
   return {filtered, error, integral, controller.fixed_output != 0 ? controller.fixed_output : output};
 }
 
-void store_response(GpuControlLoop& controller, const ControllerResponse& response) {
+void store_response(GpuControlLoop& controller, const ControlLoopResponse& response) {
   controller.filtered = response.filtered;
   controller.error = response.error;
   controller.integral = response.integral;

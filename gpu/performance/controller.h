@@ -17,11 +17,11 @@ enum class GainSet { kNormal, kAlternative };  // the two sets of gains in a Gpu
 void select_gains(GpuControlLoop& controller, GainSet gains);
 
 // The controller's output for a filtered value, calculated with the gains in use, and its intermediate results.
-struct ControllerResponse {
+struct ControlLoopResponse {
   float filtered, error, integral, output;
 };
-ControllerResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target);
-void store_response(GpuControlLoop& controller, const ControllerResponse& response);
+ControlLoopResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target);
+void store_response(GpuControlLoop& controller, const ControlLoopResponse& response);
 
 // Converts the controller's output to hundredths of a performance state.
 u32 output_level(const GpuControlLoop& controller);

@@ -11,7 +11,7 @@
 namespace {
 using Leakage = WordRegister<0x10E70>;
 using Weighting = WordRegister<0x10DC0, u64>;
-using EstimatorOptions = WordRegister<0x10DC8, u64>;
+using PowerEstimatorOptions = WordRegister<0x10DC8, u64>;
 
 union Temperature {
   static constexpr u32 offset = 0;
@@ -52,7 +52,7 @@ void set_leakage(u32 state, float volts) {
   write(kpqGpu, Leakage{round_to_integer(leakage / kUnit)});
 }
 
-void set_weighting(u32 state, float volts) {
+void set_power_weights(u32 state, float volts) {
   constexpr float kFine = 0.013421773f, kCoarse = 0.00083886075f;
   const float second_volts = static_cast<float>(kpqConfiguration.second_voltages[state][0]);
   const float second_share = kpqConfiguration.second_shares[state] - 1;
@@ -76,7 +76,7 @@ constexpr struct {
 constexpr struct {
   u32 offset;
   u64 value;
-} kSelectionRegisters[] = {
+} kCounterSelectionRegisters[] = {
     {0x10DF8, 0xF'0000'0000'0000},
     {0x10E00, 0xF'0000'0000'0000},
     {0x10E08, 0xF11'1111},
@@ -85,8 +85,9 @@ constexpr struct {
 };
 
 void start() {
-  for (const auto& [offset, value] : kSelectionRegisters) write_register64(kpqGpu.base + offset, value);
-  modify<EstimatorOptions>(kpqGpu, [](EstimatorOptions& options) { options.word |= 0x40'0000; });
+  for (const auto& [offset, value] : kCounterSelectionRegisters)
+    write_register64(kpqGpu.base + offset, value);
+  modify<PowerEstimatorOptions>(kpqGpu, [](PowerEstimatorOptions& options) { options.word |= 0x40'0000; });
   for (const auto& [offset, width, value] : kStartRegisters) {
     const u64 address = kpqGpu.base + offset;
     if (width == 8)
@@ -99,7 +100,7 @@ void start() {
 
 void collect_energy(GpuPowerRecord& record) {
   record.energy_to_add += read<EnergyCounter>(kpqGpu).word;
-  record.energy_to_add += read<SecondEnergyCounter>(kpqGpu).word;
+  record.energy_to_add += read<AdditionalEnergyCounter>(kpqGpu).word;
 }
 
 void kpqPowerEstimatorProgram(u32 mode, u32 state) {
@@ -113,6 +114,6 @@ void kpqPowerEstimatorProgram(u32 mode, u32 state) {
   if (mode < kStartEstimator || mode > kCollectEnergy || state >= kGpuPerformanceStateCount) return;
   const float volts = static_cast<float>(it.voltages[state][0]);
   set_leakage(state, volts);
-  if (mode != kRefreshTemperature) set_weighting(state, volts);
+  if (mode != kRefreshTemperature) set_power_weights(state, volts);
   if (mode == kStartEstimator) start();
 }

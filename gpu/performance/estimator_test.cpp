@@ -32,7 +32,8 @@ struct GpuPowerEstimator : testing::Test {
   }
 
   soc::Storage gpu, thermal;
-  NativeWindow gpu_registers{0x1'0000'0000, 0x2'0000, gpu}, thermal_registers{0x2'0000'0000, 0x100, thermal};
+  NativeRegisterWindow gpu_registers{0x1'0000'0000, 0x2'0000, gpu},
+      thermal_registers{0x2'0000'0000, 0x100, thermal};
   GpuPowerRecord record{.uses_energy_counters = 1, .leakage = 2};
 };
 

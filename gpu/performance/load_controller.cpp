@@ -59,7 +59,7 @@ bool run(GpuPowerRecord& record, u32 busy) {
   const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =
       filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
-  const ControllerResponse response = compute_response(load, value, load.target);
+  const ControlLoopResponse response = compute_response(load, value, load.target);
   if (is_limited && response.output < load.output) {
     for (u32 i = 0; i < 4; ++i) load.in_use[i] = before.in_use[i];
     return false;
@@ -87,7 +87,7 @@ void kpqUtilController(GpuPowerRecord& record) {
     record.load_flag = kAtLowest;
     reset_to_target(load, busy);
   }
-  report(GpuEvent::kLoadControllerValues, uncapped, float_bits(load.filtered), load.target,
+  report(GpuEvent::kUtilisationControllerValues, uncapped, float_bits(load.filtered), load.target,
          round_to_integer(load.output));
 }
 

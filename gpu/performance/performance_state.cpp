@@ -58,7 +58,7 @@ void set_current_state(u32 state) {
   kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStateCount];
 }
 
-bool is_switched_off() { return requests && !kpqPerformanceState; }
+bool is_switched_off_by_performance_control() { return requests && !kpqPerformanceState; }
 
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   u32 before, request;
@@ -69,7 +69,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
                      [](PerformanceControl it) { return !it.is_changing; });
     before = kpqPerformanceState;
     if (state == 0) set_current_state(0);
-    if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
+    if (before && before < state) kpqPowerEstimatorProgram(kUpdatePerformanceState, state);
     write(power_controller(), PerformanceControl{state | PerformanceControl::kRequestBit});
     kpqSharedTable->scheduler.budgets_changed = 1;
     request = requests + 1;
@@ -80,7 +80,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   const LockGuard lock(hardware_lock);
   if (state == 0 || requests != request) return;
   set_current_state(state);
-  if (before > state) kpqPowerEstimatorProgram(kChangeState, state);
+  if (before > state) kpqPowerEstimatorProgram(kUpdatePerformanceState, state);
 }
 
 void post_performance_statistic(u64 time, u32 flag, u32 second_flag) {
@@ -98,7 +98,7 @@ void post_performance_statistic(u64 time, u32 flag, u32 second_flag) {
 void kpqSetPerformanceState(u32 state) {
   constexpr u32 kTimeout = 250;
   const u32 before = kpqPerformanceState;
-  kpqPollKlompReg(state, kAfterLastChange, kTimeout);
+  kpqPollKlompReg(state, kAfterPreviousChange, kTimeout);
   post_performance_statistic(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;

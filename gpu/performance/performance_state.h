@@ -8,14 +8,14 @@ inline u32 highest_performance_state() {  // returns the number of the highest s
   return kpqConfiguration.states < kMax ? kpqConfiguration.states : kMax;
 }
 
-extern u32 kpqPerformanceState;     // the current state, which the host can also read
-extern u32 kpqFrequency;            // frequency of the current state, in the host's unit
-void set_current_state(u32 state);  // records the state that the power controller reports
-bool is_switched_off();             // whether the GPU is off because the firmware has switched it off
+extern u32 kpqPerformanceState;                 // the current state, which the host can also read
+extern u32 kpqFrequency;                        // frequency of the current state, in the host's unit
+void set_current_state(u32 state);              // records the state that the power controller reports
+bool is_switched_off_by_performance_control();  // whether the GPU is off because the firmware has switched it off
 
-// Requests a state and waits until it is reached. With kAfterLastChange, first waits for the end of an earlier change.
-// If one of these waits takes longer than `microseconds`, logs that and continues to wait.
-enum ChangeMode : s32 { kAtOnce = 1, kAfterLastChange };
+// Requests a state and waits until it is reached. With kAfterPreviousChange, first waits for the end of an earlier
+// change. If one of these waits takes longer than `microseconds`, logs that and continues to wait.
+enum PerformanceChangeMode : s32 { kAtOnce = 1, kAfterPreviousChange };
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds);
 
 void kpqSetPerformanceState(u32 state);  // also notifies the host

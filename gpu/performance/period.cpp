@@ -63,7 +63,7 @@ void end_period(GpuPowerRecord& record) {
   arm_period_timer(record);
 }
 
-void end_missed_periods(GpuPowerRecord& record, u64 periods) {
+void account_for_missed_periods(GpuPowerRecord& record, u64 periods) {
   constexpr u64 kForgetsLoad = 6;
   begin_period_at(record, record.start + record.period);
   {

@@ -19,7 +19,9 @@ constexpr s32 kStepsPerPeriod = 4;
 
 u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
-u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMaxAverageCount); }
+u32 used_average_count(const GpuPowerRecord& record) {
+  return std::min(+record.average_count, kMaxAverageCount);
+}
 
 // Takes new parameters from the host, which may change them at any time, and restarts the control loop.
 void update_limiter_parameters(GpuPowerRecord& record) {
@@ -62,7 +64,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;
   record.ceiling = kpqStateArea->power_ceiling;
-  for (u32 i = 0; i < average_count(record); ++i) {
+  for (u32 i = 0; i < used_average_count(record); ++i) {
     GpuPowerAverage& it = record.averages[i];
     it.average =
         filtered(it.average, it.old_weight, it.input_weight, power, std::min(+it.max_steps, periods));

@@ -13,4 +13,4 @@ union PerformanceControl {
 };
 
 using EnergyCounter = WordRegister<0x10DB0>;
-using SecondEnergyCounter = WordRegister<0x10DB8>;
+using AdditionalEnergyCounter = WordRegister<0x10DB8>;

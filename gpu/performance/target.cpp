@@ -12,14 +12,14 @@
 namespace {
 enum LimitReason : u32 {
   kAbsoluteCap = 0,
-  kLimiter = 1,
-  kFastLimiter = 2,
-  kSecondLevelCap = 6,
-  kFirstLevelCap = 7,
+  kPowerLimiter = 1,
+  kFastPowerLimiter = 2,
+  kSecondHostCap = 6,
+  kFirstHostCap = 7,
   kLoadControl = 11
 };
 
-struct LevelLimit {
+struct PerformanceLevelLimit {
   u32 level;
   LimitReason reason;
 
@@ -28,20 +28,20 @@ struct LevelLimit {
   }
 };
 
-LevelLimit find_level_limit(const GpuPowerRecord& record) {
-  LevelLimit limit{record.power_limiter.level, kLimiter};
-  if (record.has_fast_limiter) limit.lower_to(record.fast_limiter.level, kFastLimiter);
+PerformanceLevelLimit find_level_limit(const GpuPowerRecord& record) {
+  PerformanceLevelLimit limit{record.power_limiter.level, kPowerLimiter};
+  if (record.has_fast_limiter) limit.lower_to(record.fast_limiter.level, kFastPowerLimiter);
   const bool ignores_caps =
       record.power_limiter.fixed_level || (record.has_fast_limiter && record.fast_limiter.fixed_level);
   if (ignores_caps) return limit;
   const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
-  limit.lower_to(second, kSecondLevelCap);
-  limit.lower_to(first, kFirstLevelCap);
-  report(GpuEvent::kHostPerformanceCaps, first, second);
+  limit.lower_to(second, kSecondHostCap);
+  limit.lower_to(first, kFirstHostCap);
+  report(GpuEvent::kHostPerformanceLimits, first, second);
   return limit;
 }
 
-void choose_states(GpuPowerRecord& record) {
+void choose_performance_states(GpuPowerRecord& record) {
   constexpr u32 kFull = 100;
   const u32 target = record.target_level, lower_to = target / kFull;
   record.candidates[0] = lower_to;
@@ -50,10 +50,10 @@ void choose_states(GpuPowerRecord& record) {
     record.mode = GpuPowerRecord::kPartlyOff;
   } else if (target % kFull) {
     record.candidates[1] = lower_to + 1;
-    record.mode = GpuPowerRecord::kTwoStates;
+    record.mode = GpuPowerRecord::kTwoPerformanceStates;
   } else {
     record.candidates[1] = lower_to;
-    record.mode = GpuPowerRecord::kOneState;
+    record.mode = GpuPowerRecord::kOnePerformanceState;
   }
 }
 
@@ -96,7 +96,7 @@ void switch_off_for_part_of_period(GpuPowerRecord& record) {
 void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
   record.controller_flag = record.load_flag == 1 ? u32{kLoadControl} : 0;
   record.controller_level = record.load.level;
-  const LevelLimit limit = find_level_limit(record);
+  const PerformanceLevelLimit limit = find_level_limit(record);
   record.limit_reason = limit.reason;
   record.limit_level = limit.level;
   const bool is_limited = record.controller_level > limit.level;
@@ -107,7 +107,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
     record.target_source = kAbsoluteCap;
   }
   record.target_level = std::min(+record.target_level, highest_performance_state() * 100);
-  choose_states(record);
+  choose_performance_states(record);
   record.transition = GpuPowerRecord::kOn;
   record.fraction = 1;
   record.off_ticks = 0;
@@ -120,7 +120,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
 
 void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: alternate_performance_states(record); break;
+    case GpuPowerRecord::kTwoPerformanceStates: alternate_performance_states(record); break;
     case GpuPowerRecord::kPartlyOff: switch_off_for_part_of_period(record); break;
     default:
       kpqSwitchTimer.cancel();
@@ -136,7 +136,7 @@ void schedule_state_change(GpuPowerRecord& record) {
     record.is_upper = 1;
     record.switched = time;
   } else {
-    record.transition = GpuPowerRecord::kSwitchingState;
+    record.transition = GpuPowerRecord::kSwitchingPerformanceState;
     // Rounded up, so that the timer never expires too early.
     kpqSwitchTimer.start_once(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
   }

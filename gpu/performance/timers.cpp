@@ -3,6 +3,6 @@
 #include "gpu/threads/events.h"
 
 EventTimer kpqPeriodTimer(kpqPower, 1 << kSampleTimer);
-EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimer);
+EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimerExpired);
 EventTimer kpqOffTimer(kpqPower, 1 << kSettleTimer);
 EventTimer kpqIdleTimer(kpqPower, 1 << kIdleTimer);

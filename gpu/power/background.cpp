@@ -25,11 +25,11 @@ void run_on_power_thread(PowerEvent event) {
 }
 
 void sleep() {
-  kpqPowerState = kOffToSleep;
+  kpqPowerState = kOffForSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_requested);
   run_on_power_thread(kLowPowerDown);
   // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
-  // coprocessor must not sleep before the GPU is off, so end_off_time() calls this function again.
+  // coprocessor must not sleep before the GPU is off, so end_power_off_delay() calls this function again.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
@@ -55,13 +55,13 @@ void end_sleep() {
   report(GpuEvent::kLowPowerExited, has_remaining_work());
 }
 
-void begin_off_time() {
+void start_power_off_delay() {
   if (kpqPowerState & kGpuOn) {
     kpqPowerState |= kOffRequested;
     kpqParkDataMasters();
     return;
   }
-  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepRequested | kOffForPartOfPeriod;
+  if (kpqPowerState & kOffForSleep) kpqPowerState = kSleepRequested | kOffForPartOfPeriod;
   if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForPartOfPeriod;
   if (kpqPowerState & kOffForPartOfPeriod) kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
@@ -69,7 +69,7 @@ void begin_off_time() {
 // Finishes what needs the GPU to be on, such as measurements and the use of parameter buffers. Call before the GPU is
 // switched off.
 void kpqWorkQuiesce() {
-  end_usage();
+  finish_usage_measurement();
   stop_sampler();
   const LockGuard lock(kpqWorkStateLock);
   KPQParameterBufferCleanup(nullptr);
@@ -78,7 +78,7 @@ void kpqWorkQuiesce() {
 
 bool should_power_down_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
 
-void end_off_time() {
+void end_power_off_delay() {
   if (kpqPowerState & kSleepRequested) {
     sleep();
     return;
@@ -129,14 +129,14 @@ void power_off_if_idle() {
 }  // namespace
 
 void kpqBackgroundPowerHandler(u32 event, u32&) {
-  report(GpuEvent::kBackgroundBegin, event);
+  report(GpuEvent::kBackgroundEventBegin, event);
   switch (event) {
     case kLowPowerBegin: begin_sleep(); break;
     case kLowPowerEnd: end_sleep(); break;
-    case kPowerDownRequested: begin_off_time(); break;
-    case kPowerDownPossible: end_off_time(); break;
+    case kPowerDownRequested: start_power_off_delay(); break;
+    case kPowerDownPossible: end_power_off_delay(); break;
   }
-  report(GpuEvent::kBackgroundEnd, event);
+  report(GpuEvent::kBackgroundEventEnd, event);
 }
 
 void reset_power_state() {

@@ -38,7 +38,7 @@ void handle_wake_up(u32 from) {
   if (from == KSQ_POWER_NAP) {
     if (kpqRingsPending()) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   } else {
-    set_power_option();
+    apply_power_controller_option();
     begin_power_control();
     kpqHALApplyCoprocessorOption();
     ignore(KSQ_semaphore_signal(&kpqPowerDownResume));

@@ -7,7 +7,7 @@
 #include "kernel/platform/platform.h"
 
 namespace {
-using PowerAnswers = WordRegister<0x50>;
+using PowerAcknowledgement = WordRegister<0x50>;
 union PowerRequests {
   static constexpr u32 offset = 0x54;
   u32 word = 0;
@@ -31,11 +31,11 @@ union CoprocessorOptions {
 }  // namespace
 
 void begin_power_control() {
-  write(power_controller(), PowerAnswers{1});
+  write(power_controller(), PowerAcknowledgement{1});
   modify<PowerRequests>(power_controller(), [](PowerRequests& requests) { requests.pending = 0; });
 }
 
-void set_power_option() {
+void apply_power_controller_option() {
   if (const u64 option = kpqConfiguration.power_controller_option)
     write(power_controller(), PowerOption{static_cast<u32>(option & Field32<0, 7>::mask)});
 }

@@ -3,7 +3,7 @@
 
 void begin_power_control();  // makes the power controller answer the firmware's requests
 // Sets the power controller's option register, if the host's configuration contains a value for it.
-void set_power_option();
+void apply_power_controller_option();
 
 // Sets an option bit in the coprocessor's control block, if the host's configuration requests it.
 void kpqHALApplyCoprocessorOption();

@@ -22,7 +22,7 @@ void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
   // If a recovery began while the GPU was off, new work must stay blocked until the recovery has marked the running
   // work as lost. Otherwise, the recovery would mark the new work, too.
-  const u32 hold = kpqRecoveryState == GpuRecovery::kSuspected ? 0 : kpqHoldFlag;
+  const u32 hold = kpqRecoveryState == GpuRecovery::kHangSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
   kpqHoldFlag = hold;
   kpqTimeSliceReset(false);

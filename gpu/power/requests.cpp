@@ -9,6 +9,8 @@ void set_idle_power_down(const GpuDeviceControlCommand& command) {
   if (!kpqSettings.powers_down_when_idle) kpqPowerKick();
 }
 
-void clean_power_tables(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerTablesChanged); }
+void write_back_power_tables(const GpuDeviceControlCommand&) {
+  kpqPostEvent(kpqPower, 1 << kPowerTablesChanged);
+}
 void wake_power_thread(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kWakePowerThread); }
 void request_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kHostRequestsPower); }

@@ -30,7 +30,7 @@ void begin_performance_control(GpuPowerRecord& record, u64 time) {
   record.energy_time = time;
   record.end = time + record.period;
   record.first_end = record.end;
-  record.mode = GpuPowerRecord::kOneState;
+  record.mode = GpuPowerRecord::kOnePerformanceState;
   record.candidates[0] = kpqPerformanceState;
   record.candidates[1] = kpqPerformanceState;
   record.transition = GpuPowerRecord::kOn;
@@ -45,12 +45,12 @@ void begin_performance_control(GpuPowerRecord& record, u64 time) {
 
 // Called when the GPU is switched on again in the same control period in which it was switched off. Continues with the
 // performance states that were planned for this period.
-void resume_period(GpuPowerRecord& record) {
+void resume_control_period(GpuPowerRecord& record) {
   record_powered_time(record, now());
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: schedule_state_change(record); break;
+    case GpuPowerRecord::kTwoPerformanceStates: schedule_state_change(record); break;
     case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
-    case GpuPowerRecord::kOneState:
+    case GpuPowerRecord::kOnePerformanceState:
       record.transition = GpuPowerRecord::kOn;
       apply_planned_state(record);
       return;
@@ -73,9 +73,9 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (time < record.start) record.start = time - record.period;  // the host has set its clock back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   if (periods)
-    end_missed_periods(record, periods);
+    account_for_missed_periods(record, periods);
   else
-    resume_period(record);
+    resume_control_period(record);
   arm_period_timer(record);
   trace_control_values(record);
 }
@@ -108,8 +108,8 @@ void release_power_hold() {
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
   constexpr u32 kTimeout = 1000;
   keep_coprocessor_awake();
-  if (has_power_control() || is_switched_off())
-    kpqPollKlompReg(state, kAfterLastChange, kTimeout);
+  if (has_power_control() || is_switched_off_by_performance_control())
+    kpqPollKlompReg(state, kAfterPreviousChange, kTimeout);
   else
     set_current_state(1);
   if (!from_recovery) kpqPostEvent(kpqInterrupt, kGpuIsOn);
@@ -140,7 +140,7 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);
   power_off_gpu(record, off, stays_off, false);
-  if (kpqConfiguration.keeps_power_off_time) record.transition = GpuPowerRecord::kOn;
+  if (kpqConfiguration.continues_control_period) record.transition = GpuPowerRecord::kOn;
 }
 
 void power_off_gpu(GpuPowerRecord& record, u32 off_ticks, bool stays_off, bool keeps_timers) {
@@ -148,7 +148,7 @@ void power_off_gpu(GpuPowerRecord& record, u32 off_ticks, bool stays_off, bool k
   const u64 powered_off = record.powered_off;
   record_power_off(record);
   kpqPowerOffDone(off_ticks, record.powered_off - record.powered_on, stays_off, keeps_timers);
-  if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
+  if (kpqConfiguration.continues_control_period) record.powered_off = powered_off;
 }
 
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {

@@ -5,8 +5,8 @@
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
-// Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If the
-// queue's last commands are barriers, the host first has to add a GpuStampCommand behind them.
+// Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If
+// the queue's last commands are barriers, the host first has to add a GpuStampCommand behind them.
 //
 // Only the GpuTimeSlice stays in use after that: the firmware still writes to it. Before the host frees it, it must
 // send a GpuReleaseTimeSliceCommand (device_control.h) and wait until GpuTimeSlice::slot is kNone.
@@ -69,8 +69,8 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if the context has no channel
   u32 level;
   Padding<0x34, 0x38> gap_34;
-  // The levels that are less urgent than this context's level, as a mask for the result of levels_in_flight(). That
-  // result has 16 bits for each level.
+  // The levels that are less urgent than this context's level, as a mask for the result of priority_levels_in_flight().
+  // That result has 16 bits for each level.
   u64 outranked;
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
   // If runs_aside is 1: whether the work uses the data master's normal instances (1), or those reserved for work that

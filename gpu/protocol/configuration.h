@@ -13,7 +13,7 @@ static_assert(offsetof(GpuRegisterWindow, is_written) == 0x18 && sizeof(GpuRegis
 
 enum GpuRegisterWindowIndex : u32 {
   kPowerControllerWindow = 0,
-  kInterruptReplyWindow = 2,
+  kInterruptAcknowledgeWindow = 2,
   kGpuWindow = 3,
   kThermalWindow = 5,
   kBufferManagerWindow = 6,
@@ -42,7 +42,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Padding<0x480, 0x488> gap_480;
-  u32 keeps_power_off_time, scheduling_period;
+  u32 continues_control_period, scheduling_period;
   u32 check_period;  // ticks between two progress checks
   u32 usage_period, power_period, follows_host_power;
   Padding<0x4A0, 0x4AC> gap_4a0;
@@ -54,7 +54,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x4D8, 0x4E0> gap_4d8;
   u64 cache_options;
   u32 cache_ways;  // 0 means 20
-  u32 keeps_11020, reloads_selector, polls_are_fatal, has_energy_counters;
+  u32 keeps_register_11020, reloads_selector, polls_are_fatal, has_energy_counters;
   u32 instances[kDataMasterCount];  // a bit for each usable instance
   u32 single_instance;              // a bit for each data master that only uses its first instance
   u32 chip, revision[2], estimates_power[2];
@@ -85,7 +85,7 @@ static_assert(
     offsetof(GpuConfiguration, has_power_controller) == 0x460 &&
     offsetof(GpuConfiguration, maintenance_period) == 0x474 &&
     offsetof(GpuConfiguration, collects_targets) == 0x47C &&
-    offsetof(GpuConfiguration, keeps_power_off_time) == 0x488 &&
+    offsetof(GpuConfiguration, continues_control_period) == 0x488 &&
     offsetof(GpuConfiguration, memory_control) == 0x4AC && offsetof(GpuConfiguration, variant) == 0x4C4 &&
     offsetof(GpuConfiguration, fixed_arbitration) == 0x4D4 &&
     offsetof(GpuConfiguration, cache_options) == 0x4E0 && offsetof(GpuConfiguration, value_14010) == 0x544 &&

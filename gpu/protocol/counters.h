@@ -9,7 +9,7 @@ struct [[gnu::packed]] GpuCounterSource {
     kPeriodInTicks = 1 << 0,
     kAtWorkBoundaries = 1 << 1,  // takes a sample when work begins, and one when it ends
     kPeriodInCycles = 1 << 3,
-    kPeriodically = kPeriodInTicks | kPeriodInCycles,
+    kSampledPeriodically = kPeriodInTicks | kPeriodInCycles,
     kWaitsForSampler = 1 << 4,  // waits until the sampler is not busy before triggering it
   };
 
@@ -52,7 +52,7 @@ static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
               sizeof(GpuCounterBuffer) == 0x38);
 
 // A buffer that the GPU fills by itself. Its positions are also written to the host's copy of this record.
-struct [[gnu::packed]] GpuCollectionBuffer {
+struct [[gnu::packed]] GpuCounterSampleBuffer {
   Padding<0x0, 0x8> gap_0;
   u64 base;
   Padding<0x10, 0x14> gap_10;
@@ -63,8 +63,8 @@ struct [[gnu::packed]] GpuCollectionBuffer {
   u64 second_position;
   Padding<0x38, 0x40> gap_38;
 };
-static_assert(offsetof(GpuCollectionBuffer, size) == 0x14 &&
-              offsetof(GpuCollectionBuffer, position) == 0x20 && sizeof(GpuCollectionBuffer) == 0x40);
+static_assert(offsetof(GpuCounterSampleBuffer, size) == 0x14 &&
+              offsetof(GpuCounterSampleBuffer, position) == 0x20 && sizeof(GpuCounterSampleBuffer) == 0x40);
 
 // The header of a sample. 64-bit values follow it.
 struct [[gnu::packed]] GpuSample {

@@ -35,7 +35,7 @@ static_assert(offsetof(GpuVertexMasterState, partial_render) == 0x64 &&
               offsetof(GpuVertexMasterState, progress) == 0x6C && sizeof(GpuVertexMasterState) == 0x9C);
 
 struct [[gnu::packed]] GpuPixelInstance {
-  enum Kind : u32 { kIdle, kWithGeometry, kStandalone, kPartialRender, kDiscarded };
+  enum Kind : u32 { kIdle, kWithGeometry, kWithoutVertexWork, kPartialRender, kDiscarded };
 
   u32 stop_reason;
   u32 is_stopping;

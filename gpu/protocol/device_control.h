@@ -6,7 +6,7 @@
 enum class GpuDeviceControl : u32 {
   kLoadTranslationContext = 3,
   kSetSampleRing = 4,
-  kSetSampleMode = 5,
+  kSetCounterSampleMode = 5,
   kStartSampling = 6,
   kStopSampling = 7,
   kSetRegisterList = 8,
@@ -17,13 +17,13 @@ enum class GpuDeviceControl : u32 {
   kAnswerPartialRender = 13,
   kAcknowledge = 14,
   kSetIdlePowerDown = 15,
-  kCleanPowerTables = 16,
+  kWriteBackPowerTables = 16,
   kWakePowerThread = 17,
   kRequestPower = 18,
   kInitializeGpu = 20,
   kReleaseTimeSlice = 23,
   kSettingsChanged = 25,
-  kLatencyCommand = 30,
+  kChangeLatencies = 30,
 };
 
 struct [[gnu::packed]] GpuLoadTranslationContextCommand {
@@ -111,7 +111,7 @@ struct [[gnu::packed]] GpuReleaseTimeSliceCommand {
 static_assert(offsetof(GpuReleaseTimeSliceCommand, time_slice) == 0xC &&
               sizeof(GpuReleaseTimeSliceCommand) == 0x30);
 
-struct [[gnu::packed]] GpuLatencyCommand {
+struct [[gnu::packed]] GpuChangeLatencyCommand {
   enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };
 
   u32 kind, index;
@@ -119,4 +119,4 @@ struct [[gnu::packed]] GpuLatencyCommand {
   u8 operation;
   Padding<0xD, 0x30> gap_d;
 };
-static_assert(offsetof(GpuLatencyCommand, operation) == 0xC && sizeof(GpuLatencyCommand) == 0x30);
+static_assert(offsetof(GpuChangeLatencyCommand, operation) == 0xC && sizeof(GpuChangeLatencyCommand) == 0x30);

@@ -22,25 +22,25 @@ enum class GpuEvent : u32 {
   // buffer grows because running vertex work needs memory, arguments[0] contains the 1 or 2 instead.
   kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
-  kVertexStopping = 0x11,  // instance, reason, -, context
+  kVertexWorkStopping = 0x11,  // instance, reason, -, context
   // tag, 1: restored or 0: saved; also for kPixelContextSwitched and kComputeContextSwitched
   kVertexContextSwitched = 0x12,
   kPixelStopping = 0x13,
   kPixelContextSwitched = 0x14,
   kComputeStopping = 0x15,
   kComputeContextSwitched = 0x16,
-  kPixelLeftGpu = 0x17,
+  kPixelWorkLeftGpu = 0x17,
   kComputeSliceExpired = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
   kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of the new one
   kAcknowledgementsPending = 0x1B,  // context, number of acknowledgements for which the context's work waits
-  kVertexResumed = 0x1C,
+  kVertexWorkResumed = 0x1C,
   kTranslationsInvalidated = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
   kPartialRenderRequested = 0x1F,
   kPartialRenderAnswered = 0x20,  // granted, tag of the host's answer, new pages, 1: answer was outdated
   kVertexCancelled = 0x25,        // the work was cancelled before it had begun
-  kPixelCancelled = 0x26,
+  kPixelWorkCancelled = 0x26,
   kChannelsNotified = 0x28,  // a bit for each channel, 32 in each argument
   // identifier of the command, instance, start, end; also for the next two events
   kVertexTimeMeasured = 0x2A,
@@ -50,18 +50,18 @@ enum class GpuEvent : u32 {
   kPartialRendersDisabled = 0x2F,
 
   // Threads, submission and recovery
-  kBackgroundBegin = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
-  kBackgroundEnd = 0x101,
+  kBackgroundEventBegin = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
+  kBackgroundEventEnd = 0x101,
   kInterruptBegin = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
   kInterruptEnd = 0x103,
   kIdlePowerDown = 0x104,
-  kCheckBegin = 0x105,
-  kCheckEnd = 0x106,
+  kProgressCheckBegin = 0x105,
+  kProgressCheckEnd = 0x106,
   // data master, address of the GpuWorkTarget, address of its GpuWorkTargetList, tag
   kWorkTargetUsed = 0x109,
   kWorkCompleted = 0x10A,  // data master, target, stamp, tag
   kWorkTargetReached = 0x10B,
-  kWorkTargetListed = 0x10C,
+  kWorkTargetAddedToList = 0x10C,
   kWorkTargetReleased = 0x10D,
   kQueueChecked = 0x110,  // data master
   kWorkReceived = 0x111,  // data master, context, new write index, time slice
@@ -88,15 +88,15 @@ enum class GpuEvent : u32 {
   kWorkPostponed = 0x207,  // data master, mode, transition, recovery state
   kControlLoopValues = 0x208,
   kPowerLimiterValues = 0x209,
-  kHostPerformanceCaps = 0x20A,
+  kHostPerformanceLimits = 0x20A,
   kPowerEventBegin = 0x20B,  // event, mode, transition, target level
   kPowerEventEnd = 0x20C,
   kPowerStatistics = 0x20D,
-  kPowerUpCount = 0x20E,
+  kPowerUpsCounted = 0x20E,
   // reason for the target level, target level, start and end of the control period
   kPerformanceTargetChosen = 0x20F,
   kHostPowerChanged = 0x212,  // old state, new state
-  kLoadControllerValues = 0x21D,
+  kUtilisationControllerValues = 0x21D,
   kLowPowerRequested = 0x21E,
   kLowPowerReached = 0x21F,
   kLowPowerExited = 0x220,
@@ -111,7 +111,7 @@ enum class GpuEvent : u32 {
   kDemotionEnded = 0x520,
   kTimeBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
   kTimeSliceReclaimed = 0x522,
-  kAllLevelsPreempted = 0x523,
+  kWorkOfAllLevelsPreempted = 0x523,
 
   // Performance counters
   kCounterStarted = 0x600,
@@ -124,7 +124,7 @@ enum class GpuEvent : u32 {
   kRegisterListApplied = 0x607,
   kRegistersSampled = 0x608,
   kCounterBufferSet = 0x609,
-  kCounterBufferWords = 0x60A,
+  kCounterBufferState = 0x60A,
   kCounterSelectorsSet = 0x60B,
   kCountersStarted = 0x60C,
   kCountersStopped = 0x60D,

@@ -44,7 +44,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u32 blocks;  // number of blocks in the ring
   u32 blocks_taken, first_block;
   u64 block_ring;  // GPU address of a ring of GpuBufferBlock records
-  GpuPointer<struct GpuBlockRing> block_control;
+  GpuPointer<struct GpuMemoryBlockRing> block_control;
   Padding<0x4C, 0x50> gap_4c;
   // The buffer manager's state when it was last read: the indices in the page list for taking the next page and for
   // returning one, and whether no page is free.
@@ -60,11 +60,11 @@ static_assert(offsetof(GpuParameterBuffer, id) == 0x8 && offsetof(GpuParameterBu
               offsetof(GpuParameterBuffer, next_taken) == 0x50 &&
               offsetof(GpuParameterBuffer, issued) == 0x68 && sizeof(GpuParameterBuffer) == 0x98);
 
-struct [[gnu::packed]] GpuBlockRing {
+struct [[gnu::packed]] GpuMemoryBlockRing {
   Padding<0x0, 0x4> gap_0;
   u32 write;
 };
-static_assert(offsetof(GpuBlockRing, write) == 0x4 && sizeof(GpuBlockRing) == 0x8);
+static_assert(offsetof(GpuMemoryBlockRing, write) == 0x4 && sizeof(GpuMemoryBlockRing) == 0x8);
 
 // 128 KB of memory for a parameter buffer, divided into chunks. `chunks` contains the number of each chunk's first
 // page.

@@ -39,20 +39,20 @@ struct [[gnu::packed]] GpuPowerAverage {
 static_assert(sizeof(GpuPowerAverage) == 0x20);
 
 struct [[gnu::packed]] GpuPowerRecord {
-  enum Mode : u32 { kOneState, kTwoStates, kPartlyOff };
+  enum Mode : u32 { kOnePerformanceState, kTwoPerformanceStates, kPartlyOff };
   enum Transition : u32 {
     kOn,
     kTurningOff,
     kOffForPartOfPeriod,
-    kSwitchingState,
+    kSwitchingPerformanceState,
     kOffUntilNeeded,
-    kOffToSleep
+    kOffForSleep
   };
 
   u32 has_begun;
   u32 period;      // length of a control period, in ticks
   u32 mode;        // how the GPU reaches the target performance level, a Mode
-  u32 transition;  // kTurningOff and kSwitchingState announce a change later in this period
+  u32 transition;  // kTurningOff and kSwitchingPerformanceState announce a change later in this period
   float fraction;
   u32 off_ticks;
   u64 switch_time, switched;

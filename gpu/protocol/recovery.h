@@ -3,7 +3,7 @@
 #include "gpu/protocol/layout.h"
 
 struct [[gnu::packed]] GpuRecovery {
-  enum State : u32 { kNone, kSuspected, kInProgress };
+  enum State : u32 { kNone, kHangSuspected, kInProgress };
   enum Reason : u32 { kHangOrFault = 0, kIgnoredStop = 2 };  // kIgnoredStop: compute work did not stop
 
   u32 state;

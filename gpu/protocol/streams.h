@@ -125,11 +125,11 @@ struct [[gnu::packed]] GpuPollCommand {
 };
 static_assert(sizeof(GpuPollCommand<u32>) == 12 && sizeof(GpuPollCommand<u64>) == 20);
 
-struct [[gnu::packed]] GpuMemoryCommand {  // for MemRead and MemWrite; an immediate operand follows
+struct [[gnu::packed]] GpuMemoryAccessCommand {  // for MemRead and MemWrite; an immediate operand follows
   u32 word;
   u64 address;
 };
-static_assert(sizeof(GpuMemoryCommand) == 12);
+static_assert(sizeof(GpuMemoryAccessCommand) == 12);
 
 struct [[gnu::packed]] GpuTraceCommand {
   u32 word;
@@ -169,8 +169,8 @@ static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord
 // context, which selects the work's page tables (GpuStateArea::page_tables).
 struct [[gnu::packed]] GpuVertexStart {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kVertexRegisters32
-  GpuPointer<u64> long_words;  // values of the registers kVertexRegisters64
+  GpuPointer<u32> words;       // values of the registers kVertexRegistersOf32Bits
+  GpuPointer<u64> long_words;  // values of the registers kVertexRegistersOf64Bits
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuVertexInstance> instances;
@@ -212,8 +212,8 @@ static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVerte
 
 struct [[gnu::packed]] GpuFragmentStart {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kPixelRegisters32
-  GpuPointer<u64> long_words;  // values of the registers kPixelRegisters64
+  GpuPointer<u32> words;       // values of the registers kPixelRegistersOf32Bits
+  GpuPointer<u64> long_words;  // values of the registers kPixelRegistersOf64Bits
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;
@@ -258,8 +258,8 @@ static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmen
 
 struct [[gnu::packed]] GpuStandaloneFragmentStart {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kStandalonePixelRegisters32
-  GpuPointer<u64> long_words;  // values of the registers kStandalonePixelRegisters64
+  GpuPointer<u32> words;       // values of the registers kStandalonePixelRegistersOf32Bits
+  GpuPointer<u64> long_words;  // values of the registers kStandalonePixelRegistersOf64Bits
   Padding<0x14, 0x1C> gap_14;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<GpuChannelContext> context;
@@ -300,7 +300,7 @@ static_assert(offsetof(GpuStandaloneFragmentEnd, is_finished) == 0x18 &&
 struct [[gnu::packed]] GpuComputeStart {
   u32 word;
   Padding<0x4, 0xC> gap_4;
-  GpuPointer<u64> long_words;  // values of the registers kComputeRegisters64
+  GpuPointer<u64> long_words;  // values of the registers kComputeRegistersOf64Bits
   GpuPointer<GpuComputeInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
@@ -336,22 +336,22 @@ static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd,
               offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);
 
 // The registers that the words of the start commands are written to, in this order.
-constexpr u32 kVertexRegisters32[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
-                                      0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
-constexpr u32 kVertexRegisters64[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
-                                      0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
-constexpr u32 kPixelRegisters32[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
-                                     0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
-                                     0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
-constexpr u32 kStandalonePixelRegisters32[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130,
-                                               0x15138, 0x15140, 0x15148, 0x16038, 0x16030,
-                                               0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
-constexpr u32 kPixelRegisters64[] = {
+constexpr u32 kVertexRegistersOf32Bits[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
+                                            0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
+constexpr u32 kVertexRegistersOf64Bits[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
+                                            0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
+constexpr u32 kPixelRegistersOf32Bits[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
+                                           0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
+                                           0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
+constexpr u32 kStandalonePixelRegistersOf32Bits[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130,
+                                                     0x15138, 0x15140, 0x15148, 0x16038, 0x16030,
+                                                     0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
+constexpr u32 kPixelRegistersOf64Bits[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x16090, 0x16048, 0x10038, 0x11890};
-constexpr u32 kStandalonePixelRegisters64[] = {
+constexpr u32 kStandalonePixelRegistersOf64Bits[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x10038, 0x11890};
-constexpr u32 kComputeRegisters64[] = {0x14020, 0x14000, 0x118D0};
+constexpr u32 kComputeRegistersOf64Bits[] = {0x14020, 0x14000, 0x118D0};

@@ -25,7 +25,7 @@ union Error {
 
 // The data master that each PageFault::requestor works for: v(ertex), p(ixel), c(ompute), or a(ny). Requestors with a
 // dot never access memory.
-constexpr char kRequestors[] =
+constexpr char kDataMasterOfRequestors[] =
     ".avcpa........a."
     "aapa..vvvvppppp."
     "aapa..vvvvppppp."
@@ -35,7 +35,7 @@ constexpr char kRequestors[] =
     "aapa......ppppp."
     "aapa......ppppp."
     "aapa......ppppp";
-constexpr u32 kRequestorCount = sizeof kRequestors - 1, kUnnamedRequestorId = 0xFF;
+constexpr u32 kRequestorCount = sizeof kDataMasterOfRequestors - 1, kUnnamedRequestorId = 0xFF;
 static_assert(kRequestorCount == 143);
 
 // For each data master, the register that selects an instance, and the one that contains the translation context of its
@@ -89,7 +89,7 @@ void record_page_fault(GpuRecovery& info) {
   const auto fault = read<PageFault>(kpqGpu);
   const u32 requestor = static_cast<u32>(fault.requestor), context = static_cast<u32>(fault.context);
   if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestorId)) return;
-  switch (requestor == kUnnamedRequestorId ? 'a' : kRequestors[requestor]) {
+  switch (requestor == kUnnamedRequestorId ? 'a' : kDataMasterOfRequestors[requestor]) {
     case 'v': record_running_work(info, kVertex, context); break;
     case 'p': record_running_work(info, kPixel, context); break;
     case 'c': record_running_work(info, kCompute, context); break;

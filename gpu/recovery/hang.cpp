@@ -8,7 +8,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-struct QueueCounts {
+struct UnprogressingQueueCounts {
   u32 queues, stalled, hung;
   // Whether any work has begun or ended since a stalled queue was last checked. The queue may have waited for that, so
   // it has to be checked again.
@@ -31,9 +31,9 @@ void record_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
   });
 }
 
-QueueCounts count_queues(GpuRecovery& info) {
-  QueueCounts count{};
-  const u64 newest = last_activity();
+UnprogressingQueueCounts count_queues(GpuRecovery& info) {
+  UnprogressingQueueCounts count{};
+  const u64 newest = last_activity_time();
   for (const DataMaster* const master : kpqDataMasters) {
     const std::span<const GpuProgress> queues = master->progress();
     for (u32 group = 0; group < queues.size(); ++group) {
@@ -53,7 +53,7 @@ QueueCounts count_queues(GpuRecovery& info) {
 }
 
 void resume_work() {
-  if (kpqRecoveryState != GpuRecovery::kSuspected) return;
+  if (kpqRecoveryState != GpuRecovery::kHangSuspected) return;
   set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
   if (kpqPerformanceState) kpqRunWork();
@@ -72,9 +72,9 @@ bool is_hang(GpuRecovery& info) {
     resume_work();
     return false;
   }
-  const QueueCounts count = count_queues(info);
+  const UnprogressingQueueCounts count = count_queues(info);
   const bool is_hung = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
-  set_recovery_state(is_hung ? GpuRecovery::kInProgress : GpuRecovery::kSuspected);
+  set_recovery_state(is_hung ? GpuRecovery::kInProgress : GpuRecovery::kHangSuspected);
   kpqHoldFlag = 1;
   if (is_hung) kpqRecoveryFlag = 1;
   return is_hung;

@@ -40,14 +40,14 @@ void count(GpuRecovery& info) {
 
 void hold_all_threads() {
   Worker* const workers[] = {&kpqInterrupt, &kpqPower, &kpqBackground, &kpqSampler};
-  for (Worker* const worker : workers) worker->request_hold();
+  for (Worker* const worker : workers) worker->request_pause();
   for (Worker* const worker : workers) worker->wait_for_answer();
 }
 
 // Releases the threads in this order. Waits for each one before it releases the next.
 void release_all_threads() {
   for (Worker* const worker : {&kpqSampler, &kpqBackground, &kpqPower, &kpqInterrupt}) {
-    worker->request_release();
+    worker->request_resume();
     worker->wait_for_answer();
   }
 }
@@ -134,12 +134,12 @@ void clear_instances() {
 // Discards all work after the host has given it up. The GPU stays off until new work arrives.
 void discard_all_work() {
   kpqSettingsChanged = true;
-  end_usage();
+  finish_usage_measurement();
   if (kpqPerformanceState) power_off_gpu(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
   clear_instances();
   unregister_all_buffers();
-  clear_usages();
+  stop_counting_gpu_times();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
   for (DataMaster* const master : kpqDataMasters) master->reset();
@@ -149,7 +149,7 @@ void discard_all_work() {
 
 void recover(GpuRecovery& info) {
   count(info);
-  hold_doorbells();
+  defer_doorbells();
   kpqDisableGpuInterrupts();
   const bool host_requested = info.host_requested;
   kpqRecoveryDropsWork = host_requested;

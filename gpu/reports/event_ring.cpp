@@ -4,7 +4,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-constexpr u64 kTimeout = 72'000;  // how long a thread waits for free entries, in ticks
+constexpr u64 kRingSpaceTimeout = 72'000;  // how long a thread waits for free entries, in ticks
 
 RingDoorbellLimiter event_doorbell;
 struct {
@@ -14,7 +14,7 @@ struct {
 
 constexpr u32 next_index(u32 index) { return (index + 1) % kGpuEventRingEntryCount; }
 
-u32 free_entries(const HostRing<GpuEventRecord>& ring) {
+u32 free_entry_count(const HostRing<GpuEventRecord>& ring) {
   const volatile GpuRing& control = *ring.control;
   return (control.read - next_index(control.write)) % kGpuEventRingEntryCount;
 }
@@ -33,8 +33,8 @@ void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const 
 bool wait_for_space(const HostRing<GpuEventRecord>& ring, u32 needed) {
   notify_host();
   if (lost.count) return false;
-  for (const u64 start = now(); now() - start < kTimeout;)
-    if (free_entries(ring) >= needed) return true;
+  for (const u64 start = now(); now() - start < kRingSpaceTimeout;)
+    if (free_entry_count(ring) >= needed) return true;
   return false;
 }
 
@@ -55,7 +55,7 @@ void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u6
   if (!turn) return;
   const HostRing<GpuEventRecord>& ring = kpqShared.events;
   const u32 needed = lost.count ? 2 : 1;
-  if (free_entries(ring) < needed) {
+  if (free_entry_count(ring) < needed) {
     if (!turn.may_wait()) return;
     if (!wait_for_space(ring, needed)) {
       if (lost.count++ == 0) lost.since = now();

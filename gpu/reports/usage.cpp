@@ -75,7 +75,7 @@ void kpqUsageReport() {
   kpqStatsPost(record);
 }
 
-void end_usage() {
+void finish_usage_measurement() {
   for (u32 d = 0; d < kDataMasterCount; ++d) begin_idle(d);
   std::copy_n(timers, std::size(timers), kpqShared.usage->timers);
 }

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-void kpqUsageTimersInit();  // continues with the values that end_usage() has stored
+void kpqUsageTimersInit();  // continues with the values that finish_usage_measurement() has stored
 // Call when the host's clock may have changed, while the GPU is off. If the host has set it back, starts new windows.
 void check_usage_clock();
 void begin_idle(u32 data_master);
@@ -10,4 +10,4 @@ void end_idle(u32 data_master);
 void kpqUsageReport();  // reports the usage since the previous report
 // Ends the busy time of all data masters, and stores the values in the host's memory. Call before the GPU is switched
 // off.
-void end_usage();
+void finish_usage_measurement();

@@ -12,7 +12,7 @@ constexpr struct {
 } kCommands[] = {
     {GpuDeviceControl::kLoadTranslationContext, load_translation_context},
     {GpuDeviceControl::kSetSampleRing, set_sample_ring},
-    {GpuDeviceControl::kSetSampleMode, set_sample_mode},
+    {GpuDeviceControl::kSetCounterSampleMode, set_sample_mode},
     {GpuDeviceControl::kStartSampling, start_sampling},
     {GpuDeviceControl::kStopSampling, stop_sampling},
     {GpuDeviceControl::kSetRegisterList, set_register_list},
@@ -23,13 +23,13 @@ constexpr struct {
     {GpuDeviceControl::kAnswerPartialRender, answer_partial_render},
     {GpuDeviceControl::kAcknowledge, handle_acknowledgement},
     {GpuDeviceControl::kSetIdlePowerDown, set_idle_power_down},
-    {GpuDeviceControl::kCleanPowerTables, clean_power_tables},
+    {GpuDeviceControl::kWriteBackPowerTables, write_back_power_tables},
     {GpuDeviceControl::kWakePowerThread, wake_power_thread},
     {GpuDeviceControl::kRequestPower, request_power},
     {GpuDeviceControl::kInitializeGpu, set_up_gpu},
     {GpuDeviceControl::kReleaseTimeSlice, release_time_slice},
     {GpuDeviceControl::kSettingsChanged, reload_settings},
-    {GpuDeviceControl::kLatencyCommand, handle_latency_command},
+    {GpuDeviceControl::kChangeLatencies, change_latency},
 };
 
 // Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.
@@ -49,6 +49,6 @@ void reload_settings(const GpuDeviceControlCommand&) {
   kpqSettingsReload();
 }
 
-void serve_device_control(HostWork& ring) {
+void serve_device_control(HostWorkRing& ring) {
   for (; !ring.is_empty(); ring.pop()) serve_command(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

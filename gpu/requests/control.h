@@ -4,7 +4,7 @@
 #include "gpu/protocol/device_control.h"
 
 // Handles the commands in the ring. Called on the background thread. The caller must not hold kpqWorkStateLock.
-void serve_device_control(class HostWork& ring);
+void serve_device_control(class HostWorkRing& ring);
 
 // A copy of the host's command.
 struct GpuDeviceControlCommand {
@@ -31,11 +31,11 @@ CONTROL_HANDLER stop_counters(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER answer_partial_render(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER handle_acknowledgement(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_idle_power_down(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER clean_power_tables(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER write_back_power_tables(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER wake_power_thread(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER request_power(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_up_gpu(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER release_time_slice(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER reload_settings(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER handle_latency_command(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER change_latency(const GpuDeviceControlCommand& command);
 #undef CONTROL_HANDLER

@@ -15,7 +15,7 @@ struct {
   u64 recovery;  // the last request for a recovery
 } bells;
 
-void notify_background(u32 events) {
+void notify_background_thread(u32 events) {
   if (bells.are_held)
     bells.events |= events;
   else
@@ -34,9 +34,9 @@ bool kpqHostMessageHandler(void*, u64 message) {
   switch (bell.type) {
     case GpuDoorbell::kWork:
       if (const u32 level = bell.level; level < kGpuPriorityLevelCount) kpqKicks[level] = kpqKicks[level] + 1;
-      if (bell.data_master < kDataMasterCount) notify_background(1 << bell.data_master);
+      if (bell.data_master < kDataMasterCount) notify_background_thread(1 << bell.data_master);
       return true;
-    case GpuDoorbell::kMemory: notify_background(kWakeBackgroundThread); return true;
+    case GpuDoorbell::kMemory: notify_background_thread(kWakeBackgroundThread); return true;
     case GpuDoorbell::kRecover:
       if (bells.are_held)
         bells.recovery = message;
@@ -47,7 +47,7 @@ bool kpqHostMessageHandler(void*, u64 message) {
   }
 }
 
-void hold_doorbells() {
+void defer_doorbells() {
   const InterruptGuard guard;
   bells = {.are_held = true};
 }

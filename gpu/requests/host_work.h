@@ -6,13 +6,13 @@
 #include "gpu/memory/init_data.h"
 #include "kernel/memory/order.h"
 
-class HostWork {
+class HostWorkRing {
  public:
-  HostWork(u32 number, u32 end)
+  HostWorkRing(u32 number, u32 end)
       : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntryCount), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
-  u64 indices() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
+  u64 packed_indices() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
 
   GpuWorkEntry next() const { return ring_->records[read_]; }  // returns a copy
   void pop() {                                                 // returns the entry to the host
@@ -31,8 +31,8 @@ class HostRings {
   HostRings() {
 #pragma GCC unroll 16
     for (u32 level = 0; level < kGpuPriorityLevelCount; ++level)
-      for (u32 d = 0; d < kDataMasterCount; ++d) read_indices(gpu_work_ring(level, d), level, d);
-    read_indices(kGpuDeviceControlRingIndex, 0, kDeviceControlIndex);
+      for (u32 d = 0; d < kDataMasterCount; ++d) read_ring_indices(gpu_work_ring(level, d), level, d);
+    read_ring_indices(kGpuDeviceControlRingIndex, 0, kDeviceControlIndex);
     memory_barrier();
   }
   bool is_empty() const { return read_ == write_; }
@@ -45,10 +45,10 @@ class HostRings {
       if (read_[level][d] != write_[level][d]) data_masters |= 1 << d;
     return data_masters;
   }
-  HostWork work(u32 level, u32 data_master) const {
+  HostWorkRing work(u32 level, u32 data_master) const {
     return {gpu_work_ring(level, data_master), write_[level][data_master]};
   }
-  HostWork device_control() const { return {kGpuDeviceControlRingIndex, write_[0][kDeviceControlIndex]}; }
+  HostWorkRing device_control() const { return {kGpuDeviceControlRingIndex, write_[0][kDeviceControlIndex]}; }
 
  private:
   // A ring has 256 entries, so its index fits into a byte. The indices of a level are in one word, so that they can be
@@ -57,7 +57,7 @@ class HostRings {
   static constexpr u32 kDeviceControlIndex = kDataMasterCount;
   using Indices = std::array<std::array<u8, kDataMasterCount + 1>, kGpuPriorityLevelCount>;
 
-  void read_indices(u32 ring, u32 level, u32 data_master) {
+  void read_ring_indices(u32 ring, u32 level, u32 data_master) {
     const GpuRing& control = *kpqShared.work[ring].control;
     read_[level][data_master] = low_byte(control.read);
     write_[level][data_master] = low_byte(control.write);

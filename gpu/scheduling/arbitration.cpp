@@ -13,7 +13,7 @@ constexpr u32 kTotalShares = 16;
 // The GPU counts each data master's use in a different unit. Divided by these numbers, the counts are comparable.
 constexpr u32 kUsageDivisors[kDataMasterCount] = {3, 5, 2};
 
-union Shares {
+union DataMasterShares {
   static constexpr u32 offset = 0x10918;
   u64 word = 0;
   Field64<0, 4> compute;
@@ -29,7 +29,7 @@ u32 used[kDataMasterCount][kGpuPriorityLevelCount], samples;
 u8 last_levels[kDataMasterCount];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
-  modify<Shares>(kpqGpu, [=](Shares& shares) {
+  modify<DataMasterShares>(kpqGpu, [=](DataMasterShares& shares) {
     shares.vertex = vertex;
     shares.pixel = pixel;
     shares.compute = compute;
@@ -53,7 +53,7 @@ void randomize_shares() {
   const u64 cycles = read_gpu_cycles();
   const u64 chance = cycles ^ cycles >> 8;
   const auto& [vertex, pixel] = kOrders[chance % 3][chance & 1];
-  modify<Shares>(kpqGpu, [=](Shares& shares) {
+  modify<DataMasterShares>(kpqGpu, [=](DataMasterShares& shares) {
     shares.vertex = vertex;
     shares.pixel = pixel;
     shares.compute = std::min(kTotalShares - vertex - pixel, 10u);
@@ -70,7 +70,8 @@ void kpqArbiterSample(u32 keeps_shares) {
   for (u32 d = 0; d < kDataMasterCount; ++d) record_usage(d);
   if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevelCount, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
-    kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
+    kpqArbiterWeights(priority_levels_in_flight(kVertex), priority_levels_in_flight(kPixel),
+                      priority_levels_in_flight(kCompute));
 }
 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
@@ -78,7 +79,8 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   const u64 in_flight[kDataMasterCount] = {vertex, pixel, compute};
   u32 working = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) {
-    last_levels[d] = static_cast<u8>(in_flight[d] ? most_urgent_level(in_flight[d]) : kLowestLevel);
+    last_levels[d] =
+        static_cast<u8>(in_flight[d] ? most_urgent_priority_level(in_flight[d]) : kLowestPriorityLevel);
     working += in_flight[d] != 0;
   }
   if (!working) return;
@@ -112,9 +114,9 @@ void update_shares(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.disables_preemption || kpqSettings.arbitration;
   u64 in_flight[kDataMasterCount];
-  for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_in_flight(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = priority_levels_in_flight(d);
   u64& own = in_flight[channel.data_master];
-  if (is_fixed || (own && most_urgent_level(own) <= channel.level)) return;
+  if (is_fixed || (own && most_urgent_priority_level(own) <= channel.level)) return;
   own += begins << 16 * channel.level;
   kpqArbiterWeights(in_flight[kVertex], in_flight[kPixel], in_flight[kCompute]);
 }
@@ -127,17 +129,17 @@ void on_channel_work_completed(const Channel& channel) {
 }
 
 void apply_test_arbitration(u32 tick) {
-  enum Mode : u32 { kByUsage, kRandom, kFixedRequested, kFixedApplied };
+  enum Mode : u32 { kByUsage, kRandom, kFixedSharesRequested, kFixedSharesApplied };
   constexpr u32 kAcknowledged = 2;
   if (kpqSettings.disables_preemption == 1) {
     kpqSettings.disables_preemption = kAcknowledged;
     kpqStateArea->settings.disables_preemption = kAcknowledged;
   }
   const u32 word = kpqSettings.arbitration_word;
-  if (kpqSettings.arbitration == kFixedRequested) {
-    write(kpqGpu, Shares{word});
-    kpqSettings.arbitration = kFixedApplied;
-    kpqStateArea->settings.arbitration = kFixedApplied;
+  if (kpqSettings.arbitration == kFixedSharesRequested) {
+    write(kpqGpu, DataMasterShares{word});
+    kpqSettings.arbitration = kFixedSharesApplied;
+    kpqStateArea->settings.arbitration = kFixedSharesApplied;
   } else if (kpqSettings.arbitration == kRandom && word && tick % word == 0) {
     randomize_shares();
   }

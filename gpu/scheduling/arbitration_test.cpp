@@ -38,7 +38,7 @@ struct Arbitration : testing::Test {
   }
 
   soc::Storage gpu_;
-  NativeWindow window_{0x2'0400'0000, 0x2'0000, gpu_};
+  NativeRegisterWindow window_{0x2'0400'0000, 0x2'0000, gpu_};
   GpuSharedTable table_{};
 };
 

@@ -11,13 +11,15 @@
 #include "gpu/work/state.h"
 
 namespace {
-// Returns a mask for the counts in levels_in_flight() of all levels that are more urgent than `level`.
+// Returns a mask for the counts in priority_levels_in_flight() of all levels that are more urgent than `level`.
 constexpr u64 more_urgent_levels_mask(u32 level) { return (u64{1} << 16 * level) - 1; }
 
 // Compute work is only parked if regular checks are enabled, because only they can continue it.
-bool are_checks_enabled() { return kpqConfiguration.check_period && kpqConfiguration.scheduling_period; }
+bool are_progress_checks_enabled() {
+  return kpqConfiguration.check_period && kpqConfiguration.scheduling_period;
+}
 
-ChannelMask channels_in_levels(u32 first, u32 end) {
+ChannelMask channels_of_priority_levels(u32 first, u32 end) {
   ChannelMask channels;
   for (u32 level = first; level < end; ++level) channels = channels | kpqChannelSets.level[level];
   return channels;
@@ -25,7 +27,7 @@ ChannelMask channels_in_levels(u32 first, u32 end) {
 
 bool has_waiting_work(u32 data_master, u32 end_of_levels) {
   const ChannelMask waiting = kpqChannelSets.to_dispatch | kpqChannelSets.to_resume;
-  return !(waiting & kpqChannelSets.data_master[data_master] & channels_in_levels(0, end_of_levels))
+  return !(waiting & kpqChannelSets.data_master[data_master] & channels_of_priority_levels(0, end_of_levels))
               .is_empty();
 }
 bool is_graphics_work_waiting(u32 end_of_levels) {
@@ -33,7 +35,7 @@ bool is_graphics_work_waiting(u32 end_of_levels) {
 }
 
 void preempt_compute(u32 level) {
-  const ChannelMask outranked = channels_in_levels(std::max(level, 1u), kGpuPriorityLevelCount);
+  const ChannelMask outranked = channels_of_priority_levels(std::max(level, 1u), kGpuPriorityLevelCount);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
   set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
@@ -44,26 +46,27 @@ void preempt_compute(u32 level) {
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   if (kpqSharedTable->scheduler.compute_requested) return;
-  if (!are_all_levels_outranked(levels_in_flight(kCompute), outranked)) return;
-  if (are_checks_enabled() && has_waiting_work(data_master, level + 1) && kpqMayStartWork())
+  if (!are_all_levels_outranked(priority_levels_in_flight(kCompute), outranked)) return;
+  if (are_progress_checks_enabled() && has_waiting_work(data_master, level + 1) && kpqMayStartWork())
     preempt_compute(level);
 }
 
 void request_compute(const Channel& channel) {
-  const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
+  const u64 drawing = priority_levels_in_flight(kVertex) | priority_levels_in_flight(kPixel);
   if (kpqSharedTable->scheduler.compute_requested || !(drawing & more_urgent_levels_mask(channel.level)))
     return;
-  if (are_checks_enabled() && is_graphics_work_waiting(channel.level) && kpqMayStartWork())
+  if (are_progress_checks_enabled() && is_graphics_work_waiting(channel.level) && kpqMayStartWork())
     preempt_compute(channel.level);
 }
 
 void serve_compute_request() {
   const LockGuard lock(kpqWorkStateLock);
   if (!kpqSharedTable->scheduler.compute_requested || !kpqMayStartWork()) return;
-  const u64 urgent = more_urgent_levels_mask(kLowestLevel), computing = levels_in_flight(kCompute);
-  const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
+  const u64 urgent = more_urgent_levels_mask(kLowestPriorityLevel),
+            computing = priority_levels_in_flight(kCompute);
+  const u64 drawing = priority_levels_in_flight(kVertex) | priority_levels_in_flight(kPixel);
   const bool can_wait = computing && !(computing & urgent) && !vertex_needs_memory();
-  if (can_wait && drawing & urgent && is_graphics_work_waiting(kLowestLevel)) return;
+  if (can_wait && drawing & urgent && is_graphics_work_waiting(kLowestPriorityLevel)) return;
   report(GpuEvent::kComputePreempted, kCompute);
   kpqSharedTable->scheduler.compute_requested = 0;
   set_demoted(demoted_channels() - kpqChannelSets.data_master[kCompute]);

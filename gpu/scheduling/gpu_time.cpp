@@ -69,7 +69,7 @@ u64 consume_busy_time(u32 data_master) {
   return sum;
 }
 
-void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter) {
+void start_counting_gpu_time(u32 data_master, u32 instance, GpuPointer<u64> counter) {
   collect_busy_time(data_master, instance);
   InstanceUsage& usage = usages[data_master][instance];
   const u64* const place = host_record(counter);
@@ -83,7 +83,7 @@ void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* cont
   usage.counter = {};
 }
 
-void clear_usages() {
+void stop_counting_gpu_times() {
   for (auto& of_data_master : usages)
     for (InstanceUsage& usage : of_data_master) usage = {};
 }

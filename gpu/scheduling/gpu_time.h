@@ -9,10 +9,10 @@
 void kpqCollectCounters(u32 data_master, u32 instances);
 u64 consume_busy_time(u32 data_master);  // returns the busy time of all instances since the last call
 
-void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter);
+void start_counting_gpu_time(u32 data_master, u32 instance, GpuPointer<u64> counter);
 // Call when the work ends.
 void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context);
-void clear_usages();  // call when the host has discarded all work, since it may then free the counters
+void stop_counting_gpu_times();  // call when the host has discarded all work, since it may then free the counters
 
 // Updates the time of running work. Returns whether its context has exceeded its budget and should be stopped for other
 // work.

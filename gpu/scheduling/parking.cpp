@@ -9,7 +9,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-constexpr GpuDataMaster kOtherDataMasters[] = {kPixel, kCompute};
+constexpr GpuDataMaster kParkedDataMasters[] = {kPixel, kCompute};
 
 void stop(u32 data_master) { kpqDataMasterStopAll(data_master, nullptr, kParked); }
 }  // namespace
@@ -26,13 +26,13 @@ void kpqParkDataMasters() {
     kpqPostEvent(kpqBackground, kCheckAllDataMasters);
     return;
   }
-  for (const u32 d : kOtherDataMasters) set_parked(d, true);
+  for (const u32 d : kParkedDataMasters) set_parked(d, true);
   for (const u32 d : kDataMasterOrder) stop(d);
 }
 
 void park_other_data_masters() {
   const bool are_needed = vertex_needs_memory();
-  for (const u32 d : kOtherDataMasters) {
+  for (const u32 d : kParkedDataMasters) {
     if (kpqDataMasters[d]->is_parked != are_needed) continue;
     set_parked(d, !are_needed);
     if (are_needed)

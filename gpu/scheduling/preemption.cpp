@@ -6,7 +6,7 @@
 #include "gpu/work/in_flight.h"
 
 namespace {
-ChannelMask channels_of(const Channel& channel) {
+ChannelMask channels_with_same_time_slice(const Channel& channel) {
   return channel.time_slice ? channel.time_slice->channels : ChannelMask().with(channel.number());
 }
 
@@ -16,8 +16,8 @@ void stop_less_urgent_work() {
     master.kpqRunningEntries(master.enabled, [&](u32 instance) {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
-      kpqDataMasterStopAll(d, channel.context, kMostUrgentWaiting);
-      set_demoted(demoted_channels() | channels_of(channel));
+      kpqDataMasterStopAll(d, channel.context, kMostUrgentWorkWaiting);
+      set_demoted(demoted_channels() | channels_with_same_time_slice(channel));
     });
   }
 }
@@ -26,11 +26,12 @@ void stop_less_urgent_work() {
 void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   const u64 context = reinterpret_cast<u64>(urgent.context);
   if (urgent.is_most_urgent()) {
-    report(GpuEvent::kAllLevelsPreempted, context, data_master);
+    report(GpuEvent::kWorkOfAllLevelsPreempted, context, data_master);
     if (has_active_instance()) stop_less_urgent_work();
     return;
   }
-  if (!allow || !are_all_levels_outranked(levels_in_flight(data_master), urgent.context->outranked)) return;
+  if (!allow || !are_all_levels_outranked(priority_levels_in_flight(data_master), urgent.context->outranked))
+    return;
   report(GpuEvent::kLowerLevelsPreempted, data_master, context);
   const Channel* lowest = nullptr;
   const DataMaster& master = *kpqDataMasters[data_master];
@@ -40,5 +41,6 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   });
   if (!lowest) return;
   kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaiting);
-  set_demoted(demoted_channels() | (channels_of(*lowest) & kpqChannelSets.data_master[data_master]));
+  set_demoted(demoted_channels() |
+              (channels_with_same_time_slice(*lowest) & kpqChannelSets.data_master[data_master]));
 }

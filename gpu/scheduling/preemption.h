@@ -3,7 +3,7 @@
 #include "gpu/work/channel.h"
 
 enum StopReason : u32 {
-  kMostUrgentWaiting = 3,
+  kMostUrgentWorkWaiting = 3,
   kForced = 4,
   kParked = 5,
   kComputePreempted = 6,

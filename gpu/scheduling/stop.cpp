@@ -55,15 +55,15 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
   kpqRunWork();
 }
 
-void handle_latency_command(const GpuDeviceControlCommand& command) {
-  const auto& request = command.as<GpuLatencyCommand>();
+void change_latency(const GpuDeviceControlCommand& command) {
+  const auto& request = command.as<GpuChangeLatencyCommand>();
   GpuSharedTable& shared = *kpqSharedTable;
   if (request.index >= std::size(shared.latencies)) return;
   const u8 bit = static_cast<u8>(1 << request.index);
   switch (request.operation) {
-    case GpuLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
-    case GpuLatencyCommand::kCount: shared.measured_latencies |= bit; break;
-    case GpuLatencyCommand::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    case GpuChangeLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
+    case GpuChangeLatencyCommand::kCount: shared.measured_latencies |= bit; break;
+    case GpuChangeLatencyCommand::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
     default: break;  // kPublish needs no action, since the host can always read the values
   }
 }

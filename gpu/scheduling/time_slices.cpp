@@ -12,15 +12,15 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u32 kSlotCount = 128, kGroupCount = 64;
-constexpr u32 kClassWeights[kGpuSchedulingClassCount] = {20, 15, 4, 1, 0};
+constexpr u32 kSlotCount = 128, kBudgetGroupCount = 64;
+constexpr u32 kSchedulingClassWeights[kGpuSchedulingClassCount] = {20, 15, 4, 1, 0};
 
 struct BudgetGroup {
   u32 identifier, weight, references;  // the group is free if `references` is 0
 };
 
 TimeSlice slices[kSlotCount];
-BudgetGroup groups[kGroupCount];
+BudgetGroup groups[kBudgetGroupCount];
 
 u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
 
@@ -117,7 +117,7 @@ TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record) {
   TimeSlice& slice = find_or_add_slice(*channel.context, record);
   record.level = static_cast<u8>(channel.level);
   if (slice.channels.is_empty()) {
-    slice.weight = kClassWeights[channel.scheduling_class];
+    slice.weight = kSchedulingClassWeights[channel.scheduling_class];
     record.weight = static_cast<u8>(slice.weight);
     groups[slice.group].weight += slice.weight;
     record.budget = calculate_time_budget(slice);

@@ -24,7 +24,7 @@ Stream::Action post_event(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u32 posted = word.posted;
   if (word.to_interrupt_thread) {
-    if (const u32 events = posted & (kHandleVertexMemory | kRunWork)) kpqPostEvent(kpqInterrupt, events);
+    if (const u32 events = posted & (kVertexMemoryNeeded | kRunWork)) kpqPostEvent(kpqInterrupt, events);
   } else {
     if (const u32 kicks = posted & kCheckAllDataMasters) kpqPostEvent(kpqBackground, kicks);
     if (posted & kSamplerBit) kpqPostEvent(kpqSampler, kTakeSample);
@@ -32,7 +32,7 @@ Stream::Action post_event(Stream& stream) {
   return stream.advance();
 }
 
-Stream::Action set_condition(Stream& stream) {
+Stream::Action set_skip_condition(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.condition = (kpqStreamRegisters.values[word.tested & 1] != 0) == word.is_not_zero;
   return stream.advance();

@@ -22,7 +22,7 @@ constexpr struct {
     {KPQSKUCommandTypeMemWrite64, write_memory},
     {KPQSKUCommandTypeMemRead32, read_memory},
     {KPQSKUCommandTypeMemRead64, read_memory},
-    {KPQSKUCommandTypeSetCondition, set_condition},
+    {KPQSKUCommandTypeSetCondition, set_skip_condition},
     {KPQSKUCommandTypeAlu, calculate},
     {KPQSKUCommandTypeAddImmediate, add_immediate},
     {KPQSKUCommandTypeRetire, retire},
@@ -31,14 +31,14 @@ constexpr struct {
     {KPQSKUCommandTypeParameterBuffer, bind_buffer},
     {KPQSKUCommandTypeBranch, branch},
     {KPQSKUCommandTypePerfCounter, handle_performance_counters},
-    {KPQSKUCommandTypeFragmentCounter, render_part},
+    {KPQSKUCommandTypeFragmentCounter, start_or_end_partial_render},
     {KPQSKUCommandTypeRegBlockCopy, copy_registers},
-    {KPQSKUCommandTypeVertexStart, start_vertex},
+    {KPQSKUCommandTypeVertexStart, start_vertex_work},
     {KPQSKUCommandTypeVertexEnd, end_vertex},
     {KPQSKUCommandTypeFragmentStart, start_pixel},
-    {KPQSKUCommandTypeFragmentEnd, end_pixel},
+    {KPQSKUCommandTypeFragmentEnd, end_pixel_work},
     {KPQSKUCommandTypeFragmentStart2, start_standalone_pixel},
-    {KPQSKUCommandTypeFragmentEnd2, end_standalone_pixel},
+    {KPQSKUCommandTypeFragmentEnd2, end_standalone_pixel_work},
     {KPQSKUCommandTypeComputeStart, start_compute},
     {KPQSKUCommandTypeComputeEnd, end_compute},
 };
@@ -51,7 +51,7 @@ struct CommandTable {
 };
 constexpr CommandTable kCommandTable;
 
-[[noreturn]] void abort_unsupported_type(u32 type) {
+[[noreturn]] void abort_unsupported_command(u32 type) {
   switch (type) {
     case KPQSKUCommandTypeRegWriteStream: KSQ_abort("KPQSKUCommandTypeRegWriteStream is not supported");
     case KPQSKUCommandTypeJump: KSQ_abort("KPQSKUCommandTypeJump is not supported");
@@ -69,7 +69,7 @@ void run_stream(DataMaster& master, u32 instance) {
   do {
     const u32 type = stream.word().type;
     const auto command = kCommandTable.run[type];
-    if (!command) abort_unsupported_type(type);
+    if (!command) abort_unsupported_command(type);
     next = command(stream);
   } while (next == Stream::kContinue);
 }

@@ -69,7 +69,7 @@ Stream::Action poll_register(Stream& stream) {
 Stream::Action write_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const bool is_long = word.type == KPQSKUCommandTypeMemWrite64;
-  const auto command = stream.command<GpuMemoryCommand>();
+  const auto command = stream.command<GpuMemoryAccessCommand>();
   const Operand operand(stream, word.stored, sizeof command, is_long ? sizeof(u64) : sizeof(u32));
   if (is_long)
     *stream.record(GpuPointer<u64>{command.address}) = operand.value;
@@ -80,7 +80,7 @@ Stream::Action write_memory(Stream& stream) {
 
 Stream::Action read_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
-  const auto command = stream.command<GpuMemoryCommand>();
+  const auto command = stream.command<GpuMemoryAccessCommand>();
   u64& destination = kpqStreamRegisters.values[word.destination];
   if (word.type == KPQSKUCommandTypeMemRead64)
     destination = *stream.record(GpuPointer<u64>{command.address});

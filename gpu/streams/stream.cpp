@@ -13,10 +13,10 @@ void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
 
 Stream::Action Stream::stop(s32 resume) {
   record_stopping_time(data_master.number, entry);
-  return defer_begin(resume);
+  return defer_start(resume);
 }
 
-Stream::Action Stream::defer_begin(s32 resume) {
+Stream::Action Stream::defer_start(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
   kpqStampRetire(data_master, instance, RetireMode::kStop);
   return kReturn;

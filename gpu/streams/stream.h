@@ -47,7 +47,7 @@ struct Stream {
   // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Action stop(s32 resume);
-  Action defer_begin(s32 resume);       // like stop(), for work that has not begun
+  Action defer_start(s32 resume);                  // like stop(), for work that has not begun
   Action repeat_after_interrupts(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void abort_invalid_address(u64 address);
@@ -62,7 +62,7 @@ STREAM_COMMAND read_register(Stream& stream);
 STREAM_COMMAND poll_register(Stream& stream);
 STREAM_COMMAND write_memory(Stream& stream);
 STREAM_COMMAND read_memory(Stream& stream);
-STREAM_COMMAND set_condition(Stream& stream);
+STREAM_COMMAND set_skip_condition(Stream& stream);
 STREAM_COMMAND calculate(Stream& stream);
 STREAM_COMMAND add_immediate(Stream& stream);
 STREAM_COMMAND retire(Stream& stream);
@@ -71,14 +71,14 @@ STREAM_COMMAND trace(Stream& stream);
 STREAM_COMMAND bind_buffer(Stream& stream);
 STREAM_COMMAND branch(Stream& stream);
 STREAM_COMMAND handle_performance_counters(Stream& stream);
-STREAM_COMMAND render_part(Stream& stream);
+STREAM_COMMAND start_or_end_partial_render(Stream& stream);
 STREAM_COMMAND copy_registers(Stream& stream);
-STREAM_COMMAND start_vertex(Stream& stream);
+STREAM_COMMAND start_vertex_work(Stream& stream);
 STREAM_COMMAND end_vertex(Stream& stream);
 STREAM_COMMAND start_pixel(Stream& stream);
-STREAM_COMMAND end_pixel(Stream& stream);
+STREAM_COMMAND end_pixel_work(Stream& stream);
 STREAM_COMMAND start_standalone_pixel(Stream& stream);
-STREAM_COMMAND end_standalone_pixel(Stream& stream);
+STREAM_COMMAND end_standalone_pixel_work(Stream& stream);
 STREAM_COMMAND start_compute(Stream& stream);
 STREAM_COMMAND end_compute(Stream& stream);
 #undef STREAM_COMMAND

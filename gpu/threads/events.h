@@ -9,8 +9,8 @@ extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuLogSource
 // have something to do.
 enum BackgroundEvent : u32 {
   kCheckAllDataMasters = 7,
-  kHoldBackgroundThread = 1 << 24,
-  kReleaseBackgroundThread = 1 << 25,
+  kPauseBackgroundThread = 1 << 24,
+  kResumeBackgroundThread = 1 << 25,
   kLowPowerBegin = 1 << 26,
   kLowPowerEnd = 1 << 27,
   kPowerDownRequested = 1 << 28,
@@ -22,10 +22,10 @@ extern Worker kpqBackground;
 
 // Events of the interrupt thread, which runs work on the GPU.
 enum InterruptEvent : u32 {
-  kHandleVertexMemory = 1 << 0,
+  kVertexMemoryNeeded = 1 << 0,
   kRunWork = 1 << 3,
-  kHoldInterruptThread = 1 << 26,
-  kReleaseInterruptThread = 1 << 27,
+  kPauseInterruptThread = 1 << 26,
+  kResumeInterruptThread = 1 << 27,
   kGpuIsOn = 1 << 28,
   kGpuIsOff = 1 << 29,
   kGpuGoingOff = 1 << 30,
@@ -43,14 +43,14 @@ enum PowerEvent : u32 {
   kGpuNeeded,
   kSampleTimer,
   kSettleTimer,
-  kStateTimer,
+  kStateTimerExpired,
   kIdleTimer,
-  kHoldPowerThread,
-  kPowerUnused,
+  kPausePowerThread,
+  kUnusedPowerEvent,
   kWakePowerThread,
   kHostRequestsPower,
   kChangeToRandomState,
-  kReleasePowerThread,
+  kResumePowerThread,
   kLowPowerDown,
   kPowerStatistics,
   kPowerTablesChanged = 21,
@@ -62,8 +62,8 @@ extern Worker kpqPower;
 enum SamplerEvent : u32 {
   kTakeSample = 1,
   kRestartSampler = 2,
-  kHoldSamplerThread = 4,
-  kReleaseSamplerThread = 8
+  kPauseSamplerThread = 4,
+  kResumeSamplerThread = 8
 };
 extern Worker kpqSampler;
 

@@ -8,10 +8,10 @@ enum GpuPowerState : u32 {
   kGpuOn = 0x02,
   kGpuOff = 0x04,
   kOffForPartOfPeriod = 0x08,  // off for a part of the control period
-  kOffToSleep = 0x10,
+  kOffForSleep = 0x10,
   kOffRequested = 0x20,
   kSleepRequested = 0x40,
-  kGpuPowerChanging = kOffForPartOfPeriod | kOffToSleep | kOffRequested | kSleepRequested,
+  kGpuPowerChanging = kOffForPartOfPeriod | kOffForSleep | kOffRequested | kSleepRequested,
 };
 extern u32 kpqPowerState;  // written by the background thread
 

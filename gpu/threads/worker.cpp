@@ -17,7 +17,7 @@ void Worker::defer(u32 events) { deferred_ |= discards_events_ ? events & retain
 u32 Worker::wait() {
   for (;;) {
     const u32 events = wait_for_events(*this);
-    if (!is_held_ || events & release_) return events;
+    if (!is_paused_ || events & release_) return events;
     defer(events & ~served_while_held_);
     if (events & served_while_held_) return events & served_while_held_;
   }
@@ -30,12 +30,12 @@ void Worker::hold(u32& remaining, bool discards_events) {
   defer(events & ~served_while_held_);
   if (events & served_while_held_) kpqPostEvent(*this, events & served_while_held_);
   remaining = 0;
-  is_held_ = true;
+  is_paused_ = true;
   ignore(KSQ_semaphore_signal(&answered_));
 }
 
 void Worker::release(u32& remaining) {
-  is_held_ = false;
+  is_paused_ = false;
   if (discards_events_) {
     defer(remaining | __atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL));
     remaining = 0;

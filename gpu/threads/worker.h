@@ -40,12 +40,12 @@ class Worker : public EventWord {
   void hold(u32& remaining, bool discards_events);
   void release(u32& remaining);
   bool discards_events() const { return discards_events_; }
-  bool is_held() const { return is_held_; }
+  bool is_paused() const { return is_paused_; }
 
-  // For the recovery thread: call request_hold() or request_release() for several threads, then wait_for_answer() for
+  // For the recovery thread: call request_pause() or request_resume() for several threads, then wait_for_answer() for
   // each.
-  void request_hold() { kpqPostEvent(*this, hold_); }
-  void request_release() { kpqPostEvent(*this, release_); }
+  void request_pause() { kpqPostEvent(*this, hold_); }
+  void request_resume() { kpqPostEvent(*this, release_); }
   void wait_for_answer() { ignore(KSQ_semaphore_wait(&answered_)); }
 
  private:
@@ -53,7 +53,7 @@ class Worker : public EventWord {
   void defer(u32 events);
 
   const u32 hold_, release_, served_while_held_, retained_;
-  bool is_held_ = false, discards_events_ = false;
+  bool is_paused_ = false, discards_events_ = false;
   u32 deferred_ = 0;
   _ksq_semaphore answered_;
 };

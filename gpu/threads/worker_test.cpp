@@ -14,7 +14,7 @@ std::vector<u32> served;
 
 void serve(u32 event, u32&) {
   served.push_back(event);
-  if (event == kA && holds_itself) worker.request_hold();
+  if (event == kA && holds_itself) worker.request_pause();
 }
 constexpr EventHandler kHandlers[] = {
     {kRelease, [](u32, u32& remaining) { worker.release(remaining); }},
@@ -39,11 +39,11 @@ class HeldWorker : public testing::Test {
     discards_events = holds_itself = false;
   }
   static void hold() {
-    worker.request_hold();
+    worker.request_pause();
     worker.wait_for_answer();
   }
   static void release() {
-    worker.request_release();
+    worker.request_resume();
     worker.wait_for_answer();
   }
 };
@@ -74,7 +74,7 @@ TEST_F(HeldWorker, CanDiscardEventsInsteadOfDeferringThem) {
   worker.wait_for_answer();
   kpqPostEvent(worker, kB);
   kpqPostEvent(worker, kKept);
-  worker.request_release();
+  worker.request_resume();
   worker.wait_for_answer();
   EXPECT_EQ(served, std::vector{kKept});
   kpqPostEvent(worker, kC);

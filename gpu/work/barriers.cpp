@@ -7,7 +7,7 @@
 #include "kernel/crash.h"
 
 namespace {
-bool is_barrier_met(const Entry& entry, const GpuBarrier& barrier) {
+bool is_barrier_passed(const Entry& entry, const GpuBarrier& barrier) {
   const u32* const word = host_record(barrier.word);
   return !word || static_cast<s32>(barrier.value - *word) <= 0 ||
          kpqDataMasters[kpqChannels[entry.channel].data_master]->can_ignore_barrier(entry, barrier);
@@ -29,7 +29,7 @@ u32 kpqBarrierCheck(Entry& entry) {
     if (kind != kBarrier)
       KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
                 static_cast<const void*>(channel.context), entry.command_index, left, index);
-    if (!is_barrier_met(entry, *command)) return std::min(command->channel & 0xFF, kNoGpuChannel);
+    if (!is_barrier_passed(entry, *command)) return std::min(command->channel & 0xFF, kNoGpuChannel);
     --left;
   }
   // A partial render can begin before its barriers are passed, but the rest of that work still has to wait for them.

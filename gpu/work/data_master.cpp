@@ -9,7 +9,7 @@
 
 namespace {
 constexpr struct {
-  u32 groups[DataMaster::kMaxGroups];
+  u32 groups[DataMaster::kMaxInstanceGroups];
   u32 aside, usual, preferred;
   u32 single;  // the data master's bit in GpuConfiguration::single_instance
 } kInstanceLayouts[kDataMasterCount] = {
@@ -40,14 +40,14 @@ void DataMaster::reset() {
   starts = 0;
   is_ready = false;
   is_parked = false;
-  last_activity = 0;
+  last_activity_time = 0;
   for (Instance& instance : instances) instance = {};
 }
 
 u32 DataMaster::allocate_instance(Entry& entry) {
   Channel& channel = kpqChannels[entry.channel];
   const u32 allowed = channel.instances & entry.allowed_instances;
-  const u32 instance = static_cast<u32>(std::countr_zero(allowed & free_instances()));
+  const u32 instance = static_cast<u32>(std::countr_zero(allowed & available_instances()));
   const u32 bit = 1 << instance;
   channel.instances = group(instance_group(instance)) & allowed & ~bit;
   active |= bit;

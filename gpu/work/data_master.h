@@ -25,16 +25,16 @@ class DataMaster {
 
   // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
   // checked separately.
-  static constexpr u32 kMaxGroups = 2;
+  static constexpr u32 kMaxInstanceGroups = 2;
   u32 instance_group(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
   u32 group(u32 index) const;  // a mask of the group's instances; 0 if there is no such group
 
   // These functions run on the background thread. accept() returns whether the entry's work may begin; the entry's
   // stream and instances are already set. complete() returns false while the host has to acknowledge a message about
-  // the work. end_completion() is called after a channel's entries were completed.
+  // the work. finish_completions() is called after a channel's entries were completed.
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
-  virtual void end_completion(const Completion&, Channel&) {}
+  virtual void finish_completions(const Completion&, Channel&) {}
   virtual void end_completion_pass() {}  // called after the completed work of all channels was handled
 
   // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now.
@@ -72,7 +72,7 @@ class DataMaster {
   bool is_ready = false;        // set when the GPU is switched on
   bool is_parked = false;       // no new work may begin
   bool has_ended_pass = false;  // no new work may begin before the next kpqCompletionPass()
-  u64 last_activity = 0;
+  u64 last_activity_time = 0;
 
   // The command that ends work stores the work's stamp and the stamp's address here. The command that later retires the
   // work writes the stamp to memory.
@@ -80,7 +80,7 @@ class DataMaster {
   u32 stamp = 0;
 
   void reset();  // ends all work, and enables the instances that the host's configuration allows
-  u32 free_instances() const { return enabled & ~active; }
+  u32 available_instances() const { return enabled & ~active; }
   u32 allocate_instance(Entry& entry);  // selects a free instance that the channel may use
   void release(u32 instance);
   // Calls visit(instance) for the active instances in the mask `among`, beginning with the oldest work.

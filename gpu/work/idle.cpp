@@ -14,13 +14,13 @@ bool is_any_work_in_flight() {
 }
 
 bool has_performance_demand(u32 starts, u32 level) {
-  if (starts == 1 && level != kLowestLevel) return true;
+  if (starts == 1 && level != kLowestPriorityLevel) return true;
   if (!is_any_work_in_flight()) return false;
-  constexpr u64 kLowest = level_mask(kLowestLevel);
-  u64 levels = starts == 1 ? level_mask(level) : 0;
+  constexpr u64 kLowest = priority_level_mask(kLowestPriorityLevel);
+  u64 levels = starts == 1 ? priority_level_mask(level) : 0;
   u32 of_lower_classes = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) {
-    levels |= levels_in_flight(d);
+    levels |= priority_levels_in_flight(d);
     of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
   }
   const bool is_all_of_lowest_level = are_all_levels_outranked(levels, kLowest);

@@ -46,7 +46,7 @@ bool kpqMayStartWork() {
 }
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group) {
-  if (data_master >= kDataMasterCount || group >= DataMaster::kMaxGroups) return false;
+  if (data_master >= kDataMasterCount || group >= DataMaster::kMaxInstanceGroups) return false;
   const DataMaster& master = *kpqDataMasters[data_master];
   for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i)
     if (master.group(group) >> i & 1 && master.is_running(i)) return true;
@@ -75,6 +75,6 @@ bool reset_progress_of_idle_masters() {
 }
 
 void kpqRecoveryRecheck() {
-  if (kpqRecoveryState == GpuRecovery::kSuspected && reset_progress_of_idle_masters())
+  if (kpqRecoveryState == GpuRecovery::kHangSuspected && reset_progress_of_idle_masters())
     kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

@@ -9,25 +9,25 @@
 namespace {
 // A field that points to a target: GpuWorkTargetList::first or GpuWorkTarget::next. The `last_link` of a list and the
 // `link` of a target contain the address of such a field.
-using TargetPointer = GpuPointer<GpuWorkTarget>;
+using WorkTargetPointer = GpuPointer<GpuWorkTarget>;
 
 constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
-u64 next_field_address(const GpuWorkTarget* target) {
+u64 address_of_next_field(const GpuWorkTarget* target) {
   return address_of(target) + offsetof(GpuWorkTarget, next);
 }
 
 GpuWorkTarget* work_target(const Entry& entry) {
-  return host_record(entry.at<TargetPointer>(entry.layout().target));
+  return host_record(entry.at<WorkTargetPointer>(entry.layout().target));
 }
 
 // Finds the link after which the target has to be inserted. Lists are ordered by sequence numbers.
-TargetPointer* find_insertion_point(GpuWorkTargetList* list, const GpuWorkTarget* target) {
+WorkTargetPointer* find_insertion_point(GpuWorkTargetList* list, const GpuWorkTarget* target) {
   const u64 first = address_of(list) + offsetof(GpuWorkTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
   for (u32 left = kMaxTargets; left; --left) {
-    TargetPointer* const found = host_record(GpuPointer<TargetPointer>{link});
+    WorkTargetPointer* const found = host_record(GpuPointer<WorkTargetPointer>{link});
     if (!found || link == first) return found;
     const GpuWorkTarget* const before =
         host_record(GpuPointer<GpuWorkTarget>{link - offsetof(GpuWorkTarget, next)});
@@ -37,7 +37,7 @@ TargetPointer* find_insertion_point(GpuWorkTargetList* list, const GpuWorkTarget
   return nullptr;
 }
 
-void insert_target(GpuWorkTargetList* list, TargetPointer next, u64 link) {
+void insert_target(GpuWorkTargetList* list, WorkTargetPointer next, u64 link) {
   if (GpuWorkTarget* const target = host_record(next))
     target->link = link;
   else
@@ -45,8 +45,9 @@ void insert_target(GpuWorkTargetList* list, TargetPointer next, u64 link) {
 }
 
 void remove_target(GpuWorkTargetList* list, GpuWorkTarget* target) {
-  const TargetPointer next = target->next;
-  if (TargetPointer* const before = host_record(GpuPointer<TargetPointer>{target->link})) *before = next;
+  const WorkTargetPointer next = target->next;
+  if (WorkTargetPointer* const before = host_record(GpuPointer<WorkTargetPointer>{target->link}))
+    *before = next;
   insert_target(list, next, target->link);
   target->is_listed = 0;
 }
@@ -107,19 +108,19 @@ ChannelMask release(GpuWorkTargetList* list, GpuWorkTarget* target, u32 done, u3
 void kpqTargetListInsert(u32 data_master, GpuWorkTargetList* list, GpuWorkTarget* target, u32 tag) {
   report(GpuEvent::kWorkTargetUsed, data_master, address_of(target), address_of(list), tag);
   if (target->is_listed) return;
-  report(GpuEvent::kWorkTargetListed, address_of(list), address_of(target));
-  TargetPointer* const before = find_insertion_point(list, target);
+  report(GpuEvent::kWorkTargetAddedToList, address_of(list), address_of(target));
+  WorkTargetPointer* const before = find_insertion_point(list, target);
   if (!before) return;
   target->next = *before;
   target->link = address_of(before);
   *before = {address_of(target)};
-  insert_target(list, target->next, next_field_address(target));
+  insert_target(list, target->next, address_of_next_field(target));
   target->is_listed = 1;
 }
 
 void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag) {
   ChannelMask notified;
-  TargetPointer link = list->first;
+  WorkTargetPointer link = list->first;
   for (u32 left = kMaxTargets; left; --left) {
     GpuWorkTarget* const target = host_record(link);
     if (!target) break;
@@ -135,14 +136,14 @@ void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag) {
   kpqPostMessage(GpuCompletionNotification{.channels = {low, high}});
 }
 
-void add_target_to_list(Channel& channel, const Entry& entry) {
+void add_work_target_to_list(Channel& channel, const Entry& entry) {
   GpuWorkTargetList* const list = host_record(channel.context->targets);
   GpuWorkTarget* const target = work_target(entry);
   if (!list || !target) return;
   kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 
-void record_completion_in_target(Channel& channel, const Entry& entry) {
+void record_completion_in_work_target(Channel& channel, const Entry& entry) {
   GpuWorkTarget* const target = work_target(entry);
   const GpuCompletion completion = entry.completion();
   if (!target || completion.target_slot >= 4) return;

@@ -53,7 +53,7 @@ void AlwaysOnPeer::send(const Packet& packet, u32 interface) {
 void AlwaysOnPeer::publish_service(std::string_view name, u32 interface) {
   constexpr u16 kOffer = 0xC0;
   std::array<std::byte, 44> payload{};
-  std::ranges::copy(display_bytes(name), payload.begin());
+  std::ranges::copy(to_display_bytes(name), payload.begin());
   send({.category = PacketCategory::report, .type = kOffer, .payload = payload}, interface);
 }
 

@@ -184,7 +184,7 @@ HostStatus DisplayDriver::get_block(u32 type, std::span<const u64> parameters, s
   return code;
 }
 
-void DisplayDriver::start_burn_in(std::span<const u32> history) {
+void DisplayDriver::start_burn_in_tracking(std::span<const u32> history) {
   if (!link.call(host_calls::late_init_tarmac))
     throw std::runtime_error("the display refuses to start burn-in compensation");
   // Reports that the host is ready; the firmware may read the panel's history during this call.
@@ -193,7 +193,7 @@ void DisplayDriver::start_burn_in(std::span<const u32> history) {
     throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 
-void DisplayDriver::recalculate_compensation() {
+void DisplayDriver::recalculate_burn_in_compensation() {
   if (link.call(host_calls::request_update) != HostStatus() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display does not renew the panel's compensation");
 }

@@ -50,8 +50,8 @@ class DisplayDriver {
   void connect_host_driver();    // starts this driver after another one has stopped
   void take_over_after_crash();  // starts this driver after another one has crashed
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
-  void start_burn_in(std::span<const u32> history = {});
-  void recalculate_compensation();  // recalculates the burn-in compensation from the current wear
+  void start_burn_in_tracking(std::span<const u32> history = {});
+  void recalculate_burn_in_compensation();  // recalculates the burn-in compensation from the current wear
   void switch_power(bool on);
   void enable(bool on);  // the panel may keep showing a picture while the display is disabled
   Surface allocate(u32 width, u32 height);  // creates a surface with the format 'BGRA'
@@ -92,7 +92,7 @@ class DisplayDriver {
   Session& session;
   DisplayLink link{session};
   // Stores the history of the panel's wear if the firmware leaves this to the host.
-  PanelHistory panel_history;
+  PanelHistoryStore panel_history;
   BurnInHost burn_in;
   DisplayRegistry registry{link};
   u32 started_swaps = 0;

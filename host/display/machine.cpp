@@ -28,7 +28,7 @@ void DisplayMachine::connect_panel() {
   chip.power_manager.connect(chip::kDsiPowerRegister, [this] { link.power_off(); });
   chip.core.add_device(chip::kDsiHostAddress, chip::kDsiHostSize, dsi_host_);
   chip.core.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, dsi_phy_);
-  for (const chip::MemoryWindow& window : chip::kDisplayStorageWindows)
+  for (const chip::MemoryWindow& window : chip::kDisplayMemoryWindows)
     if (window.name == std::string_view("wake timer"))
       chip.core.add_device(window.address, window.size, wake_timer);
   chip.core.add_device(chip::kDsiQueueAddress, chip::kDsiQueueSize, dsi_queue_);

@@ -17,12 +17,12 @@ ManagementController::ManagementController(soc::Chip& chip)
   mailbox_[kEndpoint].on_message([this](u64 word) {
     commands.push_back({word});
     waiting_.push_back({word});
-    if (!next_answer_.is_set() && !is_silent_) next_answer_.set(delay);
+    if (!next_answer_.is_set() && !holds_back_answers_) next_answer_.set(delay);
   });
 }
 
-void ManagementController::set_silent(bool on) {
-  is_silent_ = on;
+void ManagementController::hold_back_answers(bool on) {
+  holds_back_answers_ = on;
   if (on)
     next_answer_.cancel();
   else if (!waiting_.empty())

@@ -25,8 +25,8 @@ class ManagementController {
   // stored in `keys`.
   std::map<u32, std::function<std::vector<std::byte>(std::span<const std::byte> input)>> actions;
   soc::Time delay = 20 * soc::kMicrosecond;
-  std::vector<SmcWord> commands;  // all commands that the image has sent
-  void set_silent(bool on);       // while true, answers are held back
+  std::vector<SmcWord> commands;    // all commands that the image has sent
+  void hold_back_answers(bool on);  // while true, answers are held back
 
  private:
   void answer();
@@ -38,7 +38,7 @@ class ManagementController {
   Mailbox mailbox_;
   soc::Alarm next_answer_;
   std::deque<SmcWord> waiting_;
-  bool is_silent_ = false;
+  bool holds_back_answers_ = false;
 };
 
 }  // namespace host

@@ -20,12 +20,12 @@ enum Command : u32 {
   kWakeDisplayCommand = 10,
   kSleepDisplayCommand = 11,
   kCopyTimingsCommand = 31,
-  kCopyColoursCommand = 32
+  kCopyColourModesCommand = 32
 };
 
 template <typename Record>
-Record element_data(const Property& element) {
-  return Reader(display_bytes(element["ElementData"].text)).read<Record>();
+Record read_element_data(const Property& element) {
+  return Reader(to_display_bytes(element["ElementData"].text)).read<Record>();
 }
 const Property& highest_scored_element(const Property& elements) {
   return *std::ranges::max_element(elements.members, {},
@@ -67,8 +67,9 @@ void PanelDriver::wake() {
 VideoLinkData PanelDriver::select_best_link() {
   AvSession interface(machine_.sessions(kVideoInterfaceEndpoint), "pyxav-video-interface-zorc");
   VideoLinkData link{};
-  link.timing = element_data<TimingRecord>(highest_scored_element(interface.copy(kCopyTimingsCommand)));
-  link.colour = element_data<ColourRecord>(highest_scored_element(interface.copy(kCopyColoursCommand)));
+  link.timing = read_element_data<TimingRecord>(highest_scored_element(interface.copy(kCopyTimingsCommand)));
+  link.colour =
+      read_element_data<ColourRecord>(highest_scored_element(interface.copy(kCopyColourModesCommand)));
   return link;
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr u32 kRegionColumnCount = 3,
               kRegionRowCount = 5;  // number of regions for which the wear is reported
 constexpr u32 kFailedStatus = 1;
-constexpr std::size_t kHashWords = 8;
+constexpr std::size_t kHashWordCount = 8;
 
 u16 brightness_loss(u32 history, float life) {
   const double lost = 1 - std::exp(-std::pow(history / 32.0 / life, 0.6));
@@ -25,7 +25,7 @@ double gain(u32 history, float life) {
 
 }  // namespace
 
-PanelHistory::PanelHistory(DisplayLink& link, BufferLookup find) : find_(std::move(find)) {
+PanelHistoryStore::PanelHistoryStore(DisplayLink& link, BufferLookup find) : find_(std::move(find)) {
   link.answer(driver_calls::burn_in_panel, [this](u32 width, u32 height, u32, u32) {
     width_ = width;
     height_ = height;
@@ -43,17 +43,17 @@ PanelHistory::PanelHistory(DisplayLink& link, BufferLookup find) : find_(std::mo
     return 0u;
   });
   link.answer(driver_calls::burn_in_bring, [this](u64 buffer, bool) {
-    std::vector<u32> sealed(samples.size() + kHashWords);
+    std::vector<u32> sealed(samples.size() + kHashWordCount);
     std::memcpy(sealed.data(), find_(buffer).bytes.data(), 4 * sealed.size());
-    const auto brought = std::span<const u32>(sealed).subspan(kHashWords);
+    const auto brought = std::span<const u32>(sealed).subspan(kHashWordCount);
     if (seal(brought) != sealed) return kFailedStatus;
     samples.assign(brought.begin(), brought.end());
     return 0u;
   });
 }
 
-std::vector<u32> PanelHistory::seal(std::span<const u32> samples) {
-  std::vector<u32> sealed(kHashWords);
+std::vector<u32> PanelHistoryStore::seal(std::span<const u32> samples) {
+  std::vector<u32> sealed(kHashWordCount);
   SHA2_CTX hash;
   SHA256Init(&hash);
   SHA256Update(&hash, reinterpret_cast<const u8*>(samples.data()), samples.size_bytes());
@@ -62,11 +62,11 @@ std::vector<u32> PanelHistory::seal(std::span<const u32> samples) {
   return sealed;
 }
 
-std::span<const u32> PanelHistory::colour(u32 index) const {
+std::span<const u32> PanelHistoryStore::colour(u32 index) const {
   return std::span(samples).subspan(index * width_ * height_, width_ * height_);
 }
 
-BicHostUpdate PanelHistory::add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide) {
+BicHostUpdate PanelHistoryStore::add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide) {
   const u32 count = width_ * height_;
   for (u32 i = 0; i < samples.size(); ++i) {
     const u32 place = offsets[i / count] + i % count * (is_wide ? 4 : 2);
@@ -76,7 +76,7 @@ BicHostUpdate PanelHistory::add(const Buffer& usage, std::array<u32, 3> offsets,
   return {offsets, 0};
 }
 
-BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
+BicHostReply PanelHistoryStore::gains(const BicHostRequest& request) const {
   const Buffer buffer = find_(request.buffer);
   BicHostReply reply{};
   for (u32 c = 0; c < 3; ++c) {
@@ -93,7 +93,7 @@ BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
   return reply;
 }
 
-BimStatistics PanelHistory::statistics() const {
+BimStatistics PanelHistoryStore::statistics() const {
   BimStatistics statistics{};
   for (u32 c = 0; c < 3; ++c) {
     const auto loss_after = [&](u32 history) { return brightness_loss(history, soc::Oled::kLifetime[c]); };
@@ -115,7 +115,7 @@ BimStatistics PanelHistory::statistics() const {
   return statistics;
 }
 
-BicHostRegions PanelHistory::regions() const {
+BicHostRegions PanelHistoryStore::regions() const {
   BicHostRegions regions{};
   constexpr float kCommonLife = 4.0e8f;
   for (u32 c = 0; c < 3; ++c)

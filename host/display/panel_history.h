@@ -9,10 +9,10 @@
 
 namespace host {
 
-class PanelHistory {
+class PanelHistoryStore {
  public:
   using BufferLookup = std::function<Buffer(u64 handle)>;
-  PanelHistory(DisplayLink& link, BufferLookup find);
+  PanelHistoryStore(DisplayLink& link, BufferLookup find);
 
   static std::vector<u32> seal(std::span<const u32> samples);
 

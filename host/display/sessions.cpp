@@ -195,13 +195,13 @@ Property DisplaySession::get_object(u16 type, DisplayBytes data) const {
 }
 
 Property DisplaySession::property(std::string_view key) const {
-  return get_object(kGetPropertyObject, display_bytes(key));
+  return get_object(kGetPropertyObject, to_display_bytes(key));
 }
 
 IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {
   const u32 length = static_cast<u32>(key.size());
   std::vector<std::byte> payload;
-  for (const DisplayBytes part : {bytes_of(length), display_bytes(key), data})
+  for (const DisplayBytes part : {bytes_of(length), to_display_bytes(key), data})
     payload.insert(payload.end(), part.begin(), part.end());
   return command(kSetNamedProperty, payload).status;
 }

@@ -16,7 +16,7 @@
 namespace host {
 
 using DisplayBytes = std::span<const std::byte>;
-inline DisplayBytes display_bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+inline DisplayBytes to_display_bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
 struct DisplayAnswer {
   IoStatus status;

@@ -142,9 +142,9 @@ void ShimDriver::share_memory() {
   // The firmware writes its dump text to this buffer when it writes a crash log.
   const Buffer dump_text = session.memory.allocate(32 << 10);
   set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
-  segments_ = session.memory.allocate(u64{kSegmentUnitCount} * kSegmentUnitSize);
-  set(kSegmentListPage, segments_, kSegmentUnitCount);
-  responses_ = session.memory.allocate(kResponseSlotCount * sizeof(BufferTimes));
+  segments_ = session.memory.allocate(u64{kSegmentListUnitCapacity} * kSegmentUnitSize);
+  set(kSegmentListPage, segments_, kSegmentListUnitCapacity);
+  responses_ = session.memory.allocate(kResponseSlotCount * sizeof(BufferTimestamps));
   set(kResponsePage, responses_, kResponseSlotCount);
   statistics_ = session.memory.allocate(sizeof(ShimStatistics));
   set(kStatisticsPage, statistics_, sizeof(ShimStatistics), kPerfEndpoint);
@@ -156,26 +156,27 @@ ShimStatistics ShimDriver::statistics() {
 }
 void ShimDriver::reset_statistics() { execute(host_message(kPerfEndpoint, 0, kResetStatistics)); }
 
-u32 ShimDriver::allocate_units(u32 count) {
+u32 ShimDriver::allocate_segment_list_units(u32 count) {
   u32 free = 0;
   for (const auto& [first, length] : used_units_) {
     if (first - free >= count) break;
     free = first + length;
   }
-  if (free + count > kSegmentUnitCount)
+  if (free + count > kSegmentListUnitCapacity)
     throw std::runtime_error(print("the segment list has no room for %u more entries in a row", count));
   used_units_[free] = count;
   return free;
 }
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
-  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kSizeInUnits);
+  if (!configuration_unit_)
+    configuration_unit_ = driver_.allocate_segment_list_units(FifoConfiguration::kSizeInUnits);
   std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnitSize], &configuration,
               sizeof configuration);
   driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
 }
 
-u32 ShimStream::free_tag() const {
+u32 ShimStream::find_unused_tag() const {
   for (u32 tag = 1; tag <= kMaxTag; ++tag)
     if (!open_.contains(tag)) return tag;
   throw std::runtime_error(print("all %u tags of stream %u are in use", u32{kMaxTag}, index));
@@ -183,7 +184,7 @@ u32 ShimStream::free_tag() const {
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   const u32 pages = static_cast<u32>(buffer.ranges.size());
-  const u32 unit = driver_.allocate_units(BufferDescriptor::kSizeInUnits + pages);
+  const u32 unit = driver_.allocate_segment_list_units(BufferDescriptor::kSizeInUnits + pages);
   std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnitSize];
   BufferDescriptor descriptor{};
   descriptor.page_count = pages;
@@ -193,7 +194,7 @@ u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
     std::memcpy(to + sizeof descriptor + i * sizeof page, &page, sizeof page);
   }
 
-  const u32 tag = free_tag();
+  const u32 tag = find_unused_tag();
   HostMessage message = host_message(index, tag, kEnqueue, 0, unit);
   message.repeat = buffer.repeat;
   message.accept_again = accept_again;
@@ -203,7 +204,7 @@ u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
     driver_.execute(message);
   } catch (const ShimError&) {
     open_.erase(tag);
-    driver_.release_units(unit);
+    driver_.release_segment_list_units(unit);
     throw;
   }
   return tag;
@@ -216,10 +217,11 @@ void ShimStream::complete(HostMessage message) {
   }
   const u32 tag = message.tag;
   const Buffer& responses = driver_.responses_;
-  const u64 slot = response_slot_index(index, tag) * sizeof(BufferTimes);
-  const BufferTimes times = responses.bytes.empty() ? BufferTimes{} : responses.at<BufferTimes>(slot);
+  const u64 slot = response_slot_index(index, tag) * sizeof(BufferTimestamps);
+  const BufferTimestamps times =
+      responses.bytes.empty() ? BufferTimestamps{} : responses.at<BufferTimestamps>(slot);
   completions_[tag] = {static_cast<u32>(message.data), times};
-  if (const auto buffer = open_.extract(tag)) driver_.release_units(buffer.mapped());
+  if (const auto buffer = open_.extract(tag)) driver_.release_segment_list_units(buffer.mapped());
 }
 
 const ShimCompletion& ShimStream::wait(u32 tag, soc::Time timeout) {

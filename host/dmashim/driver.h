@@ -36,7 +36,7 @@ struct ShimBuffer {
 
 struct ShimCompletion {
   u32 bytes;
-  BufferTimes times;
+  BufferTimestamps times;
 };
 
 class ShimDriver;
@@ -66,7 +66,7 @@ class ShimStream {
  private:
   friend class ShimDriver;
   void complete(HostMessage message);
-  u32 free_tag() const;
+  u32 find_unused_tag() const;
 
   ShimDriver& driver_;
   // The unfinished buffers: maps the tag of each buffer to the position of its descriptor in the segment list, in units
@@ -79,7 +79,7 @@ class ShimStream {
 
 class ShimDriver {
  public:
-  static constexpr u32 kSegmentUnitCount = 16384, kResponseSlotCount = kEndpointCount * kMaxTag;
+  static constexpr u32 kSegmentListUnitCapacity = 16384, kResponseSlotCount = kEndpointCount * kMaxTag;
 
   explicit ShimDriver(Session& session);
 
@@ -113,8 +113,8 @@ class ShimDriver {
   friend class ShimStream;
   HostMessage execute(HostMessage message);  // throws ShimError if the firmware refuses
   void receive(HostMessage message);
-  u32 allocate_units(u32 count);
-  void release_units(u32 first) { used_units_.erase(first); }
+  u32 allocate_segment_list_units(u32 count);
+  void release_segment_list_units(u32 first) { used_units_.erase(first); }
 
   std::map<u32, ShimStream> streams_;
   std::optional<HostMessage> answer_;

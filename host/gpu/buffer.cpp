@@ -7,13 +7,13 @@ namespace {
 constexpr u32 kChunkSize = 32 << 10, kBlockSize = 128 << 10, kPageBits = 12;
 }  // namespace
 
-GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks)
+GpuBuffer::GpuBuffer(SharedMemoryPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks)
     : id(id),
       record(pool.add<GpuParameterBuffer>()),
       use(pool.add<GpuBufferStatistics>()),
       issued(pool.add<u32>()),
       addresses_(addresses),
-      control_(pool.add<GpuBlockRing>()),
+      control_(pool.add<GpuMemoryBlockRing>()),
       list_(addresses.add(kMaxBlocks * kPagesPerBlock * sizeof(u32))),
       ring_(addresses.add(kMaxBlocks * sizeof(GpuBufferBlock))) {
   *record.record = {.id = static_cast<s32>(id),

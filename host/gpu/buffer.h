@@ -11,7 +11,7 @@ class GpuBuffer {
  public:
   static constexpr u32 kMaxBlocks = 64, kPagesPerBlock = 32;
 
-  GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
+  GpuBuffer(SharedMemoryPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 
   void add_block();
   void discard_work();                     // marks the buffer as unused by any work
@@ -27,7 +27,7 @@ class GpuBuffer {
 
  private:
   GpuAddressSpace& addresses_;
-  SharedRecord<GpuBlockRing> control_;
+  SharedRecord<GpuMemoryBlockRing> control_;
   GpuAddressSpace::MappedBuffer list_, ring_;
 };
 

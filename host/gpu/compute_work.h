@@ -6,7 +6,7 @@ namespace host {
 
 struct ComputeWorkRecords {
   alignas(32) GpuComputeWork work;
-  alignas(8) u64 values[std::size(kComputeRegisters64)];
+  alignas(8) u64 values[std::size(kComputeRegistersOf64Bits)];
   GpuStoredComputeWork stored;
   WorkStream<GpuComputeStart, GpuComputeEnd> stream;
 };

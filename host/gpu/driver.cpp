@@ -17,7 +17,7 @@ std::string describe_record(const Record& record) {
 }
 }  // namespace
 
-GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state)
+GpuDriver::GpuDriver(Session& session, SharedMemoryPool& pool, GpuSharedTable& table, GpuStateArea& state)
     : pool(pool),
       addresses(session.memory),
       vertex(pool.add<GpuVertexMasterState>()),

@@ -20,7 +20,7 @@ namespace host {
 
 class GpuDriver {
  public:
-  GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state);
+  GpuDriver(Session& session, SharedMemoryPool& pool, GpuSharedTable& table, GpuStateArea& state);
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
   GpuQueue& add_queue_on_same_channel(
@@ -57,7 +57,7 @@ class GpuDriver {
   // Has to answer the recovery (GpuRecoveryHandler::schedule_answer), for which the firmware waits. Set by GpuMachine.
   std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
-  SharedPool& pool;
+  SharedMemoryPool& pool;
   GpuAddressSpace addresses;  // for translation context 0
   const SharedRecord<GpuVertexMasterState> vertex;
   const SharedRecord<GpuPixelMasterState> pixel;

@@ -40,7 +40,7 @@ std::string describe_doorbell(bool, u64 word) {
 
 extern const MachineFactory gpu_machine = {
     "gpufw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
-      reject_options(options);
+      reject_unsupported_options(options);
       auto machine = std::make_unique<GpuMachine>(image, options);
       machine->enable_power_control();
       return machine;
@@ -56,7 +56,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       map_requests(allocate_shared_buffer(sizeof(GpuMemoryMapRequests))),
       pool([this](u64 size) {
         const SharedBuffer memory = allocate_shared_buffer(size, shares_cacheable_memory);
-        return SharedPool::Range{memory.bytes, memory.firmware_address};
+        return SharedMemoryPool::Range{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),
       gpu(chip),
@@ -88,7 +88,7 @@ GpuMachine::~GpuMachine() = default;
 GpuMachine::SharedBuffer GpuMachine::allocate_shared_buffer(u64 size, bool cacheable) {
   const SharedBuffer memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
-  send_memory(
+  send_memory_description(
       {.address = next_address,
        .physical_page = static_cast<u32>(memory.address >> 12),
        .pages = static_cast<u16>(pages),
@@ -97,7 +97,7 @@ GpuMachine::SharedBuffer GpuMachine::allocate_shared_buffer(u64 size, bool cache
   return memory;
 }
 
-void GpuMachine::send_memory(const GpuMemory& memory) {
+void GpuMachine::send_memory_description(const GpuMemory& memory) {
   if (!has_list_) {
     memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
     return;
@@ -117,7 +117,7 @@ void GpuMachine::map_hardware() {
   shared_table.at<GpuSharedTable>().configuration = configuration;
   chip.core.add_device(chip::kGpuAddress, chip::kGpuSize, gpu);
   for (const GpuRegisterWindowIndex index :
-       {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow, kBufferManagerWindow,
+       {kPowerControllerWindow, kInterruptAcknowledgeWindow, kThermalWindow, kBufferManagerWindow,
         kMemoryControlWindow, kInterruptCauseWindow}) {
     const u64 address = chip::kGpuPeripheralsAddress + index * chip::kGpuPeripheralSize;
     configuration->windows[index] = {.physical = address, .size = chip::kGpuPeripheralSize, .is_written = 1};

@@ -20,13 +20,13 @@ class GpuMachine : public Machine {
     u64 firmware_address;
   };
   SharedBuffer allocate_shared_buffer(u64 size, bool cacheable = false);
-  u64 next_address;                           // firmware address for the next allocate_shared_buffer()
-  void send_memory(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
+  u64 next_address;  // firmware address for the next allocate_shared_buffer()
+  void send_memory_description(const GpuMemory& memory);  // also sends a record that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   SharedBuffer shared_table, state_area, map_requests;
   bool shares_cacheable_memory = false;  // whether the pool gets cacheable memory from now on
-  SharedPool pool;
+  SharedMemoryPool pool;
   const SharedRecord<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
 
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its

@@ -2,13 +2,13 @@
 
 namespace host {
 namespace {
-constexpr u64 kModeWithoutBufferBit = 1 << 1;
+constexpr u64 kModeWithoutParameterBufferBit = 1 << 1;
 
 template <u64 count>
 void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[count]) {
   value_for(0x10008, registers, values) = work.duration;
   value_for(0x10018, registers, values) = work.identifier;
-  value_for(0x10038, registers, values) = work.geometry ? 0 : kModeWithoutBufferBit;
+  value_for(0x10038, registers, values) = work.geometry ? 0 : kModeWithoutParameterBufferBit;
 }
 }  // namespace
 
@@ -23,7 +23,7 @@ void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& w
   it.stored = {};
   it.is_skipped = work.is_skipped;
   it.stop_requested = 0;
-  describe(work, kPixelRegisters64, it.long_words);
+  describe(work, kPixelRegistersOf64Bits, it.long_words);
   it.stream = make_stream(
       parameters,
       GpuFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart),
@@ -62,7 +62,7 @@ void fill_standalone_pixel_records(SharedRecord<StandalonePixelWorkRecords> reco
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  describe(work, kStandalonePixelRegisters64, it.long_words);
+  describe(work, kStandalonePixelRegistersOf64Bits, it.long_words);
   it.stream = make_stream(parameters,
                           GpuStandaloneFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart2),
                                                      .words = {records.address_of(it.words)},

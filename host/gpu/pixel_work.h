@@ -6,8 +6,8 @@ namespace host {
 
 struct PixelWorkRecords {
   alignas(32) GpuPixelWork work;
-  alignas(8) u64 long_words[std::size(kPixelRegisters64)];
-  u32 words[std::size(kPixelRegisters32)];
+  alignas(8) u64 long_words[std::size(kPixelRegistersOf64Bits)];
+  u32 words[std::size(kPixelRegistersOf32Bits)];
   u32 is_skipped, stop_requested;
   GpuStoredPixelWork stored;
   WorkStream<GpuFragmentStart, GpuFragmentEnd> stream;
@@ -15,8 +15,8 @@ struct PixelWorkRecords {
 
 struct StandalonePixelWorkRecords {
   alignas(32) GpuStandalonePixelWork work;
-  alignas(8) u64 long_words[std::size(kStandalonePixelRegisters64)];
-  u32 words[std::size(kStandalonePixelRegisters32)];
+  alignas(8) u64 long_words[std::size(kStandalonePixelRegistersOf64Bits)];
+  u32 words[std::size(kStandalonePixelRegistersOf32Bits)];
   GpuStoredPixelWork stored;
   WorkStream<GpuStandaloneFragmentStart, GpuStandaloneFragmentEnd> stream;
 };

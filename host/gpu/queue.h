@@ -69,7 +69,7 @@ class GpuQueue {
   void discard_work();  // marks all stamps as reached
 
   GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntryCount work items
-  u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kBusyUnitCycles
+  u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kCyclesPerBusyTimeUnit
 
   const u32 channel;
   const GpuDataMaster data_master;

@@ -27,13 +27,13 @@ struct SharedRecord {
   }
 };
 
-class SharedPool {
+class SharedMemoryPool {
  public:
   struct Range {
     std::span<std::byte> bytes;
     u64 firmware_address;
   };
-  explicit SharedPool(std::function<Range(u64 size)> allocate_range)
+  explicit SharedMemoryPool(std::function<Range(u64 size)> allocate_range)
       : allocate_range_(std::move(allocate_range)) {}
 
   template <typename T>

@@ -13,9 +13,9 @@ void fill_vertex_records(SharedRecord<VertexWorkRecords> records, const GpuWork&
   const GpuPointer<GpuVertexInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredVertexWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  value_for(0x10140, kVertexRegisters64, it.long_words) = work.duration;
-  value_for(0x14820, kVertexRegisters64, it.long_words) = work.identifier;
-  value_for(0x14C98, kVertexRegisters64, it.long_words) = work.pages;
+  value_for(0x10140, kVertexRegistersOf64Bits, it.long_words) = work.duration;
+  value_for(0x14820, kVertexRegistersOf64Bits, it.long_words) = work.identifier;
+  value_for(0x14C98, kVertexRegistersOf64Bits, it.long_words) = work.pages;
   it.stream = make_stream(parameters,
                           GpuVertexStart{.word = command_word(KPQSKUCommandTypeVertexStart),
                                          .words = {records.address_of(it.words)},

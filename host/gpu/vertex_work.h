@@ -6,8 +6,8 @@ namespace host {
 
 struct VertexWorkRecords {
   alignas(32) GpuVertexWork work;
-  alignas(8) u64 long_words[std::size(kVertexRegisters64)];
-  u32 words[std::size(kVertexRegisters32)];
+  alignas(8) u64 long_words[std::size(kVertexRegistersOf64Bits)];
+  u32 words[std::size(kVertexRegistersOf32Bits)];
   GpuStoredVertexWork stored;
   WorkStream<GpuVertexStart, GpuVertexEnd> stream;
 };

@@ -11,7 +11,7 @@ namespace host {
 struct WorkParameters {
   GpuCompletion completion;
   SharedRecord<GpuChannelContext> context;
-  SharedPool& pool;
+  SharedMemoryPool& pool;
   GpuPointer<u64> usage;  // counts the GPU's busy time
   GpuPointer<GpuTimeRange> times;
 };

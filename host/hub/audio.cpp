@@ -46,7 +46,8 @@ IoStatus HubAudio::power(u32 chain, u32 state) {
   return service_.command(kPowerRequest, bytes_of(request)).status;
 }
 
-HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data) {
+HubMessageData node_command(NodeCommand command, std::span<const u32> words,
+                            std::span<const std::byte> data) {
   const AudioPacket header{
       .kind = AudioPacketKind(kFirstNodeCommand + u32(command)),
       .length = static_cast<u32>(sizeof(AudioPacket) + words.size_bytes() + data.size())};
@@ -55,7 +56,7 @@ HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span
 
 HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data,
                             u32 max_answer_size) {
-  const HubBytes message = node_command(command, words, data);
+  const HubMessageData message = node_command(command, words, data);
   return max_answer_size ? service_.command(kNodeCommand, message, max_answer_size)
                          : service_.command(kNodeCommand, message);
 }

@@ -13,7 +13,8 @@ struct HubSound {
 };
 
 // Returns the payload of a node command.
-HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {});
+HubMessageData node_command(NodeCommand command, std::span<const u32> words,
+                            std::span<const std::byte> data = {});
 
 class HubAudio {
  public:

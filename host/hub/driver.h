@@ -18,10 +18,10 @@
 
 namespace host {
 
-using HubBytes = std::vector<std::byte>;
+using HubMessageData = std::vector<std::byte>;
 template <typename... Parts>
-HubBytes join(Parts... parts) {
-  HubBytes bytes;
+HubMessageData join(Parts... parts) {
+  HubMessageData bytes;
   (bytes.insert(bytes.end(), parts.begin(), parts.end()), ...);
   return bytes;
 }
@@ -30,7 +30,7 @@ struct HubReport {
   u16 type;
   u16 sequence;
   u64 time;  // in microseconds
-  HubBytes data;
+  HubMessageData data;
   u16 flags;
 
   bool has_woken_host() const { return flags & kHostWokenFlag; }
@@ -38,7 +38,7 @@ struct HubReport {
 
 struct HubAnswer {
   IoStatus status;
-  HubBytes data;
+  HubMessageData data;
 };
 
 class HubService {

@@ -8,13 +8,13 @@
 namespace host {
 
 namespace {
-HubBytes asset_packet(std::span<const std::byte> asset) {
+HubMessageData asset_packet(std::span<const std::byte> asset) {
   const AssetHeader packet{.checksum = asset_checksum(asset), .size = asset.size()};
   return join(bytes_of(packet), asset);
 }
 }  // namespace
 
-HubBytes waveform_packet(u16 id, std::span<const s16> samples) {
+HubMessageData waveform_packet(u16 id, std::span<const s16> samples) {
   const WaveformHeader header{.descriptor = {.type = 'PCM ', .version = WaveformHeader::kVersion, .id = id},
                               .rate = 48'000,
                               .sample_bits = 16,
@@ -55,7 +55,7 @@ IoStatus HubHaptics::tap(u32 asset, double gain) {
   return play(request);
 }
 
-HubBytes audio_processor_firmware() {
+HubMessageData audio_processor_firmware() {
   struct {
     u32 before[2] = {0x8'0400, 1};
     u32 memory[4] = {0x1111'1111, 0x2222'2222, 0x3333'3333, 0x4444'4444};

@@ -27,11 +27,11 @@ class HubHaptics {
 };
 
 // Returns a packet with a waveform, for property kLoadAssetProperty of the node 'bhap'.
-HubBytes waveform_packet(u16 id, std::span<const s16> samples);
+HubMessageData waveform_packet(u16 id, std::span<const s16> samples);
 
 // Returns a firmware image that sets a register of the audio processor, then fills a range of its memory, and sets the
 // register again.
-HubBytes audio_processor_firmware();
+HubMessageData audio_processor_firmware();
 
 // Returns the waveform for a short tap: some cycles of a tone that fades in and out.
 std::vector<s16> tap_waveform(double frequency, u32 cycles);

@@ -11,12 +11,13 @@ constexpr std::string_view kCodeSegment = "__ETEXT", kDataSegment = "__EDATA";
 
 soc::ChipOptions always_on_chip_options() {
   using namespace chip;
-  return {.wrapper = kAlwaysOnWrapperAddress,
+  return {.wrapper = kAlwaysOnWrapperRegistersAddress,
           .control_block = kAlwaysOnControlBlockAddress,
           .power_manager = kAlwaysOnPowerManagerAddress,
           .power_manager_size = kAlwaysOnPowerManagerSize,
           .power_states = {{always_on_power_state(0), always_on_power_state(0xFF)}},
-          .power_configurations = {{always_on_power_configuration(0), always_on_power_configuration(0xFF)}},
+          .power_configurations = {{always_on_power_configuration_address(0),
+                                    always_on_power_configuration_address(0xFF)}},
           .links = {kSensingLink, kDisplayLink, kBluetoothLink},
           .windows = {std::begin(kAlwaysOnStorageWindows), std::end(kAlwaysOnStorageWindows)}};
 }

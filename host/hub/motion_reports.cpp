@@ -116,7 +116,7 @@ std::string describe(const FallStatusReport& report) {
                   {kAlreadyMonitoring, "belongs to one before"},
                   {kImpactTooWeak, "too weak"},
                   {kNotOnGround, "no ground"},
-                  {kEvenJolts, "even jolts"},
+                  {kRegularJolts, "even jolts"},
                   {kNotClassified, "no fall"},
                   {kNotFromBicycle, "not from a bicycle"},
                   {kAlreadyAlerted, "after an alert"},
@@ -124,13 +124,13 @@ std::string describe(const FallStatusReport& report) {
                   {7 * kRhythmAt100Hz, "the wearer goes on in a rhythm"},
                   {kRegularPeaks, "regular jolts follow"},
                   {kNoMotionAtAll, "the device lies somewhere"},
-                  {kRegularTurns, "the arm swings"},
+                  {kRegularArmTurns, "the arm swings"},
                   {kNotStill, "the wearer moves"},
-                  {kRestless, "too many jolts follow"},
-                  {kHandledByOtherMachine, "the other machine's"},
+                  {kMovedAfterImpact, "too many jolts follow"},
+                  {kHandledByOtherStateMachine, "the other machine's"},
                   {kContinuedRiding | kKeptCycling, "the wearer rides on"},
                   {kCancelledUnsent, "the wearer recovers"},
-                  {kEmergency | kEmergencyUnsent, "an emergency"}};
+                  {kEmergency | kEmergencyCallNotSent, "an emergency"}};
   std::string line = "impact:";
   for (const auto& [reason, text] : kReasons)
     if (report.reason & reason) line += (line.back() == ':' ? " " : ", ") + std::string(text);
@@ -147,7 +147,7 @@ std::string describe(const ImpactCodeCounts& report) { return print("peaks of %u
 std::string describe(const RecordingReport& report) {
   return print("recorded: piece %u of block %u of stream %u", report.piece, report.block, report.stream);
 }
-std::string describe(const FastRecording& report) {
+std::string describe(const HighRateRecording& report) {
   return print("recorded: fast accelerometer at %.3f s", seconds(report.time));
 }
 std::string describe(const RotationRecording& report) {
@@ -174,7 +174,7 @@ std::string describe(const ShortReport& report) {
 }
 
 template <typename... Reports>
-consteval bool have_different_codes() {
+consteval bool are_report_codes_unique() {
   std::array codes{u32{Reports{}.code}...};
   std::ranges::sort(codes);
   return std::ranges::adjacent_find(codes) == codes.end();
@@ -182,7 +182,7 @@ consteval bool have_different_codes() {
 
 template <typename... Reports>
 std::string describe_if_type_matches(std::span<const std::byte> report) {
-  static_assert(have_different_codes<Reports...>(), "a new report has the code of another one");
+  static_assert(are_report_codes_unique<Reports...>(), "a new report has the code of another one");
   std::string line;
   const auto try_as = [&]<typename Report>(const Report& empty) {
     if (report.size() != sizeof(Report) || std::to_integer<u8>(report[0]) != empty.code) return false;
@@ -202,8 +202,9 @@ std::string describe_motion_report(std::span<const std::byte> report) {
                                GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
                                MagneticDisturbance, ClimbReport, HeightReport, SegmentReport, TesselRecord,
                                ImpactReport, FallStatusReport, EarlyEvaluationReport, FallDistanceReport,
-                               PeakHistogram, JerkHistogram, ImpactCodeCounts, RecordingReport, FastRecording,
-                               RotationRecording, AttitudeRecording, PressureRecording>(report);
+                               PeakHistogram, JerkHistogram, ImpactCodeCounts, RecordingReport,
+                               HighRateRecording, RotationRecording, AttitudeRecording, PressureRecording>(
+          report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

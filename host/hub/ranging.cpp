@@ -32,7 +32,7 @@ ServiceRequest Ranging::initiator_request(u16 ticket, const SessionKind& kind) {
   request.session_type = kind.session_type;
   request.kind = kind.kind;
   std::memcpy(request.range_enable, &command, sizeof command);
-  if (kind.kind == kKeyBasedKind.kind) {  // the following values select a block duration of 96 ms
+  if (kind.kind == kKeyBasedSessionKind.kind) {  // the following values select a block duration of 96 ms
     constexpr u32 kSession = 12, kMultiplier = 22;
     std::memcpy(&request.range_enable[kSession], &ticket, sizeof ticket);
     request.range_enable[kMultiplier] = 1;

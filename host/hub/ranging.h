@@ -21,12 +21,12 @@ class Ranging {
     u8 kind;
     u32 session_type, range_enable;
   };
-  static constexpr SessionKind kFiraKind{ServiceRequest::fira, kFiraSession, kRangeEnableFira},
-      kPeerToPeerKind{ServiceRequest::peer_to_peer, kPeerToPeerSession, kRangeEnablePeerToPeer},
-      kKeyBasedKind{ServiceRequest::key_based, kKeyBasedSession, kRangeEnableKeyBased},
-      kGeneralizedKind{0, kGeneralizedSession, kRangeEnableGeneralized},
-      kSharedKind{ServiceRequest::shared, kSharedSession, kRangeEnablePointToShare};
-  IoStatus request(u16 ticket, const SessionKind& kind = kFiraKind, bool outlives_sleep = false);
+  static constexpr SessionKind kFiraSessionKind{ServiceRequest::fira, kFiraSession, kEnableFiraRanging},
+      kPeerToPeerSessionKind{ServiceRequest::peer_to_peer, kPeerToPeerSession, kEnablePeerToPeerRanging},
+      kKeyBasedSessionKind{ServiceRequest::key_based, kKeyBasedSession, kEnableKeyBasedRanging},
+      kGeneralizedKind{0, kGeneralizedSession, kEnableGeneralizedRanging},
+      kSharedKeySessionKind{ServiceRequest::shared, kSharedSession, kEnablePointToShareRanging};
+  IoStatus request(u16 ticket, const SessionKind& kind = kFiraSessionKind, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest initiator_request(u16 ticket, const SessionKind& kind);
   // Returns a request for sessions that the other device starts.

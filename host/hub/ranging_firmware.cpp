@@ -25,7 +25,7 @@ IoStatus RangingFirmware::load(u32 unit_size) {
                             .parameter = size,
                             .unused = 0};
   }
-  return machine_.driver.service("rhune").command(kLoadRadio, bytes_of(firmware)).status;
+  return machine_.driver.service("rhune").command(kLoadRadioFirmware, bytes_of(firmware)).status;
 }
 
 }  // namespace host

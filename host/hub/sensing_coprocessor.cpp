@@ -5,7 +5,7 @@
 namespace host {
 
 SensingCoprocessor::Peer::Peer(Session& session, Mailbox& mailbox, u32 endpoint, const char* name, u32 id)
-    : link(session, mailbox, endpoint, LinkConfig{LinkHandshake::send_go, LinkActivation::always_on}),
+    : link(session, mailbox, endpoint, LinkConfig{LinkHandshake::send_go_message, LinkActivation::always_on}),
       service(session, link, id, name, id) {
   link.on_record = [this](const RingRecord& record) {
     PacketReader packets(record.payload);

@@ -69,7 +69,7 @@ void SystemController::handle_packet(const Packet& packet) {
 
   const auto found = keys.find(request.key);
   ControllerAnswer answer{.result = found == keys.end(), .unused = 0, .size = 0, .unused2 = 0};
-  HubBytes payload;
+  HubMessageData payload;
   if (found != keys.end() && request.operation == kWriteKey) {
     found->second.assign(data.begin(), data.end());
     if (on_write) on_write(request.key);

@@ -17,7 +17,7 @@ class SystemController {
   IoStatus connect();
   void report(ControllerPacket type, std::span<const std::byte> payload = {});
 
-  std::map<u32, HubBytes> keys;  // values by key; requests for keys that are not in this map fail
+  std::map<u32, HubMessageData> keys;  // values by key; requests for keys that are not in this map fail
   std::function<void(u32 key)> on_write;
   std::vector<u32> requested_keys;  // in order
   soc::Time delay = 0;              // delay of the controller's answers

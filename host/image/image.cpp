@@ -74,7 +74,7 @@ Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
   const auto &text = segment("__TEXT"), &data = segment("__DATA");
   check_image(is_inside(text.address, text.size, 0, data.address), "__DATA does not lie behind __TEXT");
   if (!symbol_table.empty()) read_symbols(symbol_table);
-  patches_ = PatchRecords(find_patches());
+  patches_ = PatchRecords(find_patch_area());
 }
 
 void Image::read_segment(std::span<const std::byte> command) {
@@ -131,7 +131,7 @@ std::span<std::byte> Image::content_at(u64 address, u64 size, const char* what) 
   throw std::runtime_error(std::string("bad image: it lacks ") + what);
 }
 
-std::span<std::byte> Image::find_patches() {
+std::span<std::byte> Image::find_patch_area() {
   const auto block = content_at(segment("__TEXT").address + ImageInformation::offset,
                                 sizeof(ImageInformation), "the information block");
   const auto information = Reader(block).read<ImageInformation>();

@@ -50,7 +50,7 @@ class Image {
  private:
   void read_segment(std::span<const std::byte> command);
   void read_symbols(std::span<const std::byte> command);
-  std::span<std::byte> find_patches();
+  std::span<std::byte> find_patch_area();
   std::span<std::byte> file_range(u64 offset, u64 size, const char* what);   // returns a part of the file
   std::span<std::byte> content_at(u64 address, u64 size, const char* what);  // returns a part of a segment
 

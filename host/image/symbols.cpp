@@ -8,7 +8,7 @@
 
 namespace host {
 
-std::string readable_name(const std::string& name) {
+std::string demangle_symbol(const std::string& name) {
   const std::unique_ptr<char, decltype(&std::free)> text(
       abi::__cxa_demangle(name.c_str(), nullptr, nullptr, nullptr), std::free);
   if (!text) return name;
@@ -43,7 +43,7 @@ std::string Symbols::function_at(u64 address) const {
     text << address;
   } else {
     const auto& [start, name] = *std::prev(next);
-    text << readable_name(name);
+    text << demangle_symbol(name);
     if (address != start) text << " + " << address - start;
   }
   return text.str();

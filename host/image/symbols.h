@@ -10,7 +10,7 @@
 namespace host {
 
 // Demangles a name and removes its parameters and template arguments.
-std::string readable_name(const std::string& linked);
+std::string demangle_symbol(const std::string& linked);
 
 class Symbols {
  public:

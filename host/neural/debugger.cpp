@@ -50,10 +50,10 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 parent, u32 inde
 }
 
 std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursively) {
-  LevelRecord record{};
+  LogLevelRecord record{};
   record.handle = handle;
   record.level = level;
-  if (send_command(recursively ? kSetLevelRecursive : kSetLevel, record) != kSuccess) return {};
+  if (send_command(recursively ? kSetLogLevelRecursively : kSetLogLevel, record) != kSuccess) return {};
   return record.level;
 }
 

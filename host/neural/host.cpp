@@ -181,17 +181,17 @@ void NeuralHost::read_events() {
       session_.on_statement({session_.chip.core.now(), false, "event", describe_event(event)});
     handle_event(event);
     unreturned_messages_.push_back(*message);
-    if (!is_event_reading_suspended_) return_messages();
+    if (!is_event_reading_suspended_) release_received_messages();
   }
 }
 
-void NeuralHost::return_messages() {
+void NeuralHost::release_received_messages() {
   for (const Message& message : std::exchange(unreturned_messages_, {})) send(kEventChannel, message, 0);
 }
 void NeuralHost::set_event_reading_suspended(bool on) {
   is_event_reading_suspended_ = on;
   if (on) return;
-  return_messages();
+  release_received_messages();
   read_buffers();
 }
 

@@ -121,7 +121,7 @@ class NeuralHost {
   void read_events();
   void read_buffers();
   void handle_event(const Buffer& message);
-  void return_messages();
+  void release_received_messages();
   void serve_file(FileCall& call);
   void serve_memory_request();
   u64 allocate_for_firmware(u64 size);

@@ -5,24 +5,24 @@
 
 namespace host {
 namespace {
-void append(NeuralBytes& section, const auto& record) {
+void append(NeuralFileContent& section, const auto& record) {
   const auto bytes = std::as_bytes(std::span(&record, 1));
   section.insert(section.end(), bytes.begin(), bytes.end());
 }
-void append(NeuralBytes& section, const NeuralBytes& bytes) {
+void append(NeuralFileContent& section, const NeuralFileContent& bytes) {
   section.insert(section.end(), bytes.begin(), bytes.end());
 }
-u32 size_of(const auto& list) { return static_cast<u32>(list.size()); }
+u32 element_count(const auto& list) { return static_cast<u32>(list.size()); }
 
 // Pads the section and returns the offset at which the next record begins.
-u64 pad_section(NeuralBytes& section) {
+u64 pad_section(NeuralFileContent& section) {
   constexpr u64 kAlignment = 8;
   section.resize((section.size() + kAlignment - 1) / kAlignment * kAlignment);
   return section.size();
 }
 
-NeuralBytes encode_procedure(const NeuralProcedure& procedure) {
-  NeuralBytes content;
+NeuralFileContent encode_procedure(const NeuralProcedure& procedure) {
+  NeuralFileContent content;
   if (procedure.actions.empty()) {
     append(content, ProcedureContent{.unused = 0,
                                      .type = ProcedureContent::kOperation,
@@ -40,13 +40,13 @@ NeuralBytes encode_procedure(const NeuralProcedure& procedure) {
       ProcedureContent{
           .unused = 0, .type = ProcedureContent::kActions, .event_masks = 0, .unused2 = {}, .event_mask = 0});
   content.resize(kActionCountOffset);
-  append(content, size_of(procedure.actions));
-  u64 at = kActionTableOffset + procedure.actions.size() * sizeof(ActionEntry);
-  for (const NeuralBytes& action : procedure.actions) {
-    append(content, ActionEntry{static_cast<u32>(at), 0});
+  append(content, element_count(procedure.actions));
+  u64 at = kActionTableOffset + procedure.actions.size() * sizeof(ProcedureActionEntry);
+  for (const NeuralFileContent& action : procedure.actions) {
+    append(content, ProcedureActionEntry{static_cast<u32>(at), 0});
     at += action.size();
   }
-  for (const NeuralBytes& action : procedure.actions) append(content, action);
+  for (const NeuralFileContent& action : procedure.actions) append(content, action);
   return content;
 }
 }  // namespace
@@ -61,7 +61,7 @@ NeuralFile::NeuralFile(const NeuralNetwork& network) {
 void NeuralFile::write_buffers(const NeuralNetwork& network) {
   GenericSection head{};
   head.engines = head.cores[0] = 1;
-  head.count = 2 + size_of(network.more_buffers);
+  head.count = 2 + element_count(network.more_buffers);
   append(generic, head);
   append(generic, describe_buffer(kNeuralInputBufferIndex, 0, 0, kNeuralBufferSize));
   append(generic, describe_buffer(kNeuralOutputBufferIndex, kOutputBufferType, 0, kNeuralBufferSize));
@@ -70,7 +70,7 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
 }
 
 void NeuralFile::write_operations(const NeuralNetwork& network) {
-  append(operations, OperationSection{size_of(network.operations)});
+  append(operations, OperationSection{element_count(network.operations)});
   append(descriptors, DescriptorSection{0});
   for (const NeuralOperation& wanted : network.operations) {
     const u32 first = at<DescriptorSection>(descriptors, 0).count;
@@ -80,7 +80,7 @@ void NeuralFile::write_operations(const NeuralNetwork& network) {
     operation.first_descriptor = static_cast<u16>(first);
     operation.last_descriptor = static_cast<u16>(first + wanted.tasks.size() - 1);
     operation.cores = 1;
-    operation.bar_count = size_of(wanted.bars);
+    operation.bar_count = element_count(wanted.bars);
     std::ranges::copy(wanted.bars, operation.bars);
     append(operations, operation);
   }
@@ -97,11 +97,11 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
   head.engine.cores = common.core_mask();
   // Indices into the operation's base addresses: text, input, output, kernel.
-  constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
-  head.engine.next = kHasBaseFlag | 0;
-  head.engine.source = kHasBaseFlag | 1;
-  head.engine.destination = kHasBaseFlag | 2;
-  head.engine.kernel = kHasBaseFlag | 3;
+  constexpr u32 kHasBaseAddressFlag = DescriptorHeader::kHasBaseAddressFlag;
+  head.engine.next = kHasBaseAddressFlag | 0;
+  head.engine.source = kHasBaseAddressFlag | 1;
+  head.engine.destination = kHasBaseAddressFlag | 2;
+  head.engine.kernel = kHasBaseAddressFlag | 3;
   append(text, static_cast<const DescriptorHeader&>(head));
   if (task.has_long_header) append(text, head.extension);
   if (common.word) {
@@ -125,11 +125,11 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
 }
 
 void NeuralFile::write_procedures(const NeuralNetwork& network) {
-  const u32 count = size_of(network.procedures);
+  const u32 count = element_count(network.procedures);
   append(procedures, ProcedureSection{count, 0});
   procedures.resize(procedures.size() + count * sizeof(Procedure));
   for (u32 i = 0; i < count; ++i) {
-    const NeuralBytes content = encode_procedure(network.procedures[i]);
+    const NeuralFileContent content = encode_procedure(network.procedures[i]);
     procedure(i) = {pad_section(procedures), content.size()};
     append(procedures, content);
   }
@@ -138,7 +138,7 @@ void NeuralFile::write_procedures(const NeuralNetwork& network) {
 void NeuralFile::write_kernel(const NeuralNetwork& network) {
   kernel = network.kernel;
   if (network.kernel_properties.empty()) return;
-  const u32 count = size_of(network.kernel_properties);
+  const u32 count = element_count(network.kernel_properties);
   append(kernel_properties, KernelPropertySection{count, 0});
   kernel_properties.resize(kernel_properties.size() + count * sizeof(KernelProperty));
   for (u32 i = 0; i < count; ++i) {

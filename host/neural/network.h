@@ -14,7 +14,7 @@
 
 namespace host {
 
-using NeuralBytes = std::vector<std::byte>;
+using NeuralFileContent = std::vector<std::byte>;
 
 // Indices of the buffers that every network has.
 constexpr u32 kNeuralTextBufferIndex = 1, kNeuralKernelBufferIndex = 2, kNeuralInputBufferIndex = 10,
@@ -37,21 +37,21 @@ struct NeuralOperation {
 struct NeuralProcedure {
   u32 operation = 0;
   // If not empty, the procedure is a list of actions and `operation` is ignored.
-  std::vector<NeuralBytes> actions;
+  std::vector<NeuralFileContent> actions;
 };
 
 struct NeuralNetwork {
   std::vector<NeuralOperation> operations;
   std::vector<NeuralProcedure> procedures{{}};
   std::vector<u32> more_buffers;  // indices of buffers besides input and output
-  NeuralBytes kernel;
-  std::vector<NeuralBytes> kernel_properties;
+  NeuralFileContent kernel;
+  std::vector<NeuralFileContent> kernel_properties;
 };
 
 struct NeuralFile {
   explicit NeuralFile(const NeuralNetwork& network);
 
-  NeuralBytes generic, kernel, text, operations, procedures, kernel_properties, descriptors;
+  NeuralFileContent generic, kernel, text, operations, procedures, kernel_properties, descriptors;
 
   GenericSection& head() { return at<GenericSection>(generic, 0); }
   ProgramBuffer& buffer(u32 index) { return entry<GenericSection, ProgramBuffer>(generic, index); }
@@ -67,7 +67,7 @@ struct NeuralFile {
   DescriptorHeader& header(u32 index) { return at<DescriptorHeader>(text, property(index).offset); }
 
   template <typename T>
-  static T& at(NeuralBytes& section, u64 offset) {
+  static T& at(NeuralFileContent& section, u64 offset) {
     if (offset > section.size() || sizeof(T) > section.size() - offset)
       throw std::out_of_range("offset " + std::to_string(offset) +
                               " is outside of the program's section of " + std::to_string(section.size()) +
@@ -77,7 +77,7 @@ struct NeuralFile {
 
  private:
   template <typename Head, typename Entry>
-  static Entry& entry(NeuralBytes& section, u64 index) {
+  static Entry& entry(NeuralFileContent& section, u64 index) {
     return at<Entry>(section, sizeof(Head) + index * sizeof(Entry));
   }
   void write_buffers(const NeuralNetwork& network);

@@ -6,7 +6,7 @@ namespace host {
 
 NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
   const struct {
-    const NeuralBytes& content;
+    const NeuralFileContent& content;
     Buffer& buffer;
     ProgramBuffer& descriptor;
     u32 index = 0;

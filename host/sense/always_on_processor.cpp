@@ -28,19 +28,19 @@ enum MotionMessage : u16 {
 };
 constexpr u32 kMotionLinkIndex = 0, kPowerLinkIndex = 1;
 enum MotionProperty : u32 { kSampleInterval = 0, kActivityReportsEnabled = 208 };
-constexpr soc::Time kActivityPeriod = 2560 * soc::kMillisecond;
+constexpr soc::Time kActivityReportInterval = 2560 * soc::kMillisecond;
 }  // namespace
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     : session_(session),
       next_sample_(session.chip, [this] { send_sample(); }),
-      next_activity_(session.chip, [this] { send_activity(); }) {
+      next_activity_(session.chip, [this] { send_wearer_activity(); }) {
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
     links.emplace_back(session, endpoint,
-                       LinkConfig{LinkHandshake::wait_for_go, LinkActivation::always_on, rings}, RingFormat{},
-                       LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
+                       LinkConfig{LinkHandshake::wait_for_go_message, LinkActivation::always_on, rings},
+                       RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
     session.protocols[endpoint].endpoint = name;
     offset += rings.total();
   }
@@ -77,7 +77,7 @@ void AlwaysOnProcessor::set_sample_period(u32 period) {
 
 void AlwaysOnProcessor::set_activity_reports(bool on) {
   if (on)
-    next_activity_.set(kActivityPeriod);
+    next_activity_.set(kActivityReportInterval);
   else
     next_activity_.cancel();
 }
@@ -165,8 +165,8 @@ void AlwaysOnProcessor::send_sample() {
   send(kMotionLinkIndex, PacketCategory::report, kSampleReport, std::as_bytes(std::span(&sample, 1)));
 }
 
-void AlwaysOnProcessor::send_activity() {
-  next_activity_.set(kActivityPeriod);
+void AlwaysOnProcessor::send_wearer_activity() {
+  next_activity_.set(kActivityReportInterval);
   const u64 time = now_in_microseconds();
   const Activity now = activity(static_cast<double>(session_.chip.now()) / soc::kSecond);
   const struct [[gnu::packed]] {

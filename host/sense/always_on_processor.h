@@ -58,7 +58,7 @@ class AlwaysOnProcessor {
   void answer(u32 link, u16 type);
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
-  void send_activity();
+  void send_wearer_activity();
   void set_sample_period(u32 period);
   void set_activity_reports(bool on);
   void clear_requests(u32 link);

@@ -27,11 +27,11 @@ constexpr u32 kManagementEndpointNumber = 34;
 bool is_second_generation(std::string_view image) {
   return image != "sensefw_wx72" && image != "sensefw_wx73";
 }
-const chip::SensingMap& sensing_memory_map(std::string_view image) {
-  return chip::kSensingMaps[is_second_generation(image)];
+const chip::SensingAddressMap& sensing_memory_map(std::string_view image) {
+  return chip::kSensingAddressMaps[is_second_generation(image)];
 }
 
-soc::ChipOptions sensing_chip_options(const chip::SensingMap& map) {
+soc::ChipOptions sensing_chip_options(const chip::SensingAddressMap& map) {
   return {.wrapper = map.wrapper,
           .control_block = map.control_block,
           .power_manager = map.power_manager,
@@ -68,12 +68,13 @@ extern const MachineFactory sense_machine = machine_factory<SensingMachine>("sen
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, sensing_chip_options(sensing_memory_map(image))),
-      dma(chip, sensing_memory_map(image).dma_line),
-      sequencer(chip,
-                {sensing_memory_map(image).sequencer_line, sensing_memory_map(image).sequencer_line + 2,
-                 sensing_memory_map(image).sequencer_line + 4},
-                &serial_interface),
-      watchdog(chip, sensing_memory_map(image).watchdog_line),
+      dma(chip, sensing_memory_map(image).dma_interrupt),
+      sequencer(
+          chip,
+          {sensing_memory_map(image).sequencer_interrupt, sensing_memory_map(image).sequencer_interrupt + 2,
+           sensing_memory_map(image).sequencer_interrupt + 4},
+          &serial_interface),
+      watchdog(chip, sensing_memory_map(image).watchdog_interrupt),
       optical_front_end(make_front_end(chip, skin, image)),
       touch(make_touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
@@ -87,7 +88,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          : nullptr),
       host(session, dock),
       management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
-  const chip::SensingMap& map = sensing_memory_map(image);
+  const chip::SensingAddressMap& map = sensing_memory_map(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);

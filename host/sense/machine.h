@@ -31,9 +31,9 @@ class SensingMachine : public Machine {
   void start_movements(std::vector<soc::Wrist::Phase> phases);
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
-  soc::Dock dock{chip, chip::kDockLine};
+  soc::Dock dock{chip, chip::kDockInterrupt};
   soc::DmaController dma;
-  soc::Pins pins{chip, chip::kSensingPinLine};
+  soc::Pins pins{chip, chip::kSensingPinInterrupt};
   soc::Storage serial_interface;
   soc::Sequencer sequencer;
   soc::WatchdogTimer watchdog;

@@ -48,7 +48,7 @@ Watch::Watch(const std::vector<std::string>& images)
 }
 
 void Watch::connect_sensing() {
-  soc::ChipCoupling& wires = simulation.to(sensing->session);
+  soc::ConnectedChips& wires = simulation.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemorySize).address,
                      kSensingMemorySize);
@@ -76,7 +76,7 @@ void Watch::handle_report(const SensingReport& report) {
 // Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's
 // host.
 void Watch::connect_display() {
-  soc::ChipCoupling& wires = simulation.to(display->session);
+  soc::ConnectedChips& wires = simulation.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
   display_memory_ = display->session.memory.allocate(kDisplayMemorySize);
   wires.share_memory(display_memory_.address, kDisplayMemorySize);
@@ -101,7 +101,7 @@ void Watch::boot() {
                            late(sensing.get(), "sensefw") + late(display.get(), "dispfw"));
 }
 
-void Watch::reload(Machine& machine) {
+void Watch::reload_firmware(Machine& machine) {
   if (&machine == sensing.get()) {
     sensing->host.reset_connection();
     sensing->touch->reset(100 * soc::kMillisecond);
@@ -114,25 +114,25 @@ void Watch::reload(Machine& machine) {
 }
 
 void Watch::restart(Machine& machine) {
-  reload(machine);
+  reload_firmware(machine);
   if (!simulation.run_until(machine.session.is_up))
     throw std::runtime_error(machine.session.image.symbols.program +
                              " is not up one second after its restart");
 }
 
-void Watch::start_features() {
-  start_features(hub);
-  if (sensing) start_features(*sensing);
-  if (display) start_features(*display);
+void Watch::start_host_services() {
+  start_host_services(hub);
+  if (sensing) start_host_services(*sensing);
+  if (display) start_host_services(*display);
 }
 
-void Watch::start_features(Machine& machine) {
+void Watch::start_host_services(Machine& machine) {
   if (&machine == &hub) {
     start_light_sensor();
     start_pedometer();
   }
   if (&machine == sensing.get()) start_sensing();
-  if (&machine == display.get()) start_display_features();
+  if (&machine == display.get()) start_display_services();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
   // The hub refuses the memory if the link is already in use, which does no harm.
@@ -186,7 +186,7 @@ void Watch::start_pedometer() {
           "report steps");
 }
 
-void Watch::start_display_features() {
+void Watch::start_display_services() {
   constexpr u32 kLooksAfterItself = 1, kKeepsPicture = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   display->sessions(35).connect();
   require(display->boot_loader.start_display(), "start the display");

@@ -3,7 +3,7 @@
 //
 //   host::Watch watch({"hubfw", "sensefw_wx74", "dispfw"});
 //   watch.boot();
-//   watch.start_features();
+//   watch.start_host_services();
 //   watch.turn_crown(45, 0.5);
 //   watch.restart(*watch.sensing);
 #pragma once
@@ -21,15 +21,15 @@ class Watch {
   // The always-on image is always included.
   explicit Watch(const std::vector<std::string>& images);
 
-  void boot();                     // starts all images at the same time
-  void reload(Machine& machine);   // starts one image again from its file
-  void restart(Machine& machine);  // like reload(), but returns when the image is up
+  void boot();                             // starts all images at the same time
+  void reload_firmware(Machine& machine);  // starts one image again from its file
+  void restart(Machine& machine);          // like reload_firmware(), but returns when the image is up
   void run_for(soc::Time duration) { simulation.run_for(duration); }
 
   // Enables everything that the watch does without its host's help: haptic detents of the crown, heart rate, and
   // automatic brightness. Call this again for an image that was restarted.
-  void start_features();
-  void start_features(Machine& machine);
+  void start_host_services();
+  void start_host_services(Machine& machine);
 
   // Simulates that the wearer stops looking at the watch: the hosts sleep, the crown is off and the display keeps its
   // picture. simulate_use() ends this.
@@ -68,7 +68,7 @@ class Watch {
   void connect_sensing();
   void connect_display();
   void start_sensing();
-  void start_display_features();
+  void start_display_services();
   void start_light_sensor();
   void start_pedometer();
   void handle_report(const SensingReport& report);

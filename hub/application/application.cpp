@@ -27,7 +27,7 @@ constexpr std::string_view kSpeakerServices[] = {"arc", "btmspk"};
 constexpr u32 kSpeakerStateSize = 32, kServiceDataRecordSize = 12;
 
 void write_text(Writer& out, std::initializer_list<std::string_view> parts) {
-  for (const std::string_view part : parts) out.write_part(part.data(), part.size());
+  for (const std::string_view part : parts) out.write_as_much_as_fits(part.data(), part.size());
 }
 
 class FervonApp final : public HMXService {
@@ -111,7 +111,7 @@ class FervonApp final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     Reader reader(data);
     switch (code) {
-      case kEcho: out.write_part(data.data(), data.size()); return IoStatus::ok;
+      case kEcho: out.write_as_much_as_fits(data.data(), data.size()); return IoStatus::ok;
       case kStopImageAfterDelay: return arm(stop_, reader);
       case kWakeHostAfterDelay: return arm(wake_, reader);
       case kKeepDramPowered: {

@@ -24,14 +24,14 @@ constexpr u32 kBusLine = 0x1'0020, kAddress = 0x48;
 constexpr u16 kAccess = 3, kStream = 5;
 
 // A chip whose registers store the written values, with a FIFO at 0x20 that is filled with a counter.
-struct Clock : soc::FifoChip {
-  Clock(soc::ChipInterface& chip, const soc::RegisterLayout& layout) : FifoChip(chip, layout, 64) {}
+struct Clock : soc::ChipWithFifo {
+  Clock(soc::ChipInterface& chip, const soc::RegisterLayout& layout) : ChipWithFifo(chip, layout, 64) {}
   u32 read_register(u32 number) override { return number == kFifo ? pop_value() : registers[number]; }
   void write_register(u32 number, u32 value) override { registers[number] = value; }
   u32 next_register(u32 number) const override { return number == kFifo ? kFifo : number + 1; }
   std::vector<u32> measure(soc::Time) override { return {++samples}; }
 
-  using FifoChip::flush, FifoChip::set_period, FifoChip::set_watermark;
+  using ChipWithFifo::flush, ChipWithFifo::set_sample_period, ChipWithFifo::set_watermark;
   static constexpr u32 kFifo = 0x20;
   std::map<u32, u32> registers;
   u32 samples = 0;
@@ -56,7 +56,7 @@ struct I2CPort : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines, &bus_model};
-  NativeWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
       bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
   TwoWireInterface bus{{kBusWindow, 0x1000}, kBusLine};
   Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
@@ -106,7 +106,7 @@ struct I2CStream : I2CPort {
     fifo.init<&I2CStream::drain>(this);
     fifo.attach(run_loop, port);
     chip.set_watermark(kValues);
-    chip.set_period(kPeriod);
+    chip.set_sample_period(kPeriod);
     fifo.arm(kRead);
   }
   bool drain() {

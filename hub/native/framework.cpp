@@ -28,9 +28,9 @@ void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string
 void HMX_assert_fail_str(const char* text, const char*, u32) { throw Stopped(text); }
 
 namespace {
-class NativeAdapter final : public EndpointAdapter {
+class NativeServiceAdapter final : public EndpointAdapter {
  public:
-  constexpr explicit NativeAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
+  constexpr explicit NativeServiceAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
   void receive(u32, Bytes) override {}
   bool sendReport(const ServiceRecord& service, u32, u32 flags, std::span<const PayloadPart> parts) override {
@@ -53,7 +53,7 @@ class NativeEndpoint final : public HMXEndpoint {
   bool enqueueReport(u32, std::span<const PayloadPart>, u32, u32) override { return true; }
 
  private:
-  NativeAdapter adapter_;
+  NativeServiceAdapter adapter_;
 };
 constinit NativeEndpoint host;
 }  // namespace

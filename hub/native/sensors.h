@@ -6,8 +6,8 @@
 #include "hub/native/framework.h"
 #include "hub/sensors/base/sensor.h"
 
-constexpr ChipSetting kFakeIntervals[] = {{2'000'000, 0}, {20'000, 1}, {10'000, 2},
-                                          {5'000, 3},     {2'500, 4},  {1'250, 5}};
+constexpr ChipSetting kFakeSampleIntervals[] = {{2'000'000, 0}, {20'000, 1}, {10'000, 2},
+                                                {5'000, 3},     {2'500, 4},  {1'250, 5}};
 
 template <typename Kind>
 class FakeChip : public Kind {
@@ -18,7 +18,7 @@ class FakeChip : public Kind {
 
   IoStatus start(RunLoop& run_loop) override {
     this->setDeviceInfo(7, "maker", "played", "1");
-    this->set_interval_table(kFakeIntervals);
+    this->set_interval_table(kFakeSampleIntervals);
     timer_.template init<&FakeChip::measure_now>(this);
     run_loop.addEventSource(timer_);
     return IoStatus::ok;

@@ -9,7 +9,7 @@
 
 enum RhuneSupervisorCommand : u32 {
   kRangingEcho = 0x00,
-  kRhunePassthrough = 0x20,      // followed by a command for the radio
+  kForwardToRadio = 0x20,        // followed by a command for the radio
   kNewServiceRequest = 0x21,     // followed by ServiceRequest: creates a job
   kTriggerRangingStart = 0x22,   // followed by RangingTrigger
   kTriggerRangingStop = 0x23,    // followed by u16 ticket; the job itself remains
@@ -53,9 +53,9 @@ enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAl
 // the session number and the time. The meaning of the command's bytes depends on the session type, so jobs access them
 // by their offset in the whole request.
 struct [[gnu::packed]] ServiceRequest {
-  // Values from 0 to `last_generalized` are modes of generalized sessions (see BEVGeneralizedRangingJob). Each other
-  // value is a kind of session of its own.
-  enum Kind : u8 { last_generalized = 5, peer_to_peer = 100, shared, key_based, fira };
+  // Values from 0 to `last_generalized_mode` are modes of generalized sessions (see BEVGeneralizedRangingJob). Each
+  // other value is a kind of session of its own.
+  enum Kind : u8 { last_generalized_mode = 5, peer_to_peer = 100, shared, key_based, fira };
 
   u16 ticket;  // identifies the job in all messages
   u32 session_type;
@@ -90,8 +90,8 @@ struct [[gnu::packed]] RangingTrigger {
   static constexpr u8 kRadioTimebase = 1;
 
   u16 ticket;
-  // In microseconds from now. Until the clocks are synchronised (HostReportKind::clocks), FiRa and peer-to-peer sessions
-  // start at once instead, and key-based sessions are refused.
+  // In microseconds from now. Until the clocks are synchronised (HostReportKind::clocks), FiRa and peer-to-peer
+  // sessions start at once instead, and key-based sessions are refused.
   u64 offset;
   u32 uncertainty;
   u8 timebase = kRadioTimebase;
@@ -169,9 +169,9 @@ enum class HostReportKind : u32 {
   subrate = 242,              // SubrateReport
   key_based_started = 243,    //
   session_statistics = 244,   // u8 reason, u16 ticket, BlockStatistics
-  activity = 245,             // RangingActivity
+  activity = 245,             // RangingActivityReport
   clocks = 246,               // u8: whether times can be converted
-  converted_time = 247,       // ConvertedTime
+  converted_time = 247,       // TimeConversionResult
   low_power_emission = 248,   //
 };
 struct [[gnu::packed]] RhuneHostReport {
@@ -217,7 +217,7 @@ static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
 struct [[gnu::packed]] RhuneJobEvent {
   enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
   // Reasons why a session has ended.
-  enum Reason : u8 { other = 0, completed = 3, wrong_sync = 4, sync_timeout = 5 };
+  enum Reason : u8 { other = 0, completed = 3, wrong_sync_word = 4, sync_timeout = 5 };
 
   u16 ticket;
   u8 event;
@@ -230,13 +230,13 @@ struct [[gnu::packed]] FutureConnectionEvent {
   u16 ticket;
   u16 counter;
 };
-struct [[gnu::packed]] ConvertedTime {
+struct [[gnu::packed]] TimeConversionResult {
   RangingClock from, to;
   u64 given, result;
 };
-enum class KeyOperation : u8 { retrieved = 0, created = 1, changed = 2, set = 3, deleted = 4 };
+enum class KeyOperation : u8 { retrieve = 0, created = 1, changed = 2, set = 3, deleted = 4 };
 
-struct [[gnu::packed]] RangingActivity {
+struct [[gnu::packed]] RangingActivityReport {
   u64 time;
   u32 count = 0;
   // One for each job; bits 0 to 15: its ticket, 16 to 23: its kind, 24: whether its session is active.
@@ -267,11 +267,11 @@ enum class RangingStatus : u16 {
   wrong_size,
   bluetooth_time_sync_missing,
   radio_transport_error,
-  key_based_failed,
-  fira_failed,
+  key_based_ranging_failed,
+  fira_ranging_failed,
   malformed_user_client,
 };
-enum class RangingDetail : u16 {
+enum class RangingErrorDetail : u16 {
   none = 0,
   null_payload,
   payload_size,
@@ -284,7 +284,7 @@ enum class RangingDetail : u16 {
   removal_not_sent,
   not_found,
   firmware_error,
-  no_resource,
+  out_of_resources,
   time_not_converted,
   invalid_event_counter,
   fragment_error,
@@ -296,7 +296,7 @@ enum class RangingDetail : u16 {
 };
 struct [[gnu::packed]] RhuneErrorRecord {
   RangingStatus status;
-  RangingDetail detail = RangingDetail::none;
+  RangingErrorDetail detail = RangingErrorDetail::none;
   s64 arguments[3] = {};
   u8 has_ticket = 0;
   u16 ticket = 0;

@@ -30,21 +30,21 @@ constexpr u32 kTransportGroupId = 4;
 
 enum RadioMessageId : u32 {  // ids of commands and their responses
   kRadioHello = 0x00,
-  kRangeDisable = 0x03,
+  kDisableRanging = 0x03,
   kRadioSleep = 0x06,
   kRadioPowerStatistics = 0x09,
-  kRangeEnablePeerToPeer = 0x10,
-  kRangeEnablePointToShare = 0x11,
+  kEnablePeerToPeerRanging = 0x10,
+  kEnablePointToShareRanging = 0x11,
   kRadioMacAddress = 0x12,
-  kRadioUpdate = 0x14,  // updates a running session when its peer sends a Bluetooth advertisement
+  kUpdateSharedSession = 0x14,  // updates a running session when its peer sends a Bluetooth advertisement
   kRadioLowPowerEmission = 0x24,
-  kRangeEnableGeneralized = 0x25,
-  kRangeEnableGeneralizedND = 0x26,
-  kRadioGeneralizedUpdate = 0x27,
+  kEnableGeneralizedRanging = 0x25,
+  kEnableGeneralizedNDRanging = 0x26,
+  kUpdateGeneralizedSession = 0x27,
   kRadioSessionData = 0x28,
   kRadioSubrate = 0x29,
-  kRangeEnableFira = 0x40,
-  kRangeEnableKeyBased = 0x50,
+  kEnableFiraRanging = 0x40,
+  kEnableKeyBasedRanging = 0x50,
   kRadioGetKey = 0x51,
   kRadioSetKey = 0x52,
   kRadioCapabilities = 0x53,
@@ -59,9 +59,10 @@ enum RadioSessionType : u8 {
   kGeneralizedNDSession = 23,
   kFiraSession = 24,
 };
-constexpr bool is_range_enable(u32 id) {
-  return id == kRangeEnablePeerToPeer || id == kRangeEnablePointToShare || id == kRangeEnableGeneralized ||
-         id == kRangeEnableGeneralizedND || id == kRangeEnableFira || id == kRangeEnableKeyBased;
+constexpr bool enables_ranging(u32 id) {
+  return id == kEnablePeerToPeerRanging || id == kEnablePointToShareRanging ||
+         id == kEnableGeneralizedRanging || id == kEnableGeneralizedNDRanging || id == kEnableFiraRanging ||
+         id == kEnableKeyBasedRanging;
 }
 
 enum RadioEventId : u32 {
@@ -71,18 +72,18 @@ enum RadioEventId : u32 {
   kResponderBlockComplete = 0x55,
   kKeyChanged = 0x56,
   kRangeResult = 0x201,
-  kRangeComplete = 0x203,
+  kRangingComplete = 0x203,
   kRangeDebugResult = 0x204,
   kEvent205 = 0x205,
   kMSFComplete = 0x206,
   kSSFComplete = 0x207,
-  kShareUpdateComplete = 0x208,
+  kSharedSessionUpdated = 0x208,
   kEvent209 = 0x209,
   kBluetoothTime = 0x20A,
   kPeerTimestamp = 0x20C,
   kArrivalAngleData = 0x20E,
   kArrivalTimeData = 0x20F,
-  kGeneralizedUpdateComplete = 0x213,
+  kGeneralizedSessionUpdated = 0x213,
   kApplicationPayload = 0x214,
 };
 enum RadioTransportId : u32 { kFragmentAck = 1, kTransportError = 2 };
@@ -95,7 +96,7 @@ enum RadioStatus : u16 {
   kRadioStopped = 15,
   kRadioCompleted = 17,
   kRadioYielded = 20,
-  kRadioWrongSync = 22,
+  kRadioWrongSyncWord = 22,
   kRadioTooLate = 23,
   kRadioSequenceExhausted = 73,
 };
@@ -104,8 +105,8 @@ constexpr bool is_known_radio_status(u16 status) {
   return status <= 36 || status == 39 || status == 45 || status == 46 || (status >= 48 && status <= 80);
 }
 
-struct [[gnu::packed]] RangeDisable {
-  u32 header = radio_message(kRadioCommand, kRangeDisable);
+struct [[gnu::packed]] DisableRangingCommand {
+  u32 header = radio_message(kRadioCommand, kDisableRanging);
   u16 session;
   u8 is_final;  // whether the session will not be started again
 };
@@ -130,7 +131,7 @@ struct [[gnu::packed]] RangeResultEvent {
   u32 millimetres;  // the hub forwards this field and the following ones unchanged
 };
 struct [[gnu::packed]] RangeCompleteEvent {
-  u32 header = radio_message(kRadioEvent, kRangeComplete);
+  u32 header = radio_message(kRadioEvent, kRangingComplete);
   u16 status = kRadioOk;
   u16 session;
   u16 reason;  // a RadioStatus

@@ -44,11 +44,11 @@ std::array<s32, 3> IIRFilter::step(const std::array<s32, 3>& inputs) {
   constexpr u32 kMax = 0xFFFF'FFFE;
   if (count_ < kMax) ++count_;
   if (!order_) return inputs;
-  using Integers [[gnu::vector_size(16)]] = s32;
+  using IntegerValues [[gnu::vector_size(16)]] = s32;
   const auto [x, y, z] = inputs;
-  const Values input = __builtin_convertvector(Integers{x, y, z, 0}, Values) / 65536;
+  const Values input = __builtin_convertvector(IntegerValues{x, y, z, 0}, Values) / 65536;
   const Values output = push(numerator_, inputs_, input) - feedback_;
   feedback_ = push(denominator_, outputs_, output);
-  const Integers result = __builtin_convertvector(output * 65536, Integers);
+  const IntegerValues result = __builtin_convertvector(output * 65536, IntegerValues);
   return {result[0], result[1], result[2]};
 }

@@ -17,7 +17,7 @@ enum SensorProperty : u32 {
   // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second.
   kLatency = 22,
   kUnusedProperty = 25,
-  kRates = 33,  // table of rates in hertz
+  kSupportedRates = 33,  // table of rates in hertz
   // Whether the accelerometer may filter its samples; by default, it may. kFilterActive tells whether it does. A
   // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.
   // After the accelerometer was switched on, filtered samples are up to 9 % too large for about 15 ms.
@@ -26,15 +26,15 @@ enum SensorProperty : u32 {
   kDeliversWhenDue = 36,
   kFilterActive = 43,
   kWarmUpTime = 45,
-  kClientActive = 50,  // value: u8
-  kChipInterval = 51,  // interval of the chip's samples, read from the chip if possible
+  kClientActive = 50,        // value: u8
+  kChipSampleInterval = 51,  // interval of the chip's samples, read from the chip if possible
   kChipState = 52,
   kSuspended = 53,
   kRegisterDump = 56,
-  kFirstCheckText = 57,
-  kLastCheckText = 60,
+  kFirstComponentCheckText = 57,
+  kLastComponentCheckText = 60,
   kUncalibratedDelivery = 61,
-  kIntervals = 63,  // table of the supported intervals
+  kSupportedIntervals = 63,  // table of the supported intervals
   kBatchPeriod = 64,
   kHostRequests = 67,
   kTestMode = 80,
@@ -86,7 +86,7 @@ enum class SensorTestMode : u32 {
   paused = 2,
   stream = 4,  // requests samples; parameter: u32 interval in microseconds, by default 10,000
   silent = 5,  // no client gets samples
-  perturbed = 7,
+  disturbed = 7,
   noise = 8,  // adds noise to samples, or replaces them by noise; parameters: u32 kind, u32 level
   host_only = 9,
   logged = 10,     // logs state changes

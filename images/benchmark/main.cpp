@@ -54,7 +54,7 @@ void release_lock() { ignore(KSQ_lock_unlock(&lock)); }
 void arm() { KSQ_timer_call_after(&call, 1'000'000); }
 void cancel() { KSQ_timer_cancel(&call); }
 
-void count_operations_on_free_objects() {
+void measure_uncontended_operations() {
   stopwatch->measure("signal a semaphore that nobody waits on", signal, take);
   signal();
   stopwatch->measure("take a signalled semaphore", take, signal);
@@ -156,8 +156,8 @@ void count_allocations() {
   };
 
   // Fills the gaps that earlier measurements have left in the heap, so that the following blocks are cut off the large
-  // free block. An allocation takes almost twice as long if it shrinks a free block so much that the block has to move in
-  // the list of free blocks. In a heap as large as this image's, this is rare.
+  // free block. An allocation takes almost twice as long if it shrinks a free block so much that the block has to move
+  // in the list of free blocks. In a heap as large as this image's, this is rare.
   std::vector<void*> fillers(1000);
   for (void*& filler : fillers) filler = malloc(64);
   AllocatedBlocks blocks;
@@ -190,7 +190,7 @@ void count_messages() {
 
 // The only measurement in which the image becomes idle. Each round lasts from one wake-up of this thread to the next,
 // and so contains one idle period.
-void count_idling() {
+void measure_idling() {
   static _ksq_semaphore tick;
   static _ksq_timer_call timer{.callback = [](void*) { ignore(KSQ_semaphore_signal(&tick)); }};
   _ksq_power_hold_update(false);
@@ -202,7 +202,7 @@ void count_idling() {
   _ksq_power_hold_update(true);
 }
 
-void create_higher_threads() {
+void create_higher_priority_threads() {
   create(
       "woken",
       [](void*) {
@@ -250,13 +250,13 @@ void create_higher_threads() {
 }
 
 void run_all_benchmarks() {
-  count_operations_on_free_objects();
+  measure_uncontended_operations();
   count_switches_at_equal_priority();
   count_wake_ups();
   count_interrupts();
   count_messages();
   count_allocations();
-  count_idling();
+  measure_idling();
 }
 }  // namespace
 
@@ -266,7 +266,7 @@ int main() {
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMainPriority);
   const Stopwatch watch;
   stopwatch = &watch;
-  create_higher_threads();
+  create_higher_priority_threads();
   if (_ksq_power_start(kStackSize) != KSQ_ST_OK) return 1;
   for (u64 word;;) {
     if (KSQ_mbi_endpoint_receive_msg(kBenchmarkEndpoint, &word, KSQ_WAIT_FOREVER) != KSQ_ST_OK) continue;

@@ -27,7 +27,7 @@ class Stopwatch {
         characters |= u64{static_cast<u8>(*text)} << 8 * i;
         is_over = *text++ == 0;
       }
-      write_register64(window_ + chip::kStopwatchNameRegister, characters);
+      write_register64(window_ + chip::kStopwatchLabelRegister, characters);
     }
   }
 
@@ -56,5 +56,5 @@ class Stopwatch {
   }
 
  private:
-  const u64 window_ = _ksq_vm_map_device_memory(chip::kProbeAddress, chip::kProbeSize);
+  const u64 window_ = _ksq_vm_map_device_memory(chip::kProbeAddress, chip::kProbeRegistersSize);
 };

@@ -10,7 +10,7 @@ using namespace chip;
 
 namespace {
 consteval PowerDevice power_device(u32 id) {
-  return {id, always_on_power_configuration(id), always_on_power_state(id)};
+  return {id, always_on_power_configuration_address(id), always_on_power_state(id)};
 }
 constexpr PowerDevice kPowerDevices[] = {
     power_device(0x01), power_device(0x3F), power_device(0x4D),
@@ -32,7 +32,7 @@ constexpr PowerDomainSettings power_domain(u32 bit, const char* name) {
 }
 
 constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, SequencerSettings::Mode mode) {
-  const u32 line = sequencer_line(number);
+  const u32 line = sequencer_interrupt(number);
   return {{sequencer(number), kRegisterPageSize},
           {.parent = &interface,
            .mode = mode,
@@ -72,7 +72,8 @@ constexpr PinSetting HMX_gpio_table[] = {
 };
 }  // namespace
 
-constinit Platform KSQ_dev_platform = make_platform(kAlwaysOnWrapperAddress, kAlwaysOnControlBlockAddress);
+constinit Platform KSQ_dev_platform =
+    make_platform(kAlwaysOnWrapperRegistersAddress, kAlwaysOnControlBlockAddress);
 constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManagerAddress, kAlwaysOnPowerManagerSize}, kPowerDevices);
 constinit PowerDomain power_domains[4] = {
     {kPowerGates, power_domain(0, "media")},
@@ -81,14 +82,14 @@ constinit PowerDomain power_domains[4] = {
     {kPowerGates, power_domain(3, "dev")},
 };
 
-constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapperAddress, kSensingLink);
+constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapperRegistersAddress, kSensingLink);
 constinit Mailbox sensing_outbox = outbox(kSensingLink);
-constinit Mailbox display_inbox = inbox(kAlwaysOnWrapperAddress, kDisplayLink);
+constinit Mailbox display_inbox = inbox(kAlwaysOnWrapperRegistersAddress, kDisplayLink);
 constinit Mailbox display_outbox = outbox(kDisplayLink);
-constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapperAddress, kBluetoothLink);
+constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapperRegistersAddress, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
-constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = kFirstPinLine});
+constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = kFirstPinInterrupt});
 constinit PinController system_pins({kSystemPinsAddress, kRegisterPageSize}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
@@ -97,8 +98,8 @@ constinit SerialInterface serial_interfaces[3] = {
     SerialInterface({serial_interface(2), kRegisterPageSize}),
 };
 constinit TwoWireInterface two_wire_interfaces[2] = {
-    {{serial_interface(3), kRegisterPageSize}, serial_interface_line(3)},
-    {{serial_interface(4), kRegisterPageSize}, serial_interface_line(4)},
+    {{serial_interface(3), kRegisterPageSize}, serial_interface_interrupt(3)},
+    {{serial_interface(4), kRegisterPageSize}, serial_interface_interrupt(4)},
 };
 constinit Sequencer sequencers[5] = {
     make_sequencer(0, serial_interfaces[0], Sequencer::kSerial),
@@ -108,7 +109,7 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(4, two_wire_interfaces[1], Sequencer::kNotifiesParent),
 };
 constinit CommandBus command_bus({kCommandBusAddress, kCommandBusSize},
-                                 {.line = kCommandBusLine,
+                                 {.line = kCommandBusInterrupt,
                                   .time_limit = 10'000,
                                   .control_bits = kClockDividerFor400Kilohertz,
                                   .max_write_size = 255});
@@ -127,10 +128,12 @@ constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
 std::span<const PinSetting> HMX_gpio_table_get() { return HMX_gpio_table; }
 
-constinit DmaShim dma_shim(
-    {kAlwaysOnShimControlAddress, 0x2000}, 0,
-    {.request = kAlwaysOnShimLine, .done = kAlwaysOnShimLine + 1, .unavailable = kAlwaysOnShimLine + 2}, 1);
-constinit Uart baseband_uart({kBasebandUartAddress, kRegisterPageSize}, {.line = kBasebandUartLine});
+constinit DmaShim dma_shim({kAlwaysOnShimControlAddress, 0x2000}, 0,
+                           {.request = kAlwaysOnShimInterrupt,
+                            .done = kAlwaysOnShimInterrupt + 1,
+                            .unavailable = kAlwaysOnShimInterrupt + 2},
+                           1);
+constinit Uart baseband_uart({kBasebandUartAddress, kRegisterPageSize}, {.line = kBasebandUartInterrupt});
 constinit DmaShimChannel baseband_transmitter(shim_channel(kBasebandShimChannel), dma_shim,
                                               {.number = kBasebandShimChannel,
                                                .direction = ShimDirection::transmit,
@@ -155,7 +158,7 @@ constinit RegisterWindow audio_register_windows[] = {
     {kKrovFifosAddress, kKrovFifosSize},
     {kKrovSerialAddress, kKrovSerialSize},
 };
-constinit const u32 krov_line = kKrovLine;
+constinit const u32 krov_line = kKrovInterrupt;
 constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemoryAddress);
 constinit DmaShimChannel microphone_channel(
     shim_channel(kMicrophoneShimChannel), dma_shim,

@@ -11,5 +11,5 @@ constinit const RegisterWindow neural_doorbell_registers{kNeuralPlatformAddress 
 constinit const RegisterWindow neural_engine_registers{kNeuralEngineAddress, kNeuralEngineSize};
 constinit const RegisterWindow neural_timer_registers{kNeuralTimerAddress, kNeuralTimerSize};
 constinit const RegisterWindow neural_core_registers{kNeuralPlatformAddress, 0x50};
-constinit const u32 neural_doorbell_line = kNeuralDoorbellLine, neural_engine_line = kNeuralEngineLine,
-                    neural_debug_line = kNeuralDebugLine;
+constinit const u32 neural_doorbell_line = kNeuralDoorbellInterrupt,
+                    neural_engine_line = kNeuralEngineInterrupt, neural_debug_line = kNeuralDebugInterrupt;

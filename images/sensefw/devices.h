@@ -6,7 +6,7 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
 
-constexpr RegisterWindow power_gates(const chip::SensingMap& map) {
+constexpr RegisterWindow power_gates(const chip::SensingAddressMap& map) {
   return {map.power_gates, chip::kPowerGatesSize};
 }
 // Only one of the seven interrupt groups for pins belongs to this coprocessor.

@@ -2,7 +2,7 @@
 #include "images/sensefw/devices.h"
 
 namespace {
-constexpr const chip::SensingMap& kSensingMap = chip::kSensingMaps[0];
+constexpr const chip::SensingAddressMap& kSensingMap = chip::kSensingAddressMaps[0];
 constexpr RegisterWindow kPowerGates = power_gates(kSensingMap);
 
 constexpr PowerDevice kPowerDevices[] = {
@@ -30,17 +30,17 @@ constinit PowerDomain power_domains[kPowerDomainCount] = {{kPowerGates, {.on_mas
                                                           {kPowerGates, power_domain(0x1, 0x1, 10)},
                                                           {kPowerGates, power_domain(0x2000, 0x2, 1000)}};
 
-constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockLine,
+constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockInterrupt,
                                    chip::kDockInstanceIndex);
 constinit DockFifo dock_fifo({kSensingMap.dock + chip::kDockFifoOffset, chip::kDockFifoSize}, 0);
-constinit DmaController general_purpose_dma({kSensingMap.dma, kSensingMap.dma_size}, kSensingMap.dma_line,
-                                            kSensingMap.dma_channels);
+constinit DmaController general_purpose_dma({kSensingMap.dma, kSensingMap.dma_size},
+                                            kSensingMap.dma_interrupt, kSensingMap.dma_channels);
 constinit Mailbox32 coprocessor_inbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
 constinit Mailbox32 coprocessor_outbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
 constinit PinController always_on_pins({chip::kSensingPinsAddress, 0x1000}, kPinSettings);
 constinit SerialInterface serial_interface({kSensingMap.serial_interface, 0x100});
 constinit Sequencer sequencer({kSensingMap.sequencer, 0x1000},
-                              sequencer_settings(serial_interface, kSensingMap.sequencer_line, 13,
+                              sequencer_settings(serial_interface, kSensingMap.sequencer_interrupt, 13,
                                                  0x0124'9F00));
 constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kSensingMap), 8};
-constinit const u32 watchdog_timer_line = kSensingMap.watchdog_line;
+constinit const u32 watchdog_timer_line = kSensingMap.watchdog_interrupt;

@@ -37,7 +37,7 @@ void install_vectors() {
 
 // Marks the image as started; called after its memory was initialised. The flag is cleaned from the cache, since the
 // start-up code reads it without the cache.
-void mark_started() {
+void mark_image_started() {
   _arm_resume_flag = KSQ_RESUME_READY;
   KSQ_cache_clean(&_arm_resume_flag, sizeof _arm_resume_flag);
 }
@@ -61,7 +61,7 @@ extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* 
   ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // below the start-up stack, to detect overflows
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
-  mark_started();
+  mark_image_started();
   __stack_chk_guard_setup();
   run({__ksq_constructors_start, __ksq_constructors_end});
   run({__ksq_mod_init_start, __ksq_mod_init_end});

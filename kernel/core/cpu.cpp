@@ -11,10 +11,10 @@
 #include "kernel/options.h"
 
 namespace {
-constexpr u32 kFirstCoreType = 2, kLastCoreType = 14;
+constexpr u32 kLowestCoreType = 2, kHighestCoreType = 14;
 // The core of emulators that do not simulate the chip. It has no implementation-defined settings.
 constexpr u32 kEmulatorCoreId = 0x410F'D0C0;
-static_assert(chip::core_identification(kLastCoreType) == KSQ_CORE_IDENTIFICATION(kLastCoreType));
+static_assert(chip::core_identification(kHighestCoreType) == KSQ_CORE_IDENTIFICATION(kHighestCoreType));
 
 // Implementation-defined registers.
 union ExecutionControl {
@@ -26,7 +26,7 @@ union ExecutionControl {
   Bit64<4> prefetches_within_pages;
   Bit64<5> flushes_predictions_on_return;
 };
-union PageControl {
+union CorePageControl {
   u64 word = 0;
   Bit64<0> has_small_pages;
 };
@@ -45,7 +45,7 @@ void set_execution_control(u32 type) {
 }
 
 void set_page_size() {
-  PageControl control{KSQ_READ_REGISTER(s3_0_c15_c0_1)};
+  CorePageControl control{KSQ_READ_REGISTER(s3_0_c15_c0_1)};
   control.has_small_pages = kPageSize == 4096;
   KSQ_WRITE_REGISTER(s3_0_c15_c0_1, control.word);
 }
@@ -54,8 +54,8 @@ void set_page_size() {
 u32 _ksq_arch_get_core_type() {
   const u64 identification = KSQ_READ_REGISTER(midr_el1);
   const u32 model = identification & ~KSQ_CORE_REVISION;
-  if (model == kEmulatorCoreId) return kLastCoreType;
-  for (u32 type = kFirstCoreType; type <= kLastCoreType; ++type)
+  if (model == kEmulatorCoreId) return kHighestCoreType;
+  for (u32 type = kLowestCoreType; type <= kHighestCoreType; ++type)
     if (model == chip::core_identification(type)) return type;
   KSQ_abort("!MIDR: 0x%llx", static_cast<unsigned long long>(identification));
 }

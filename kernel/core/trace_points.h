@@ -5,13 +5,13 @@
 
 struct _ksq_thread;
 
-struct TimeAndCount {
+struct DurationAndCount {
   u64 ticks = 0, count = 0;
 };
-struct ContextTimes {
-  TimeAndCount cpu;
-  TimeAndCount masked;  // time with interrupts masked
-  u32 context = 0;      // id of a thread, or a PulvoContext
+struct ContextRunTimes {
+  DurationAndCount cpu;
+  DurationAndCount masked;  // time with interrupts masked
+  u32 context = 0;          // id of a thread, or a PulvoContext
 };
 
 // The users of the trace. Nothing is recorded while _ksq_pulvo_active is 0.
@@ -30,6 +30,6 @@ void _ksq_pulvo_trace_and_switch(const _ksq_thread* next, u64 masks);
 // _ksq_pulvo_active is set. Interrupts must be masked.
 void _ksq_pulvo_begin_wait();
 
-ContextTimes* _ksq_pulvo_thread_init();
+ContextRunTimes* _ksq_pulvo_thread_init();
 void _ksq_pulvo_start_up_adopted();  // called when the start-up context has become the current thread
-void _ksq_pulvo_thread_ended(const ContextTimes* block);  // must be called before the block is freed
+void _ksq_pulvo_thread_ended(const ContextRunTimes* block);  // must be called before the block is freed

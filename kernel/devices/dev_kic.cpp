@@ -33,7 +33,7 @@ KSQ_METHODS kInterruptControllerMethods[18] = {
 namespace {
 using Reset = WordRegister<0x808>;
 using RaiseRegister = WordRegister<0x900>;
-using ClearRaisedRegister = WordRegister<0x980>;
+using RaisedInterruptClear = WordRegister<0x980>;
 using MaskSet = WordRegister<0xA00>;  // a bit for each external line
 using MaskClear = WordRegister<0xA80>;
 using FirstConfigurationRegister = WordRegister<0xC00>;
@@ -44,14 +44,14 @@ using GroupMaskClear = WordRegister<0xC18>;
 
 constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWordCount = 4,
               kHandlerBucketCount = 19;
-constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
+constexpr u32 kLineCountOfTypes[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
 // Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
 // number of the group's first line. Returns 0 if the controller does not have the line.
-u32 normalized_line(u32 specifier) {
+u32 line_without_flags(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  if (line >= kLineCount[type]) return 0;
+  if (line >= kLineCountOfTypes[type]) return 0;
   const u32 first_of_group = line / InterruptSpecifier::kGroupSize * InterruptSpecifier::kGroupSize;
   InterruptSpecifier known;
   known.type = type;
@@ -147,11 +147,11 @@ void InterruptController::dispatch(u32 kind) {
 
 u32 InterruptController::current() const { return current_ ? current_->line : kNoLine; }
 bool InterruptController::is_being_handled(u32 specifier) const {
-  return current_ && current_->line == normalized_line(specifier);
+  return current_ && current_->line == line_without_flags(specifier);
 }
 
 bool InterruptController::set_enabled(u32 specifier, bool on) {
-  const u32 line = normalized_line(specifier);
+  const u32 line = line_without_flags(specifier);
   const LineMask mask = mask_bit_of({line});
   if (!mask.bit) return false;
   if (line == current()) return std::exchange(unmasked_after_, on ? mask.bit : 0);
@@ -162,7 +162,7 @@ bool InterruptController::set_enabled(u32 specifier, bool on) {
 }
 
 KSQ_status InterruptController::raise(u32 specifier) {
-  const InterruptSpecifier line{normalized_line(specifier)};
+  const InterruptSpecifier line{line_without_flags(specifier)};
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
   if (!handler || !handler->function || !handler->clear_register) return KSQ_ST_BAD_STATE;
@@ -181,7 +181,7 @@ KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler func
 
 KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   constexpr u32 kSupportedFlags = 0xF00, kUnsupportedFlags = 0xFF;
-  const u32 line = normalized_line(specifier);
+  const u32 line = line_without_flags(specifier);
   if (!line) return KSQ_ST_INVALID;
   if (flags & kSupportedFlags) {
     Handler* handler = find(line);
@@ -190,7 +190,7 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
     const bool is_raised = is_external && flags & kSoftwareRaisedFlag;
     if (handler)
-      handler->clear_register = is_raised ? ClearRaisedRegister::offset + mask_word_offset({line}) : 0;
+      handler->clear_register = is_raised ? RaisedInterruptClear::offset + mask_word_offset({line}) : 0;
   }
   return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
@@ -201,7 +201,7 @@ InterruptController::Handler* InterruptController::find_unmanaged_handler(u32 li
 }
 
 KSQ_status InterruptController::find_or_create_handler(u32 specifier, Handler** handler) {
-  const u32 line = normalized_line(specifier);
+  const u32 line = line_without_flags(specifier);
   if (!line) return KSQ_ST_INVALID;
   *handler = find(line);
   if (*handler) return KSQ_ST_OK;

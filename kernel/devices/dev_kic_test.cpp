@@ -57,7 +57,7 @@ class InterruptControllerTest : public testing::Test {
   }
 
   soc::InterruptController model;
-  NativeWindow window{kWindow, 0x1000, model};
+  NativeRegisterWindow window{kWindow, 0x1000, model};
   InterruptController& device = new_device();
 
  private:

@@ -79,7 +79,7 @@ bool call_handlers(_ksq_thread_context* frame, u32 type) {
 // interrupts cannot be switched, so the timer triggers the switch as soon as the thread enables them.
 ThreadFrame* next_thread_frame(const _ksq_thread_context* frame) {
   if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
-  if (_ksq_scheduler.switch_pending) KSQ_dev_decrementer.arm_step(1);
+  if (_ksq_scheduler.switch_pending) KSQ_dev_decrementer.start_timer_interval(1);
   return nullptr;
 }
 }  // namespace

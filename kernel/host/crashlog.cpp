@@ -45,7 +45,7 @@ struct State {
 CrashLogHeader& header() { return *reinterpret_cast<CrashLogHeader*>(state.buffer); }
 
 template <typename Change>
-void modify_log_kind(Change change) {
+void modify_crash_kind(Change change) {
   CrashLogKind kind{header().kind};
   change(kind);
   header().kind = kind.word;
@@ -94,7 +94,7 @@ void write_sections() {
 
 // Completes the log. Another crash can interrupt this at any time, and then repeats all steps.
 void finish_log() {
-  modify_log_kind([](CrashLogKind& kind) {
+  modify_crash_kind([](CrashLogKind& kind) {
     kind.being_written = 0;
     kind.truncated = state.truncated;
   });
@@ -113,7 +113,7 @@ void write_log(u32 type) {
               .kind = kind.word,
               .nested_pc = 0,
               .nested_type = 0,
-              .progress = CrashLogHeader::kUnfinishedProgress};
+              .progress = CrashLogHeader::kWritingProgress};
   state.written = sizeof(CrashLogHeader);
   state.next = state.first;
   state.truncated = false;
@@ -126,7 +126,7 @@ void write_log(u32 type) {
 // Continues the log of an earlier crash if this crash occurred while a section of that log was written. The log goes on
 // with the next section.
 void continue_log(u32 type, const _ksq_thread_context* frame) {
-  modify_log_kind([](CrashLogKind& kind) { kind.nested = 1; });
+  modify_crash_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {
     header().nested_type = type;
     header().nested_pc = frame ? frame->pc : 0;

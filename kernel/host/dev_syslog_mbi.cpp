@@ -190,7 +190,7 @@ void SyslogDevice::receive(SyslogRequest request) {
   switch (request.command) {
     case kSyslogBuffer: return use_host_buffer(decode_buffer(request.word).address);
     case kSyslogConsumed: return free_slot(active(), request.index);
-    case kSyslogParameters:
+    case kSetSyslogParameters:
       parameters[0] = request.first_parameter;
       parameters[1] = request.second_parameter;
       return;

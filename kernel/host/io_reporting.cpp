@@ -184,7 +184,7 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
 // Handles the host's messages. Called in interrupt context.
 bool receive(void*, u64 message) {
   switch (IoReportRequest{message}.command) {
-    case kIoReportBuffer:
+    case kIoReportSetBuffer:
       if (std::exchange(state.awaits_buffer, false)) state.offer = decode_buffer(message);
       break;
     case kIoReportAcknowledge: count_acknowledgement(); break;

@@ -66,7 +66,7 @@ void on_power_changed(void* context, const KSQ_power_change& change) {
   if (change.is_power_down()) handle_power_down(record, change);
 }
 
-KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
+KSQ_status acknowledge(ManagementMessageType type, u32 state, u32 timeout) {
   ManagementWord word;
   word.type = type;
   word.power = power_state_to_wire(state);
@@ -114,5 +114,5 @@ KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* reco
 }
 
 void _ksq_mgmt_get_host_options(u32* options) {
-  if (has_management && management.state >= kExchangingMaps) *options = management.host_options;
+  if (has_management && management.state >= kExchangingEndpointMaps) *options = management.host_options;
 }

@@ -7,7 +7,7 @@
 enum ManagementState : u32 {
   kManagementIdle = 1,
   kHelloSent = 2,
-  kExchangingMaps = 3,
+  kExchangingEndpointMaps = 3,
   kManagementRunning = 4,
   kVersionRefused = 0x1000,
 };

@@ -51,13 +51,13 @@ void handle_hello_reply(ManagementRecord& record, const ManagementWord& word) {
     stop(word, KSQ_ST_BAD_STATE);
   }
   record.map_index = 0;
-  set_state(record, kExchangingMaps);
+  set_state(record, kExchangingEndpointMaps);
   send_endpoint_map(record);
 }
 
 void handle_endpoint_map(ManagementRecord& record, const ManagementWord& word) {
   // If the host has not answered the greeting yet, this message belongs to a connection that a power-down has ended.
-  if (record.state < kExchangingMaps) return;
+  if (record.state < kExchangingEndpointMaps) return;
   const u32 endpoint_0 = word.map_index == 0;  // endpoint 0 is already started
   _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
   if (!word.last_map) return send_endpoint_map(record);

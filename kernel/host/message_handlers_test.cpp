@@ -113,7 +113,7 @@ TEST_F(MessageHandlersTest, InterruptHandlerDefersSomeMessagesToAThread) {
 TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
   record.state = kHelloSent;
   serve(0x0020'0003'000C'000C);
-  EXPECT_EQ(record.state, kExchangingMaps);
+  EXPECT_EQ(record.state, kExchangingEndpointMaps);
   EXPECT_EQ(record.host_options, 3u);
   EXPECT_EQ(sent, std::deque<u64>({0x0080'0000'8000'001F}));
 

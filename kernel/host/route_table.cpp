@@ -14,7 +14,7 @@ constexpr u32 kCrashSectionFlags = 0x300;
 u32 first_free_route() {
   return static_cast<u32>(std::ranges::find(_ksq_mbi_routes, nullptr) - _ksq_mbi_routes);
 }
-void* section_context(u32 index) { return reinterpret_cast<void*>(u64{index}); }
+void* route_section_context(u32 index) { return reinterpret_cast<void*>(u64{index}); }
 }  // namespace
 
 KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
@@ -29,7 +29,7 @@ KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, K
   if (status != KSQ_ST_OK) return status;
   _ksq_mbi_routes[number] = route;
   status = KSQ_crashlog_register_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
-                                         section_context(number));
+                                         route_section_context(number));
   if (status != KSQ_ST_OK) {
     _ksq_mbi_route_destroy(number);
     return status;
@@ -42,7 +42,7 @@ void _ksq_mbi_route_destroy(u32 index) {
   EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
   _ksq_crashlog_unregister_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
-                                   section_context(index));
+                                   route_section_context(index));
   if (route->up) _ksq_mbi_disable_route(*route);
   _ksq_mbi_routes[index] = nullptr;
   _ksq_mbi_free_route(route);

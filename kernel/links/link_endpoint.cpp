@@ -205,9 +205,9 @@ void LinkEndpoint::release_ring_memory() {
 
 void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = command == kLinkHistoryRing;
-  if (is_kept && !config.is_owner()) return;
-  const bool owner_writes = command == kLinkOwnerWriteRing || is_kept;
-  const bool transmits = owner_writes == config.is_owner();
+  if (is_kept && !config.owns_ring_memory()) return;
+  const bool owner_writes = command == kLinkRingFromOwner || is_kept;
+  const bool transmits = owner_writes == config.owns_ring_memory();
   const LockGuard lock(transmits ? sending_ : receiving_);
   Ring& written = is_kept ? deferred_ : transmit_;
   Ring& ring = transmits ? written : receive_;

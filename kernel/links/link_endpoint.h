@@ -55,7 +55,7 @@ class LinkEndpoint : public LinkConversation {
   // Called in interrupt context, before the workloop handles the word.
   virtual void on_word_received(LinkWord) {}
   virtual LinkCommand doorbell_command() const {
-    return config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
+    return config.owns_ring_memory() ? kLinkNotifyClient : kLinkNotifyOwner;
   }
   // Handles words other than doorbells. An image may pass some of them to another thread, which then calls `receive`.
   virtual void handle_word(LinkWord word) { (void)receive(word); }

@@ -50,7 +50,7 @@ void read_cache_level(u32 level, u32 type) {
 }
 
 template <CacheOperation operation>
-void maintain_lines(u64 start, u64 end) {
+void maintain_cache_lines(u64 start, u64 end) {
   const u64 line = caches.data_line;
   for (u64 at = start & -line; at < end; at += line) maintain_line<operation>(at);
 }
@@ -63,10 +63,10 @@ void invalidate_lines(u64 start, u64 end) {
   const u64 first_whole = (start + line - 1) & -line;
   const u64 behind_whole = end & -line;
   memory_barrier();
-  if (first_whole >= behind_whole) return maintain_lines<CacheOperation::clean_invalidate>(start, end);
-  maintain_lines<CacheOperation::clean_invalidate>(start, first_whole);
-  maintain_lines<CacheOperation::invalidate>(first_whole, behind_whole);
-  maintain_lines<CacheOperation::clean_invalidate>(behind_whole, end);
+  if (first_whole >= behind_whole) return maintain_cache_lines<CacheOperation::clean_invalidate>(start, end);
+  maintain_cache_lines<CacheOperation::clean_invalidate>(start, first_whole);
+  maintain_cache_lines<CacheOperation::invalidate>(first_whole, behind_whole);
+  maintain_cache_lines<CacheOperation::clean_invalidate>(behind_whole, end);
 }
 }  // namespace
 
@@ -85,9 +85,9 @@ void _ksq_cache_op_range(const void* address, u64 size, bool clean, bool invalid
   if (!clean)
     invalidate_lines(start, end);
   else if (invalidate)
-    maintain_lines<CacheOperation::clean_invalidate>(start, end);
+    maintain_cache_lines<CacheOperation::clean_invalidate>(start, end);
   else
-    maintain_lines<CacheOperation::clean>(start, end);
+    maintain_cache_lines<CacheOperation::clean>(start, end);
   finish_cache_operations();
 }
 
@@ -118,7 +118,7 @@ void arm_do_whole_dcache(u32 operation, u32 flag) {
 
 void _ksq_icache_sync(const void* address, u64 size) {
   const u64 start = reinterpret_cast<u64>(address);
-  maintain_lines<CacheOperation::clean_for_instructions>(start, start + size);
+  maintain_cache_lines<CacheOperation::clean_for_instructions>(start, start + size);
   finish_cache_operations();
   invalidate_instruction_cache();
 }

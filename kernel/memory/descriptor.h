@@ -19,11 +19,11 @@ union Descriptor {
 
   // An entry that permits no access is not valid, but keeps its address. Its `accessed` bit distinguishes it from an
   // empty entry.
-  bool has_output() const { return valid || accessed; }
+  bool has_output_address() const { return valid || accessed; }
 
-  static constexpr u64 kOutputMask = (u64{1} << 48) - kPageSize;
-  u64 output() const { return word & kOutputMask; }
-  void set_output(u64 address) { word = (word & ~kOutputMask) | address; }
+  static constexpr u64 kOutputAddressMask = (u64{1} << 48) - kPageSize;
+  u64 output() const { return word & kOutputAddressMask; }
+  void set_output(u64 address) { word = (word & ~kOutputAddressMask) | address; }
 };
 
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an

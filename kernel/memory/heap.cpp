@@ -83,7 +83,7 @@ void KSQHeap::releaseBlock(void* block) {
     next->set_previous_free(true);
   }
   if (header->isPreviousFree()) {
-    HeapBlock* const previous = header->block_at_offset(-header->previous_size());
+    HeapBlock* const previous = header->block_at_offset(-header->previous_block_size());
     KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
     if (previous->getNext() != header) [[unlikely]]
       previous->stop();
@@ -181,11 +181,11 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   releaseBlock(first->data());
 
   total_ += size;
-  record_pool({base, size}, before, after);
+  log_pool_change({base, size}, before, after);
   return KSQ_ST_OK;
 }
 
-void KSQHeap::record_pool(Pool pool, Pool* before, Pool* after) {
+void KSQHeap::log_pool_change(Pool pool, Pool* before, Pool* after) {
   if (after) {
     pool.size += after->size;
     if (!before) *after = pool;

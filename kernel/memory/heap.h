@@ -50,7 +50,7 @@ class KSQHeap {
   void* allocate_from(HeapBlock* header, u64 needed);
   bool extend_into_next(HeapBlock* header, u64 needed);
   void* move_block(HeapBlock* header, const void* data, u64 size);
-  void record_pool(Pool pool, Pool* before, Pool* after);
+  void log_pool_change(Pool pool, Pool* before, Pool* after);
 
   Pool pools_[8]{};  // adjacent pools are merged
   u64 pool_count_ = 0;
@@ -68,13 +68,13 @@ inline bool KSQHeap::try_fast_release(void* block) {
   HeapBlock* const next = header->block_at_offset(size);
   if (!next->is_header_without_flags(HeapBlock::kFreeFlag | HeapBlock::kPreviousFreeFlag)) return false;
   if (header->isPreviousFree()) {
-    const u64 previous_size = header->previous_size();
-    HeapBlock* const previous = header->block_at_offset(-previous_size);
-    if (!previous->is_free_block_of_size(previous_size) ||
-        !FreeBlocks::stays_last_in_bin(previous, previous_size, previous_size + size))
+    const u64 previous_block_size = header->previous_block_size();
+    HeapBlock* const previous = header->block_at_offset(-previous_block_size);
+    if (!previous->is_free_block_of_size(previous_block_size) ||
+        !FreeBlocks::stays_last_in_bin(previous, previous_block_size, previous_block_size + size))
       return false;
     next->set_previous_free(true);
-    previous->set_free(previous_size + size);
+    previous->set_free(previous_block_size + size);
     return true;
   }
   if (!FreeBlocks::is_small(size) || !free_.insert_small(header, size)) return false;

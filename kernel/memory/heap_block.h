@@ -21,8 +21,8 @@ class HeapBlock {
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
   bool is_header_without_flags(u64 flags) const { return !(word_ & (kImplausibleSizeBits | flags)); }
-  // Like is_header_without_flags, but also checks that the address is aligned. The address's three lowest bits are moved to
-  // the highest bits of the word, which no valid size uses, so that a single test covers both.
+  // Like is_header_without_flags, but also checks that the address is aligned. The address's three lowest bits are
+  // moved to the highest bits of the word, which no valid size uses, so that a single test covers both.
   static bool is_aligned_header_without_flags(void* data, u64 flags) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;
@@ -39,7 +39,9 @@ class HeapBlock {
     word_ = size | kFreeFlag;
     block_at_offset(size - 8)->word_ = size;
   }
-  u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free
+  u64 previous_block_size() const {
+    return at(address() - 8)->word_;
+  }  // only valid if the previous block is free
   bool is_valid() const { return block_at_offset(size() - 8)->word_ == size(); }
 
   // Stops the image because the block is corrupt.

@@ -32,7 +32,7 @@ constexpr u64 base_of_upper_space(u32 address_space_size_log2) {
   return -(u64{1} << address_space_size_log2);
 }
 
-void create_upper_space(TranslationControl control) {
+void create_upper_address_space(TranslationControl control) {
   _ksq_mmu_init_space(&_ksq_upper_space, base_of_upper_space(address_space_size_log2()),
                       address_space_size_log2());
   control.upper_size = 64 - address_space_size_log2();
@@ -43,7 +43,7 @@ void create_upper_space(TranslationControl control) {
   asm volatile("isb" ::: "memory");
 }
 
-void abort_if_private_space(TranslationControl control) {
+void abort_if_private_address_space(TranslationControl control) {
   const u64 base = __ksq_patch_page_table_virt_base.read();
   const u64 size = __ksq_patch_mmu_ttbr1_private_space_size.read();
   if (!base || !size) return;
@@ -59,13 +59,13 @@ void adopt_boot_address_spaces(TranslationControl control) {
   if (size_field == 0 || address_space_size_log2() >= 40) abort_on_size_mismatch(control);
   const u32 size = 64 - size_field;
   if (in_upper) {
-    _ksq_upper_space =
-        space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr1_el1)), base_of_upper_space(size), size);
-    abort_if_private_space(control);
+    _ksq_upper_space = address_space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr1_el1)),
+                                        base_of_upper_space(size), size);
+    abort_if_private_address_space(control);
   } else {
-    _ksq_lower_space = space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr0_el1)), 0, size);
+    _ksq_lower_space = address_space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr0_el1)), 0, size);
   }
-  if (spaces == kBoth) create_upper_space(control);
+  if (spaces == kBoth) create_upper_address_space(control);
 }
 }  // namespace
 

@@ -28,7 +28,7 @@ enum KSQ_mapping : u32 {
 };
 
 constexpr u32 kDataMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;
-constexpr u32 kConstantMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ;
+constexpr u32 kReadOnlyMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ;
 constexpr u32 kCodeMappingFlags = KSQ_MAP_NORMAL | KSQ_MAP_ALL_EXECUTE;
 constexpr u32 kUncachedMappingFlags = KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 constexpr u32 kDeviceMappingFlags = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ_WRITE;

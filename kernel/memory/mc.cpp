@@ -60,7 +60,7 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
   *cookie = KSQ_MC_INVALID_COOKIE;
   KSQ_CHECK(KSQ_arch_in_thread_context(), "KSQ_arch_in_thread_context()");
   if (physical == 0 || !is_page_aligned(physical) || !is_page_aligned(size)) return KSQ_ST_MISALIGNED;
-  if (physical_page(physical) + size / kPageSize > PhysicalPage{kPhysicalPageLimit}) return KSQ_ST_INVALID;
+  if (physical_page(physical) + size / kPageSize > PhysicalPage{kPhysicalPageCount}) return KSQ_ST_INVALID;
 
   _ksq_mc_mapping mapping{
       .pages = size / kPageSize, .remote_address = physical, .psize = size, .flags = {flags}};

@@ -10,7 +10,7 @@ u32 mc_attributes(_ksq_mc_mapping::Flags flags) {
     case KSQ_MC_OWNED:
     case KSQ_MC_CACHED: return kDataMappingFlags;
     case KSQ_MC_OWNED | kReadOnly:
-    case KSQ_MC_CACHED | kReadOnly: return kConstantMappingFlags;
+    case KSQ_MC_CACHED | kReadOnly: return kReadOnlyMappingFlags;
     case KSQ_MC_OWNED | kTransient:
     case KSQ_MC_CACHED | kTransient: return KSQ_MAP_TRANSIENT | KSQ_MAP_ALL_READ_WRITE;
     case KSQ_MC_OWNED | kTransient | kReadOnly:

@@ -5,7 +5,7 @@
 #include "kernel/memory/page.h"
 #include "kernel/status.h"
 
-struct TranslationSpace {
+struct AddressSpace {
   u64* top_table = nullptr;
   u32 top_shift = 0;  // 30: entries of 1 GB, 21: of 2 MB (with 4 KB pages)
   VirtualPage base{};
@@ -13,7 +13,7 @@ struct TranslationSpace {
 
   u64 offset(VirtualPage page) const { return static_cast<u64>(page) - static_cast<u64>(base); }
 };
-extern TranslationSpace _ksq_lower_space, _ksq_upper_space;
+extern AddressSpace _ksq_lower_space, _ksq_upper_space;
 
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes);
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf);
@@ -28,7 +28,7 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical = nullptr);  // retu
 // For the start-up code: takes over its tables, and adds the upper space if there is one. `data_slide` is the offset
 // from virtual to physical addresses of the data segment.
 void _ksq_mmu_init(u64 data_slide);
-void _ksq_mmu_init_space(TranslationSpace* space, u64 base, u32 size_log2);
+void _ksq_mmu_init_space(AddressSpace* space, u64 base, u32 size_log2);
 u64* _ksq_mmu_alloc_table();
-TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count);
+AddressSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count);
 void _ksq_mmu_set_mair_device_attr(bool write_back);  // sets the attributes of KSQ_MAP_TRANSIENT

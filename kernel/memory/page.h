@@ -23,6 +23,6 @@ constexpr u64 KSQ_mmu_pages_for_size(u64 size) { return round_up(size, kPageSize
 inline VirtualPage KSQ_mmu_page_for_ptr(const void* address) { return virtual_page(address); }
 
 // Mappings may only contain physical pages below this number.
-constexpr u64 kPhysicalPageLimit = (u64{1} << 48) / kPageSize;
+constexpr u64 kPhysicalPageCount = (u64{1} << 48) / kPageSize;
 
 constexpr u64 kNotMapped = ~u64{0};  // physical address of unmapped memory

@@ -8,28 +8,28 @@
 
 namespace {
 // Unused block records. The static ones are needed before the heap exists.
-RegionBlock* spare_blocks;
-constinit std::array<RegionBlock, 48> first_blocks{};
+FreeRangeBlock* spare_blocks;
+constinit std::array<FreeRangeBlock, 48> first_blocks{};
 std::size_t first_blocks_used;
 
-RegionBlock* create_block(const RegionBlock& content) {
-  RegionBlock* block = spare_blocks;
+FreeRangeBlock* create_block(const FreeRangeBlock& content) {
+  FreeRangeBlock* block = spare_blocks;
   if (block)
     spare_blocks = block->next;
   else if (first_blocks_used < first_blocks.size())
     block = &first_blocks[first_blocks_used++];
   else
-    block = static_cast<RegionBlock*>(malloc(sizeof *block));
+    block = static_cast<FreeRangeBlock*>(malloc(sizeof *block));
   if (block) *block = content;
   return block;
 }
 
-void recycle_block(RegionBlock* block) {
+void recycle_block(FreeRangeBlock* block) {
   block->next = spare_blocks;
   spare_blocks = block;
 }
 
-void link(RegionBlock* previous, RegionBlock* block, RegionBlock* next) {
+void link(FreeRangeBlock* previous, FreeRangeBlock* block, FreeRangeBlock* next) {
   block->previous = previous;
   block->next = next;
   if (previous) previous->next = block;
@@ -38,17 +38,17 @@ void link(RegionBlock* previous, RegionBlock* block, RegionBlock* next) {
 }  // namespace
 
 bool Region::overlaps(VirtualPage page, u64 count) const {
-  for (const RegionBlock* block = first; block; block = block->next)
+  for (const FreeRangeBlock* block = first; block; block = block->next)
     if (page < block->end() && block->base < page + count) return true;
   return false;
 }
 
 KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
-  RegionBlock* const block =
+  FreeRangeBlock* const block =
       create_block({.base = page, .pages = count, .users = users, .used_pages = count * users});
   if (!block) return KSQ_ST_NO_MEMORY;
-  RegionBlock* before = nullptr;
-  RegionBlock* behind = first;
+  FreeRangeBlock* before = nullptr;
+  FreeRangeBlock* behind = first;
   for (; behind && behind->base < page; behind = behind->next) before = behind;
   link(before, block, behind);
   if (!before) first = block;
@@ -58,9 +58,9 @@ KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
   return KSQ_ST_OK;
 }
 
-RegionBlock* Region::allocate(u64 count) {
-  RegionBlock* best = nullptr;
-  for (RegionBlock* block = first; block; block = block->next)
+FreeRangeBlock* Region::allocate(u64 count) {
+  FreeRangeBlock* best = nullptr;
+  for (FreeRangeBlock* block = first; block; block = block->next)
     if (block->is_free() && block->pages >= count && (!best || block->pages < best->pages)) best = block;
   if (!best || count == 0 || !split(best, count)) return nullptr;
   best->users = 1;
@@ -68,22 +68,22 @@ RegionBlock* Region::allocate(u64 count) {
   return best;
 }
 
-RegionBlock* Region::find(VirtualPage page, u64 count) const {
-  for (RegionBlock* block = first; block; block = block->next)
+FreeRangeBlock* Region::find(VirtualPage page, u64 count) const {
+  for (FreeRangeBlock* block = first; block; block = block->next)
     if (block->contains(page, count)) return block;
   return nullptr;
 }
 
-RegionBlock* Region::find_mapping(PhysicalPage page, u64 count, u32 attributes) const {
+FreeRangeBlock* Region::find_mapping(PhysicalPage page, u64 count, u32 attributes) const {
   constexpr u32 kCompared = 0xFFFF;  // type, shareability and permissions
-  for (RegionBlock* block = first; block; block = block->next) {
+  for (FreeRangeBlock* block = first; block; block = block->next) {
     const bool is_alike = block->attributes && (block->attributes & kCompared) == (attributes & kCompared);
     if (is_alike && block->physical <= page && page + count <= block->physical + block->pages) return block;
   }
   return nullptr;
 }
 
-KSQ_status Region::release(RegionBlock* block, VirtualPage page, u64 count) {
+KSQ_status Region::release(FreeRangeBlock* block, VirtualPage page, u64 count) {
   const u64 in_front = static_cast<u64>(page) - static_cast<u64>(block->base);
   if (!split(block, in_front + count) || (in_front && !split(block, in_front))) return KSQ_ST_NO_MEMORY;
   if (in_front) block = block->next;
@@ -95,14 +95,14 @@ KSQ_status Region::release(RegionBlock* block, VirtualPage page, u64 count) {
 }
 
 // Splits a block after the first `count` pages. Returns false if there is no memory for the new record.
-bool Region::split(RegionBlock* block, u64 count) {
+bool Region::split(FreeRangeBlock* block, u64 count) {
   if (block->pages == count) return true;
-  RegionBlock rest = *block;
+  FreeRangeBlock rest = *block;
   rest.base = block->base + count;
   rest.physical = block->physical + count;
   rest.pages = block->pages - count;
   rest.used_pages = rest.pages;
-  RegionBlock* const behind = create_block(rest);
+  FreeRangeBlock* const behind = create_block(rest);
   if (!behind) return false;
   block->pages = count;
   block->used_pages = count;
@@ -110,8 +110,8 @@ bool Region::split(RegionBlock* block, u64 count) {
   return true;
 }
 
-void Region::merge_with_next(RegionBlock* block) {
-  RegionBlock* const next = block->next;
+void Region::merge_with_next(FreeRangeBlock* block) {
+  FreeRangeBlock* const next = block->next;
   if (!next || !block->is_free() || !next->is_free() || block->end() != next->base) return;
   block->pages += next->pages;
   block->next = next->next;

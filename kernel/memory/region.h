@@ -3,7 +3,7 @@
 #include "kernel/memory/page.h"
 #include "kernel/status.h"
 
-struct RegionBlock {
+struct FreeRangeBlock {
   VirtualPage base;
   u64 pages;
   u32 users;       // 0: free
@@ -12,8 +12,8 @@ struct RegionBlock {
   // and their user maps them itself.
   u32 attributes;
   PhysicalPage physical;
-  RegionBlock* next;
-  RegionBlock* previous;
+  FreeRangeBlock* next;
+  FreeRangeBlock* previous;
 
   VirtualPage end() const { return base + pages; }
   bool is_free() const { return users == 0; }
@@ -24,7 +24,7 @@ class Region {
  public:
   VirtualPage base{};
   u64 pages = 0;
-  RegionBlock* first = nullptr;
+  FreeRangeBlock* first = nullptr;
 
   bool contains(VirtualPage page, u64 count) const { return base <= page && page + count <= base + pages; }
   bool overlaps(VirtualPage page, u64 count) const;
@@ -34,15 +34,15 @@ class Region {
 
   // Reserves a block with `count` pages from the smallest free block that is large enough. Returns null if there are
   // not enough pages or no memory.
-  RegionBlock* allocate(u64 count);
-  RegionBlock* find(VirtualPage page, u64 count) const;  // returns the block that contains the pages
-  RegionBlock* find_mapping(PhysicalPage page, u64 count, u32 attributes) const;
+  FreeRangeBlock* allocate(u64 count);
+  FreeRangeBlock* find(VirtualPage page, u64 count) const;  // returns the block that contains the pages
+  FreeRangeBlock* find_mapping(PhysicalPage page, u64 count, u32 attributes) const;
 
   // Releases pages of a block. Returns KSQ_ST_NO_MEMORY if the block must be split and there is no memory for the new
   // record.
-  KSQ_status release(RegionBlock* block, VirtualPage page, u64 count);
+  KSQ_status release(FreeRangeBlock* block, VirtualPage page, u64 count);
 
  private:
-  bool split(RegionBlock* block, u64 count);
-  void merge_with_next(RegionBlock* block);
+  bool split(FreeRangeBlock* block, u64 count);
+  void merge_with_next(FreeRangeBlock* block);
 };

@@ -31,7 +31,7 @@ class RegionModel {
 
 void expect_equal(const Region& region, const RegionModel& model) {
   VirtualPage expected = kBase;
-  for (const RegionBlock* block = region.first; block; block = block->next) {
+  for (const FreeRangeBlock* block = region.first; block; block = block->next) {
     ASSERT_EQ(block->base, expected) << "the blocks fill the region";
     ASSERT_TRUE(!block->next || block->next->previous == block);
     ASSERT_FALSE(block->next && block->is_free() && block->next->is_free());
@@ -52,13 +52,13 @@ TEST(Region, AllocatesFromTheSmallestSufficientGap) {
     if (random() % 2) {
       const u64 count = 1 + random() % 12;
       const u64 expected = model.best_gap(count);
-      const RegionBlock* const block = region.allocate(count);
+      const FreeRangeBlock* const block = region.allocate(count);
       ASSERT_EQ(block ? static_cast<u64>(block->base) - 1000 : kPages, expected);
       if (block) model.set(expected, count, step);
     } else if (const int user = model.users[page]) {  // releases some of the user's pages
       u64 count = 1;
       while (page + count < kPages && model.users[page + count] == user && random() % 4) ++count;
-      RegionBlock* const block = region.find(kBase + page, count);
+      FreeRangeBlock* const block = region.find(kBase + page, count);
       ASSERT_TRUE(block);
       ASSERT_EQ(region.release(block, kBase + page, count), KSQ_ST_OK);
       model.set(page, count, 0);

@@ -4,7 +4,7 @@
 #include "kernel/memory/mmu.h"
 
 constexpr u32 kTableIndexBits = kPageShift - 3;  // a table fills a page
-constexpr u32 kTableEntries = 1 << kTableIndexBits;
+constexpr u32 kEntriesPerTable = 1 << kTableIndexBits;
 
 // Tables are allocated in order and never released.
 struct TableArea {
@@ -19,7 +19,7 @@ struct TableArea {
 extern TableArea _ksq_mmu_tables;
 
 // Describes a translation space. It has only as many levels of tables as its size requires.
-constexpr TranslationSpace space_of(u64* top_table, u64 base, u32 size_log2) {
+constexpr AddressSpace address_space_of(u64* top_table, u64 base, u32 size_log2) {
   const u32 levels_below = (size_log2 - kPageShift - 1) / kTableIndexBits;
   return {top_table, kPageShift + levels_below * kTableIndexBits, virtual_page(base),
           (u64{1} << size_log2) / kPageSize};

@@ -24,7 +24,7 @@ u64 page_count(u64 address, u64 size) {
   return address + size < address ? 0 : KSQ_mmu_pages_for_size(address % kPageSize + size);
 }
 
-u64 virtual_address_in(const RegionBlock& block, u64 physical) {
+u64 virtual_address_in(const FreeRangeBlock& block, u64 physical) {
   return address_of(block.base) + physical - address_of(block.physical);
 }
 
@@ -45,12 +45,12 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   const u64 count = page_count(physical, size);
   if (count == 0) return 0;
   const LockGuard lock(vm_lock);
-  if (RegionBlock* const shared = region.find_mapping(page, count, attributes)) {
+  if (FreeRangeBlock* const shared = region.find_mapping(page, count, attributes)) {
     ++shared->users;
     shared->used_pages += count;
     return virtual_address_in(*shared, physical);
   }
-  RegionBlock* const block = region.allocate(count);
+  FreeRangeBlock* const block = region.allocate(count);
   if (!block) return 0;
   const bool has_tables = id != KSQ_VM_HOST_SHARED || _ksq_mmu_has_tables(page, block->base, count);
   if (!has_tables || KSQ_mmu_map(page, block->base, count, attributes) != KSQ_ST_OK) {
@@ -74,7 +74,7 @@ u64 KSQ_vm_map_memory(u64 physical, u64 size) {
 u64 KSQ_vm_allocate_virtual_space(u32 id, u64 size) {
   Region& region = region_to_allocate_from(id);
   const LockGuard lock(vm_lock);
-  const RegionBlock* const block = region.allocate(page_count(0, size));
+  const FreeRangeBlock* const block = region.allocate(page_count(0, size));
   return block ? address_of(block->base) : 0;
 }
 
@@ -87,7 +87,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
   if (is_static_region(region - regions.begin())) return KSQ_mmu_unmap(page, count);
 
   const LockGuard lock(vm_lock);
-  RegionBlock* const block = region->find(page, count);
+  FreeRangeBlock* const block = region->find(page, count);
   if (!block) return KSQ_ST_NOT_FOUND;
   if (block->is_free()) return KSQ_ST_NOT_READY;
   if (block->users > 1) {
@@ -107,7 +107,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
 void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 address, u64 pages),
                               void* context) {
   for (u32 id = 0; id < KSQ_VM_REGIONS; ++id)
-    for (const RegionBlock* block = regions[id].first; block; block = block->next) {
+    for (const FreeRangeBlock* block = regions[id].first; block; block = block->next) {
       if (block->is_free() || is_static_region(id)) continue;
       for (VirtualPage page = block->base; page < block->end();) {
         const u64 count = mapped_page_count(page, block->end());

@@ -6,7 +6,7 @@
 
 [[gnu::weak]] constinit std::span<const KSQ_vm_range> _ksq_vm_configuration;
 
-std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, PageRange other) {
+std::array<RegionPages, 6> divide_address_space(u64 image_end, PageRange own, PageRange other) {
   constexpr auto pages = [](u64 megabytes) { return (megabytes << 20) / kPageSize; };
   const u64 behind_guard_page = image_end + 1;
   const u64 room = other.count() ? other.count() : own.end - behind_guard_page;
@@ -26,8 +26,8 @@ std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, Pa
   }
 
   u64 start = other.count() ? other.start : (own.end - total) / pages(2) * pages(2);
-  std::array<RegionRange, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
-  RegionRange* range = &places[1];
+  std::array<RegionPages, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
+  RegionPages* range = &places[1];
   for (const auto& [region, count] : wanted) {
     *range = {region, {start, start + count}};
     start += count;
@@ -37,12 +37,12 @@ std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, Pa
 }
 
 namespace {
-PageRange pages_of(const TranslationSpace& space) {
+PageRange pages_of(const AddressSpace& space) {
   const u64 start = static_cast<u64>(space.base);
   return {start, start + space.pages};
 }
 
-void set_up_region(const RegionRange& range, bool in_use = false) {
+void set_up_region(const RegionPages& range, bool in_use = false) {
   if (range.pages.count() == 0) return;
   const KSQ_status status =
       _ksq_vm_setup_region(range.region, VirtualPage{range.pages.start}, range.pages.count(), in_use);
@@ -53,7 +53,7 @@ void set_up_region(const RegionRange& range, bool in_use = false) {
 void set_up_default_regions(u64 image_end) {
   const PageRange lower = pages_of(_ksq_lower_space), upper = pages_of(_ksq_upper_space);
   const bool image_is_low = lower.start < image_end && image_end <= lower.end;
-  for (const RegionRange& range :
+  for (const RegionPages& range :
        divide_address_space(image_end, image_is_low ? lower : upper, image_is_low ? upper : lower))
     set_up_region(range);
 }

@@ -10,13 +10,13 @@ struct PageRange {
   u64 count() const { return end - start; }
   bool operator==(const PageRange&) const = default;
 };
-struct RegionRange {
+struct RegionPages {
   u32 region;
   PageRange pages;
-  bool operator==(const RegionRange&) const = default;
+  bool operator==(const RegionPages&) const = default;
 };
 
 // `own` is the translation space that contains the image, and `other` the second one, which may be empty.
 // KSQ_VM_GENERAL is the region that follows the image. All other regions are in `other` or, if it is empty, at the end
 // of `own`. Regions that do not fit are empty.
-std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, PageRange other);
+std::array<RegionPages, 6> divide_address_space(u64 image_end, PageRange own, PageRange other);

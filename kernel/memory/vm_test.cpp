@@ -39,7 +39,7 @@ TEST(VirtualMemoryLayout, PlacesAllRegionsInOneAddressSpaceIfThereIsNoSecond) {
   };
   const u64 image_end = kMegabyte / kPageSize;
   const PageRange none{0, 0};
-  using Places = std::array<RegionRange, 6>;
+  using Places = std::array<RegionPages, 6>;
   EXPECT_EQ(divide_address_space(image_end, megabytes(0, 4096), none),
             (Places{{{KSQ_VM_GENERAL, {image_end + 1, megabytes(0, 2112).end}},
                      {KSQ_VM_HOST_SHARED, megabytes(2112, 2256)},
@@ -83,7 +83,7 @@ TEST_F(VirtualMemory, SharesIdenticalMappings) {
   const u64 inside = KSQ_vm_map_memory(kHost + 2 * kPageSize, kPageSize);
   EXPECT_EQ(inside, first - 0x123 + 2 * kPageSize);
   for (const u64 size : {u64{0}, -kHost}) EXPECT_EQ(KSQ_vm_map_memory(kHost, size), 0u) << "nothing to share";
-  const u64 reading = _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, kHost, kPageSize, kConstantMappingFlags);
+  const u64 reading = _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, kHost, kPageSize, kReadOnlyMappingFlags);
   const u64 beyond = KSQ_vm_map_memory(kHost + 3 * kPageSize, 2 * kPageSize);
   EXPECT_EQ(native_pages.size(), 7u) << "other attributes or other pages are mappings of their own";
 

@@ -7,7 +7,7 @@
 #include "kernel/memory/tlb.h"
 #include "kernel/scheduler/spinlock.h"
 
-TranslationSpace _ksq_lower_space, _ksq_upper_space;
+AddressSpace _ksq_lower_space, _ksq_upper_space;
 TableArea _ksq_mmu_tables;
 
 namespace {
@@ -26,17 +26,17 @@ struct MappingChange {
   VirtualPage page;
   u64 count;
   Descriptor leaf;  // contains the first page's physical address, unless the entries keep theirs
-  bool keeps_output;
+  bool keeps_output_address;
 
   bool fills_entry(u32 shift) const {
     const u64 pages = pages_per_entry(shift);
-    const u64 physical = leaf.valid && !keeps_output ? leaf.output() / kPageSize : 0;
+    const u64 physical = leaf.valid && !keeps_output_address ? leaf.output() / kPageSize : 0;
     return supports_leaf_entries(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
   }
   void advance(u64 pages) {
     page = page + pages;
     count -= pages;
-    if (leaf.valid && !keeps_output) leaf.set_output(leaf.output() + pages * kPageSize);
+    if (leaf.valid && !keeps_output_address) leaf.set_output(leaf.output() + pages * kPageSize);
   }
 };
 
@@ -63,8 +63,8 @@ void split_block_entry(u64& entry, u32 shift, VirtualPage page) {
   u64* const table = _ksq_mmu_alloc_table();
   const u32 finer = shift - kTableIndexBits;
   if (part.valid && finer == kPageShift) part.is_table = 1;
-  const u64 step = part.has_output() ? u64{1} << finer : 0;
-  for (u64& entry_of_part : std::span(table, kTableEntries)) {
+  const u64 step = part.has_output_address() ? u64{1} << finer : 0;
+  for (u64& entry_of_part : std::span(table, kEntriesPerTable)) {
     entry_of_part = part.word;
     part.word += step;
   }
@@ -82,7 +82,7 @@ bool is_table(u64 entry, u32 shift) {
 void change_entry(u64& entry, u32 shift, MappingChange& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid && shift == kPageShift;
-  if (change.keeps_output) now.set_output(Descriptor{entry}.output());
+  if (change.keeps_output_address) now.set_output(Descriptor{entry}.output());
   replace(entry, now, change.page);
   change.advance(pages_per_entry(shift));
 }
@@ -91,13 +91,13 @@ void change_entry(u64& entry, u32 shift, MappingChange& change) {
 void change_pages(std::span<u64> entries, MappingChange& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid;
-  const bool keeps_output = change.keeps_output, is_new = now.valid && !keeps_output;
+  const bool keeps_output_address = change.keeps_output_address, is_new = now.valid && !keeps_output_address;
   const u64 step = is_new ? kPageSize : 0;
   VirtualPage page = change.page;
   for (u64& entry : entries) {
     const Descriptor old{entry};
-    if (keeps_output) now.set_output(old.output());
-    if (old.has_output() || is_new) replace(entry, now, page);
+    if (keeps_output_address) now.set_output(old.output());
+    if (old.has_output_address() || is_new) replace(entry, now, page);
     now.word += step;
     page = page + 1;
   }
@@ -111,8 +111,8 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, MappingChange& 
   for (; index < entries && change.count; ++index) {
     u64& entry = table[index];
     if (!is_table(entry, shift)) {
-      if (!Descriptor{entry}.has_output() &&
-          (!change.leaf.valid || change.keeps_output)) {  // nothing to change
+      if (!Descriptor{entry}.has_output_address() &&
+          (!change.leaf.valid || change.keeps_output_address)) {  // nothing to change
         const u64 pages = pages_per_entry(shift);
         change.advance(std::min(change.count, pages - static_cast<u64>(change.page) % pages));
         continue;
@@ -124,14 +124,14 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, MappingChange& 
       split_block_entry(entry, shift, change.page);
     }
     const u32 finer = shift - kTableIndexBits;
-    const u64 first = static_cast<u64>(change.page) / pages_per_entry(finer) % kTableEntries;
-    change_table(_ksq_mmu_tables.table(Descriptor{entry}.output()), first, kTableEntries, finer, change);
+    const u64 first = static_cast<u64>(change.page) / pages_per_entry(finer) % kEntriesPerTable;
+    change_table(_ksq_mmu_tables.table(Descriptor{entry}.output()), first, kEntriesPerTable, finer, change);
   }
 }
 
-KSQ_status change_range(MappingChange change) {
+KSQ_status change_mappings(MappingChange change) {
   const SpinlockGuard lock(mmu_lock);
-  const TranslationSpace* const space = _ksq_mmu_space_for_range(change.page, change.count);
+  const AddressSpace* const space = _ksq_mmu_space_for_range(change.page, change.count);
   if (!space) return KSQ_ST_BAD_STATE;
   const u64 pages = pages_per_entry(space->top_shift);
   change_table(space->top_table, space->offset(change.page) / pages, round_up(space->pages, pages) / pages,
@@ -148,20 +148,20 @@ KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 a
 
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
   if (leaf.valid) {
-    if (physical + count > PhysicalPage{kPhysicalPageLimit}) return KSQ_ST_INVALID;
+    if (physical + count > PhysicalPage{kPhysicalPageCount}) return KSQ_ST_INVALID;
     leaf.set_output(address_of(physical));
   }
-  return change_range({page, count, leaf, false});
+  return change_mappings({page, count, leaf, false});
 }
 
-KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count) { return change_range({page, count, {}, false}); }
+KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count) { return change_mappings({page, count, {}, false}); }
 
 KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes) {
   const auto word = _ksq_mmu_attrs_to_descriptor(attributes);
   if (!word) return KSQ_ST_INVALID;
   Descriptor leaf{*word};
   leaf.accessed = 1;
-  return change_range({page, count, leaf, true});
+  return change_mappings({page, count, leaf, true});
 }
 
 u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
@@ -175,13 +175,13 @@ struct Entry {
   Descriptor descriptor;
   u32 shift;
 };
-Entry find_entry(const TranslationSpace& space, VirtualPage page) {
+Entry find_entry(const AddressSpace& space, VirtualPage page) {
   u32 shift = space.top_shift;
   const u64* entry = space.top_table + space.offset(page) / pages_per_entry(shift);
   while (is_table(*entry, shift)) {
     shift -= kTableIndexBits;
     entry = _ksq_mmu_tables.table(Descriptor{*entry}.output()) +
-            static_cast<u64>(page) / pages_per_entry(shift) % kTableEntries;
+            static_cast<u64>(page) / pages_per_entry(shift) % kEntriesPerTable;
   }
   return {{*entry}, shift};
 }
@@ -190,7 +190,7 @@ Entry find_entry(const TranslationSpace& space, VirtualPage page) {
 u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
   const SpinlockGuard lock(mmu_lock);
   if (physical) *physical = kNotMapped;
-  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, 1);
+  const AddressSpace* const space = _ksq_mmu_space_for_range(page, 1);
   if (!space) return 0;
   const auto [leaf, shift] = find_entry(*space, page);
   if (!leaf.valid) return 0;
@@ -202,13 +202,13 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {
   constexpr u64 kKept = 6;  // number of tables to keep for the image's own memory and for higher-level tables
   const SpinlockGuard lock(mmu_lock);
-  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, count);
+  const AddressSpace* const space = _ksq_mmu_space_for_range(page, count);
   if (!space) return false;
-  const bool takes_blocks = (static_cast<u64>(page) - static_cast<u64>(physical)) % kTableEntries == 0;
+  const bool takes_blocks = (static_cast<u64>(page) - static_cast<u64>(physical)) % kEntriesPerTable == 0;
   u64 missing = 0;
   while (count) {
-    const u64 reach = std::min(count, kTableEntries - static_cast<u64>(page) % kTableEntries);
-    const bool is_block = takes_blocks && reach == kTableEntries;
+    const u64 reach = std::min(count, kEntriesPerTable - static_cast<u64>(page) % kEntriesPerTable);
+    const bool is_block = takes_blocks && reach == kEntriesPerTable;
     if (!is_block && find_entry(*space, page).shift > kPageShift) ++missing;
     page = page + reach;
     count -= reach;
@@ -216,8 +216,8 @@ bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {
   return !missing || missing + kKept <= _ksq_mmu_tables.pages - _ksq_mmu_tables.next;
 }
 
-TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
-  for (TranslationSpace* space : {&_ksq_lower_space, &_ksq_upper_space})
+AddressSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
+  for (AddressSpace* space : {&_ksq_lower_space, &_ksq_upper_space})
     if (space->offset(page) < space->pages && count <= space->pages - space->offset(page)) return space;
   return nullptr;
 }
@@ -230,7 +230,7 @@ u64* _ksq_mmu_alloc_table() {
   return area.table(area.base + area.next++ * kPageSize);
 }
 
-void _ksq_mmu_init_space(TranslationSpace* space, u64 base, u32 size_log2) {
-  *space = space_of(_ksq_mmu_alloc_table(), base, size_log2);
-  std::fill_n(space->top_table, kTableEntries, 0);
+void _ksq_mmu_init_space(AddressSpace* space, u64 base, u32 size_log2) {
+  *space = address_space_of(_ksq_mmu_alloc_table(), base, size_log2);
+  std::fill_n(space->top_table, kEntriesPerTable, 0);
 }

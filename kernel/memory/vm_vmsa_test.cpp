@@ -20,7 +20,7 @@ constexpr u64 kBlock = u64{1} << kBlockLog2, kBlockPages = kBlock / kPageSize;
 constexpr u32 kTables = 64;
 constexpr u32 kSoftwareBits = 0x0F00'0000;
 
-alignas(kPageSize) u64 area[kTables][kTableEntries];
+alignas(kPageSize) u64 area[kTables][kEntriesPerTable];
 
 // A model of the processor, written from its manual: reads the tables and caches translations.
 struct Leaf {
@@ -30,7 +30,7 @@ struct Leaf {
 std::map<u64, Leaf> remembered;  // cached translations by start address
 
 std::optional<Leaf> walk(u64 address) {
-  constexpr u64 kOutputMask = 0xFFFF'FFFF'F000;
+  constexpr u64 kOutputAddressMask = 0xFFFF'FFFF'F000;
   const bool upper = address >> 63;
   const u64* table = (upper ? _ksq_upper_space : _ksq_lower_space).top_table;
   const u64 offset = upper ? address - kUpperBase : address;
@@ -40,10 +40,10 @@ std::optional<Leaf> walk(u64 address) {
     if (!(descriptor & 1)) return {};
     if (shift == kPageLog2 || !(descriptor & 2)) {
       EXPECT_EQ(descriptor & 2, shift == kPageLog2 ? 2 : 0);
-      EXPECT_EQ(descriptor & (size - 1) & kOutputMask, 0u) << "a misaligned block";
+      EXPECT_EQ(descriptor & (size - 1) & kOutputAddressMask, 0u) << "a misaligned block";
       return Leaf{address & -size, size, descriptor};
     }
-    table = reinterpret_cast<const u64*>(descriptor & kOutputMask);
+    table = reinterpret_cast<const u64*>(descriptor & kOutputAddressMask);
   }
 }
 
@@ -239,7 +239,7 @@ TEST_F(TranslationTables, KeepAddressesAndAttributesCorrectAfterRandomChanges) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;
   constexpr u32 kNoAccess = 0,
-                kWords[] = {kDataMappingFlags, kConstantMappingFlags, kDeviceMappingFlags, kNoAccess};
+                kWords[] = {kDataMappingFlags, kReadOnlyMappingFlags, kDeviceMappingFlags, kNoAccess};
   struct Page {
     u64 physical = kNotMapped;
     u32 attributes = 0;

@@ -94,10 +94,13 @@ void NativeChip::run_events() {
     events_.extract(events_.begin()).mapped()();
 }
 
-bool NativeChip::is_interrupted() const { return line_ || native_next_timer_deadline() <= native_ticks; }
+bool NativeChip::has_pending_interrupt() const {
+  return line_ || native_next_timer_deadline() <= native_ticks;
+}
 
 void NativeChip::handle_interrupts() {
-  for (u32 round = 0; native_thread_context && native_interrupts_enabled && is_interrupted(); ++round) {
+  for (u32 round = 0; native_thread_context && native_interrupts_enabled && has_pending_interrupt();
+       ++round) {
     if (round == kMaxHandlerCalls) throw Stopped("an interrupt that its handler does not end");
     native_run_handler([this] { handle_next_interrupt(); });
   }
@@ -115,7 +118,7 @@ void NativeChip::handle_next_interrupt() {
 
 bool NativeChip::await_interrupt() {
   NativeChip& chip = *the_chip;
-  while (!chip.is_interrupted()) {
+  while (!chip.has_pending_interrupt()) {
     const u64 next = chip.next_event_time();
     if (next == ~u64{0}) return false;
     native_ticks = std::max(native_ticks, next);

@@ -3,7 +3,7 @@
 //
 //   NativeChip chip;
 //   soc::Sequencer model(chip, ...);
-//   NativeWindow window(0x1000, 0x1000, model);
+//   NativeRegisterWindow window(0x1000, 0x1000, model);
 //   ... the driver starts something ...
 //   chip.run_for(20 * soc::kMicrosecond);
 //
@@ -37,7 +37,7 @@ class NativeChip : public soc::ChipInterface {
   void run_events();
   void handle_interrupts();
   void handle_next_interrupt();
-  bool is_interrupted() const;
+  bool has_pending_interrupt() const;
   u64 next_event_time() const;
 
   std::multimap<u64, std::function<void()>> events_;  // ordered by time in ticks

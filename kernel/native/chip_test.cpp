@@ -52,7 +52,7 @@ struct ChipTest : testing::Test {
 
   NativeChip chip;
   Copier copier{chip};
-  NativeWindow window{kStart, 0x10, copier};
+  NativeRegisterWindow window{kStart, 0x10, copier};
   _ksq_semaphore answered;
   u32 word = 77, answer = 0;
 };

@@ -6,9 +6,9 @@
 
 #include "kernel/native/chip.h"
 
-class LowMemoryChip : public NativeChip {
+class ChipWithLowAddresses : public NativeChip {
  public:
-  LowMemoryChip() { mappings().clear(); }
+  ChipWithLowAddresses() { mappings().clear(); }
 
   // Returns addresses in different parts of 4 GB, so that a test fails if a driver mixes up their upper halves.
   static u64 physical(const void* address) {

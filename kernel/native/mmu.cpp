@@ -10,12 +10,12 @@
 std::map<VirtualPage, NativePage> native_pages;
 std::vector<NativeCacheOperation> native_cache_operations;
 bool native_transient_memory_is_cached = true, native_has_tables = true;
-TranslationSpace _ksq_lower_space{.base = virtual_page(u64{0}), .pages = (32 << 20) / kPageSize};
-TranslationSpace _ksq_upper_space{.base = virtual_page(0xFFFF'FFFF'0000'0000),
-                                  .pages = (u64{4} << 30) / kPageSize};
+AddressSpace _ksq_lower_space{.base = virtual_page(u64{0}), .pages = (32 << 20) / kPageSize};
+AddressSpace _ksq_upper_space{.base = virtual_page(0xFFFF'FFFF'0000'0000),
+                              .pages = (u64{4} << 30) / kPageSize};
 
-TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
-  for (TranslationSpace* space : {&_ksq_lower_space, &_ksq_upper_space})
+AddressSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
+  for (AddressSpace* space : {&_ksq_lower_space, &_ksq_upper_space})
     if (space->base <= page && page + count <= space->base + space->pages) return space;
   return nullptr;
 }

@@ -12,36 +12,37 @@
 unsigned native_register_accesses;
 
 namespace {
-constexpr u64 kAccessTicks = 1;  // in ticks, including the driver's code between two accesses
+constexpr u64 kTicksPerRegisterAccess = 1;  // in ticks, including the driver's code between two accesses
 
-std::vector<NativeWindow*> windows;
+std::vector<NativeRegisterWindow*> windows;
 
-NativeWindow& window_at(u64 address) {
+NativeRegisterWindow& window_at(u64 address) {
   ++native_register_accesses;
-  for (NativeWindow* window : windows)
+  for (NativeRegisterWindow* window : windows)
     if (address - window->base < window->size) return *window;
   throw std::runtime_error("no register at " + std::to_string(address));
 }
 
 template <typename Word>
 Word read_register(u64 address) {
-  NativeWindow& window = window_at(address);
+  NativeRegisterWindow& window = window_at(address);
   const Word value = static_cast<Word>(window.device.read(address - window.base, sizeof(Word)));
-  if (native_pass_time) native_pass_time(kAccessTicks);
+  if (native_pass_time) native_pass_time(kTicksPerRegisterAccess);
   return value;
 }
 template <typename Word>
 void write_register(u64 address, Word value) {
-  NativeWindow& window = window_at(address);
+  NativeRegisterWindow& window = window_at(address);
   window.device.write(address - window.base, sizeof(Word), value);
-  if (native_pass_time) native_pass_time(kAccessTicks);
+  if (native_pass_time) native_pass_time(kTicksPerRegisterAccess);
 }
 }  // namespace
 
-NativeWindow::NativeWindow(u64 from, u64 bytes, soc::Device& model) : base(from), size(bytes), device(model) {
+NativeRegisterWindow::NativeRegisterWindow(u64 from, u64 bytes, soc::Device& model)
+    : base(from), size(bytes), device(model) {
   windows.push_back(this);
 }
-NativeWindow::~NativeWindow() { std::erase(windows, this); }
+NativeRegisterWindow::~NativeRegisterWindow() { std::erase(windows, this); }
 
 u8 read_register8(u64 address) { return read_register<u8>(address); }
 u16 read_register16(u64 address) { return read_register<u16>(address); }

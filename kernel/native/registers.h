@@ -2,11 +2,11 @@
 #pragma once
 #include "soc/core/device.h"
 
-class NativeWindow {
+class NativeRegisterWindow {
  public:
-  NativeWindow(u64 base, u64 size, soc::Device& device);
-  ~NativeWindow();
-  NativeWindow(const NativeWindow&) = delete;
+  NativeRegisterWindow(u64 base, u64 size, soc::Device& device);
+  ~NativeRegisterWindow();
+  NativeRegisterWindow(const NativeRegisterWindow&) = delete;
 
   u64 base, size;
   soc::Device& device;

@@ -15,10 +15,10 @@ void _ksq_pulvo_begin_wait() {}
 void _ksq_pulvo_interrupt_timing_start(u32) {}
 void _ksq_pulvo_interrupt_timing_stop(u32) {}
 
-ContextTimes* _ksq_pulvo_thread_init() {
-  return static_cast<ContextTimes*>(std::calloc(1, sizeof(ContextTimes)));
+ContextRunTimes* _ksq_pulvo_thread_init() {
+  return static_cast<ContextRunTimes*>(std::calloc(1, sizeof(ContextRunTimes)));
 }
 void _ksq_pulvo_start_up_adopted() {}
-void _ksq_pulvo_thread_ended(const ContextTimes*) {}
+void _ksq_pulvo_thread_ended(const ContextRunTimes*) {}
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8>) {}
 const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }

@@ -41,13 +41,13 @@ struct CoreRegisters {
   u64 option_register = 0;
   u64 status[3]{};
 };
-constexpr CoreRegisters kFirstGeneration{1u << 20, 0x5'1838, {0x5'2038, 0x5'2058, 0x5'2068}};
-constexpr CoreRegisters kSecondGeneration{u64{1} << 46, 0x5'1C18, {0x5'2138, 0x5'2158}};
+constexpr CoreRegisters kFirstGenerationRegisters{1u << 20, 0x5'1838, {0x5'2038, 0x5'2058, 0x5'2068}};
+constexpr CoreRegisters kSecondGenerationRegisters{u64{1} << 46, 0x5'1C18, {0x5'2138, 0x5'2158}};
 
 CoreRegisters core_registers() {
   const u32 type = _ksq_arch_get_core_type();
-  if ((type >= 1 && type <= 5) || type == 7) return kFirstGeneration;
-  if (type >= 9 && type <= 13) return kSecondGeneration;
+  if ((type >= 1 && type <= 5) || type == 7) return kFirstGenerationRegisters;
+  if (type >= 9 && type <= 13) return kSecondGenerationRegisters;
   return {};
 }
 

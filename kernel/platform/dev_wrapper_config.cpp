@@ -2,8 +2,8 @@
 
 #include "kernel/devices/method_run.h"
 
-KSQ_METHODS kWrapperConfigurationMethods[4] = {method<&WrapperConfiguration::control>, _ksq_dev_bad_method,
-                                               _ksq_dev_bad_method, _ksq_dev_bad_method};
+KSQ_METHODS kWrapperConfigurationMethods[4] = {method<&CoreWrapperConfiguration::control>,
+                                               _ksq_dev_bad_method, _ksq_dev_bad_method, _ksq_dev_bad_method};
 
 namespace {
 union ClockControl {
@@ -31,7 +31,7 @@ union BusControl {
 };
 }  // namespace
 
-void WrapperConfiguration::apply() {
+void CoreWrapperConfiguration::apply() {
   const Registers registers(*this);
   modify<ClockControl>(registers, [&](ClockControl& clocking) {
     clocking.enabled = settings.enabled;
@@ -45,21 +45,21 @@ void WrapperConfiguration::apply() {
   });
 }
 
-void WrapperConfiguration::save() {
+void CoreWrapperConfiguration::save() {
   const auto clocking = read<ClockControl>(*this);
   settings.enabled = clocking.enabled;
   settings.idle_delay = clocking.idle_delay;
   settings.divider = clocking.divider;
 }
 
-void WrapperConfiguration::enable(bool on, bool second) {
+void CoreWrapperConfiguration::enable(bool on, bool second) {
   if (second)
     modify<SecondClockControl>(*this, [&](SecondClockControl& clocking) { clocking.enabled = on; });
   else
     modify<ClockControl>(*this, [&](ClockControl& clocking) { clocking.enabled = on; });
 }
 
-KSQ_status WrapperConfiguration::control(u32 selector, u64 argument, void* result) {
+KSQ_status CoreWrapperConfiguration::control(u32 selector, u64 argument, void* result) {
   const auto value = static_cast<u32>(argument);
   switch (selector) {
     case KSQ_DEV_INIT:

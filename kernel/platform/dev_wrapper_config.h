@@ -3,20 +3,20 @@
 #pragma once
 #include "kernel/devices/device.h"
 
-struct WrapperSettings {
+struct CoreWrapperSettings {
   u8 idle_delay = 4;
   u8 enabled = 1;
   u8 divider = 10;
   u8 automatic_gating = 1;
 };
 
-struct WrapperConfiguration : KSQ_dev_handle {
+struct CoreWrapperConfiguration : KSQ_dev_handle {
   void apply();
   void save();
   void enable(bool on, bool second);  // switches one of the two clocks
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  WrapperSettings settings{};
+  CoreWrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
   // The argument switches a clock on or off. `result` is not a pointer here: its bit 0 selects the second of the two
@@ -29,4 +29,4 @@ enum KSQ_wrapper_selector : u32 {
 
 // The platform's start-up code sets the device's methods.
 extern const KSQ_dev_method kWrapperConfigurationMethods[4];
-extern WrapperConfiguration KSQ_dev_cjq_config;
+extern CoreWrapperConfiguration KSQ_dev_cjq_config;

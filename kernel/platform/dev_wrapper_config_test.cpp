@@ -6,11 +6,11 @@
 #include "kernel/native/registers.h"
 #include "soc/storage.h"
 
-TEST(WrapperConfiguration, WritesItsSettingsToTheHardwareAgainAfterWaking) {
+TEST(CoreWrapperConfiguration, WritesItsSettingsToTheHardwareAgainAfterWaking) {
   constexpr u64 kWindow = 0x1000'0000;
   soc::Storage model;
-  const NativeWindow window(kWindow, 0x3000, model);
-  WrapperConfiguration device;
+  const NativeRegisterWindow window(kWindow, 0x3000, model);
+  CoreWrapperConfiguration device;
   device.methods = kWrapperConfigurationMethods;
   KSQ_dev_configure_mmio(&device, kWindow, 0x3000);
   const auto control = [&](u32 selector, u64 argument = 0, u64 result = 0) {

@@ -27,7 +27,7 @@ class AllInterruptsGuard {
 };
 
 bool is_idle(const PowerStateMachine& power) {
-  return !power.is_held() && !power.has_request() && _ksq_scheduler_has_only_caller();
+  return !power.is_kept_awake() && !power.has_request() && _ksq_scheduler_has_only_caller();
 }
 
 void wait_with_saved_state() {

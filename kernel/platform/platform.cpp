@@ -13,7 +13,7 @@
 KSQ_METHODS kPlatformMethods[3] = {method<&Platform::control>, _ksq_dev_bad_method, _ksq_dev_bad_method};
 
 namespace {
-constexpr u64 kDefaultWrapperSize = 0x8000;
+constexpr u64 kDefaultWrapperRegistersSize = 0x8000;
 constexpr u64 kControlBlockSize = 0x160000;
 constexpr u32 kNoRevision = 0xFFFF'FFFF;
 
@@ -43,7 +43,7 @@ KSQ_status open_host_route() {
 void Platform::read_patches() {
   if (const u64 address = __ksq_patch_KSQ_cpu_wrapper_physical_address.read()) {
     base = address;
-    if (!size) size = kDefaultWrapperSize;
+    if (!size) size = kDefaultWrapperRegistersSize;
     rdi_mapped = false;
   }
   if (const u64 address = __ksq_patch_KSQ_cpu_physical_address.read()) cpu_physical_address = address;
@@ -64,7 +64,7 @@ void Platform::configure_devices() {
   KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + chip::kMailboxHostSideOffset;
 }
 
-KSQ_status Platform::map_windows() {
+KSQ_status Platform::map_register_windows() {
   // Maps the control block first, so that its large window lies at the beginning of the region for devices. There, the
   // window is aligned, and needs no additional page tables.
   ignore(KSQ_dev_cjq.map());
@@ -75,7 +75,7 @@ KSQ_status Platform::map_windows() {
 KSQ_status Platform::start() {
   read_patches();
   configure_devices();
-  KSQ_status status = map_windows();
+  KSQ_status status = map_register_windows();
   if (status == KSQ_ST_OK) status = start_devices();
   if (status == KSQ_ST_OK) status = open_host_route();
   if (status != KSQ_ST_OK) return status;

@@ -12,7 +12,7 @@ struct Platform : KSQ_dev_handle {
   u64 cpu_physical_address = 0;
   // The image's I/O window; if there is none, the patch records IOBA and IOSZ may define one.
   RegisterWindow io{};
-  WrapperSettings wrapper{};
+  CoreWrapperSettings wrapper{};
   u32 thread_report_size = 32;  // number of elements in reports about threads
   // Handles the host's requests for IO reports; null: ksq_ep_work does.
   KSQ_workloop* report_workloop = nullptr;
@@ -27,15 +27,15 @@ struct Platform : KSQ_dev_handle {
  private:
   void read_patches();
   void configure_devices();
-  KSQ_status map_windows();
+  KSQ_status map_register_windows();
 };
 
 extern const KSQ_dev_method kPlatformMethods[3];
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);
-// Count the time between these two calls as sleep, in the duty cycle and in the accounts of the threads. Interrupts must
-// be masked. The functions above and below already call them.
+// Count the time between these two calls as sleep, in the duty cycle and in the accounts of the threads. Interrupts
+// must be masked. The functions above and below already call them.
 void _ksq_platform_account_sleep();
 void _ksq_platform_account_waking();
 // Optimised functions for entering and leaving KSQ_POWER_NAP on a core that keeps its registers, since such naps are

@@ -11,10 +11,10 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kUsedStackId = pack_name("KQSTKU"), kTotalStackId = pack_name("KQSTKA"),
+constexpr u64 kUsedStackId = pack_name("KQSTKU"), kStackSizeId = pack_name("KQSTKA"),
               kThreadTimeId = pack_name("KQThExTt"), kMaskedTimeId = pack_name("KQThPDTt");
 
-u32 thread_element_count() { return KSQ_dev_platform.thread_report_size; }
+u32 thread_report_element_count() { return KSQ_dev_platform.thread_report_size; }
 
 u64 power_state_time(void*, u32 index, u64* count) {
   const KSQ_power_times times = _ksq_power_get_times();
@@ -27,7 +27,7 @@ u64 power_state_time(void*, u32 index, u64* count) {
 // or, for the last element, the stack of the interrupt handlers.
 template <typename Read>
 u64 read_stack_size(u64 channel, u32 index, Read read) {
-  if (index + 1 == thread_element_count()) {
+  if (index + 1 == thread_report_element_count()) {
     const u64 base = link_symbol_value(__ksq_irq_stack);
     return read(base, link_symbol_value(__ksq_crt_irq_stack_top) - base);
   }
@@ -42,13 +42,13 @@ u64 used_stack_size(void*, u32 index) {
   return read_stack_size(kUsedStackId, index, _ksq_stack_unused_bytes);
 }
 u64 total_stack_size(void*, u32 index) {
-  return read_stack_size(kTotalStackId, index, [](u64, u64 size) { return size; });
+  return read_stack_size(kStackSizeId, index, [](u64, u64 size) { return size; });
 }
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
 // interrupts, exceptions or sleep.
 u32 context_of_element(u32 index) {
-  switch (thread_element_count() - index) {
+  switch (thread_report_element_count() - index) {
     case 1: return kInterruptContext;
     case 2: return kExceptionContext;
     case 3: return kSleepContext;
@@ -69,15 +69,17 @@ u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
   return _ksq_timer_ticks_to_us(ticks);
 }
 u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTimeId, index, false, count); }
-u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTimeId, index, true, count); }
+u64 interrupts_masked_time(void*, u32 index, u64* count) {
+  return context_time(kMaskedTimeId, index, true, count);
+}
 
 const char* const kPowerStateNames[] = {"OFF", "ON"};
 
 // A channel with this number of elements gets Platform::thread_report_size elements instead, one for each thread.
 constexpr u32 kOneElementPerThread = 0;
 
-constexpr KSQ_ioreport_channel simple_channel(const char* id, const char* name, u32 category, u64 unit,
-                                              KSQ_ioreport_value read) {
+constexpr KSQ_ioreport_channel single_value_channel(const char* id, const char* name, u32 category, u64 unit,
+                                                    KSQ_ioreport_value read) {
   return {pack_name(id), name, "Power", category, unit, 1, kIoReportSimple, {.simple = read}, nullptr};
 }
 constexpr KSQ_ioreport_channel stack_channel(u64 id, const char* name, KSQ_ioreport_array_value read) {
@@ -99,12 +101,12 @@ constexpr KSQ_ioreport_channel time_channel(u64 id, const char* name, KSQ_iorepo
 // number of those in which it has lost the state nevertheless. Other sleeps are not counted: power-downs, and waits of
 // cores without retention. "Power state" has the same counts, but its times include these sleeps.
 constexpr KSQ_ioreport_channel kChannels[] = {
-    simple_channel("KQDutyCl", "Duty cycle", 2, kUnitNone,
-                   [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
-    simple_channel("KQSlpCnt", "Sleep count", 2, kUnitCount,
-                   [](void*) -> u64 { return _ksq_power_sleep_count(); }),
-    simple_channel("KQWakCnt", "Wake count", 2, kUnitCount,
-                   [](void*) -> u64 { return _ksq_power_wake_count(); }),
+    single_value_channel("KQDutyCl", "Duty cycle", 2, kUnitNone,
+                         [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
+    single_value_channel("KQSlpCnt", "Sleep count", 2, kUnitCount,
+                         [](void*) -> u64 { return _ksq_power_sleep_count(); }),
+    single_value_channel("KQWakCnt", "Wake count", 2, kUnitCount,
+                         [](void*) -> u64 { return _ksq_power_wake_count(); }),
     {pack_name("KQOnOfft"),
      "Power state",
      "Power",
@@ -116,24 +118,24 @@ constexpr KSQ_ioreport_channel kChannels[] = {
      nullptr,
      kPowerStateNames,
      2},
-    simple_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
-    simple_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
+    single_value_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
+    single_value_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
     stack_channel(kUsedStackId, "Used stack", used_stack_size),
-    stack_channel(kTotalStackId, "Total stack", total_stack_size),
-    simple_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
+    stack_channel(kStackSizeId, "Total stack", total_stack_size),
+    single_value_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
     time_channel(kThreadTimeId, "Thread time", thread_time),
-    time_channel(kMaskedTimeId, "IRQ disabled time", masked_time),
+    time_channel(kMaskedTimeId, "IRQ disabled time", interrupts_masked_time),
 };
 
 // Registers all channels, even those that do not fit into the host's current buffer. Returns false if there is no
 // buffer.
 bool register_channels() {
-  const u32 count = thread_element_count();
+  const u32 count = thread_report_element_count();
   for (KSQ_ioreport_channel channel : kChannels) {
     if (channel.count == kOneElementPerThread) channel.count = count;
     if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
   }
-  for (const u64 stack : {kUsedStackId, kTotalStackId})
+  for (const u64 stack : {kUsedStackId, kStackSizeId})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
   for (const u64 time : {kThreadTimeId, kMaskedTimeId}) {
     ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));

@@ -27,7 +27,7 @@ class PriorityBoost {
   static constexpr u32 kIdlePriority = 0;  // below all other threads
 };
 
-KSQ_power_change apply_host_power_change(RoutePowerState& host, u32 route) {
+KSQ_power_change apply_host_power_change(HostPowerState& host, u32 route) {
   const InterruptGuard masked;  // the host must not announce a new state between the next two lines
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
@@ -39,14 +39,14 @@ KSQ_power_change apply_host_power_change(RoutePowerState& host, u32 route) {
 
 void handle_host_power_change(u32 route) {
   const PriorityBoost priority;
-  RoutePowerState& host = _ksq_power.hosts[route];
+  HostPowerState& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = apply_host_power_change(host, route);
     // If the states are equal, the host has reverted the change before any callback was called.
     if (change.from != change.to) {
       host.primary.call(change);
-      host.callbacks.call_for_power_up(change);
+      host.callbacks.notify_power_up(change);
       change.from = change.to;
       host.primary.call(change);
     }
@@ -59,7 +59,7 @@ void sleep_and_restore_state(u32 state) {
   // After waking up, the core returns to its previous state, unless another state was requested meanwhile.
   u32 served = state;
   _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
-  _ksq_power.callbacks.call_for_power_up(_ksq_power.record_state_change(state, _ksq_power.state));
+  _ksq_power.callbacks.notify_power_up(_ksq_power.record_state_change(state, _ksq_power.state));
 }
 
 void enter_state(u32 state) {
@@ -69,9 +69,9 @@ void enter_state(u32 state) {
     _ksq_power.entering = state;
     const KSQ_power_change change = _ksq_power.record_state_change(_ksq_power.state, state);
     if (change.to > change.from)
-      _ksq_power.callbacks.call_for_power_up(change);
+      _ksq_power.callbacks.notify_power_up(change);
     else
-      _ksq_power.callbacks.call_for_power_down(change, [] { return true; });
+      _ksq_power.callbacks.notify_power_down(change, [] { return true; });
     if (state >= KSQ_POWER_QUIESCED)
       _ksq_power.state = state;
     else
@@ -97,12 +97,12 @@ void idle() {
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
-  // If a hold is taken meanwhile, the transition is cancelled. call_for_power_up() then reports the return to the old
+  // If a hold is taken meanwhile, the transition is cancelled. notify_power_up() then reports the return to the old
   // state to the callbacks that were already called.
-  const u32 first_called = callbacks.call_for_power_down(
+  const u32 first_called = callbacks.notify_power_down(
       _ksq_power.record_state_change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
   if (first_called == 0) _ksq_power_idle(state);
-  callbacks.call_for_power_up(_ksq_power.record_state_change(state, _ksq_power.state), first_called);
+  callbacks.notify_power_up(_ksq_power.record_state_change(state, _ksq_power.state), first_called);
   _ksq_power.entering = _ksq_power.state;
 }
 

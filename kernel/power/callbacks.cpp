@@ -13,7 +13,7 @@ bool PowerCallbacks::add(const PowerCallback& callback) {
   return true;
 }
 
-// Removes a callback. The other callbacks keep their positions, since call_for_power_up() or call_for_power_down() may
+// Removes a callback. The other callbacks keep their positions, since notify_power_up() or notify_power_down() may
 // be running.
 bool PowerCallbacks::remove(KSQ_power_callback function) {
   for (u32 i = 0; i < count_; ++i) {

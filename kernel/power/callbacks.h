@@ -18,14 +18,14 @@ class PowerCallbacks {
   bool is_empty() const { return count_ == 0; }
 
   // Calls the functions in order, starting at position `first`, for a change to a higher state.
-  void call_for_power_up(const KSQ_power_change& change, u32 first = 0) const {
+  void notify_power_up(const KSQ_power_change& change, u32 first = 0) const {
     for (u32 i = first; i < count_; ++i) entries_[i].call(change);
   }
 
-  // Calls the functions in reverse order, for a change to a lower state, as long as `may_continue` returns true. Returns
-  // the position from which call_for_power_up() must start to call the same functions again.
+  // Calls the functions in reverse order, for a change to a lower state, as long as `may_continue` returns true.
+  // Returns the position from which notify_power_up() must start to call the same functions again.
   template <typename Condition>
-  u32 call_for_power_down(const KSQ_power_change& change, Condition may_continue) const {
+  u32 notify_power_down(const KSQ_power_change& change, Condition may_continue) const {
     u32 last = count_;
     while (last && may_continue()) entries_[--last].call(change);
     return last;

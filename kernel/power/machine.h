@@ -28,7 +28,7 @@ class SleepTracker {
 };
 
 // The host's power state on one mailbox route.
-struct RoutePowerState {
+struct HostPowerState {
   u32 state = KSQ_POWER_OFF;
   SleepTracker sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
@@ -54,7 +54,7 @@ struct PowerStateMachine {
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;
   PowerCallbacks nap_callbacks;  // the callbacks that are also called for every nap
-  RoutePowerState hosts[kMaxMailboxRoutes];
+  HostPowerState hosts[kMaxMailboxRoutes];
   u32 host_count = 1;
 
   u32 idle_timeout = 0;  // in microseconds
@@ -67,7 +67,7 @@ struct PowerStateMachine {
     return changed_hosts.load(std::memory_order_relaxed) ||
            requested.load(std::memory_order_relaxed) != state;
   }
-  bool is_held() const { return holds.load(std::memory_order_relaxed); }
+  bool is_kept_awake() const { return holds.load(std::memory_order_relaxed); }
   bool keeps_core_state(u32 target_state) const {
     if (target_state >= KSQ_POWER_QUIESCED) return true;
     if (_ksq_arch_has_retention()) return target_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;

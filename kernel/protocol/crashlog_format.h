@@ -12,7 +12,7 @@ union CrashLogKind {
 
 struct CrashLogHeader {
   static constexpr u32 kMagic = 'CLHE', kVersion = 0x301;
-  static constexpr u32 kUnfinishedProgress = ~0u;
+  static constexpr u32 kWritingProgress = ~0u;
 
   u32 magic;
   u32 version;
@@ -20,7 +20,7 @@ struct CrashLogHeader {
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
-  u32 progress;  // kUnfinishedProgress while the log is being written, then 0
+  u32 progress;  // kWritingProgress while the log is being written, then 0
 };
 static_assert(sizeof(CrashLogHeader) == 32);
 
@@ -86,7 +86,7 @@ enum CrashLogTag : u32 {
   kCrashMailbox = 'Cmbx',
   kCrashMemoryMap = 'Ccdp',      // CrashMapping...
   kCrashPowerCounters = 'Csta',  // CrashPowerCounters
-  kCrashThreads = 'Cksq',        // repeated: CrashThread and its u64 return addresses
+  kCrashThreads = 'Cksq',        // repeated: CrashLogThread and its u64 return addresses
   kCrashSequencer = 'Cscm',      // CrashSequencer; one section per sequencer
 };
 
@@ -99,7 +99,7 @@ struct CrashRegisters {
 
 struct CrashCallStack {
   static constexpr u32 kNoThread = ~0u;
-  static constexpr u32 kOutsideHandlerFlags = 0x8000'0000, kInHandlerFlags = 0xC000'0000;
+  static constexpr u32 kCrashedOutsideHandlerFlags = 0x8000'0000, kCrashedInHandlerFlags = 0xC000'0000;
 
   u32 thread;
   u32 flags;
@@ -152,7 +152,7 @@ struct CrashSequencer {
 };
 static_assert(sizeof(CrashSequencer) == 40);
 
-struct CrashThread {
+struct CrashLogThread {
   static constexpr u32 kCurrentThreadFlag = 1u << 31;  // flag in the id
 
   u32 id;
@@ -165,4 +165,4 @@ struct CrashThread {
   u32 call_count;
   char name[28];
 };
-static_assert(sizeof(CrashThread) == 72);
+static_assert(sizeof(CrashLogThread) == 72);

@@ -90,9 +90,9 @@ constexpr u64 kIoReportChannelAddedMessage = 0x80'0000'0000'0000;  // waits for 
 constexpr u64 kIoReportFormattedMessage = 0xC0'0000'0000'0000;
 
 // Messages from the host.
-enum IoReportCommand : u32 { kIoReportBuffer = 0, kIoReportRefresh = 1, kIoReportAcknowledge = 2 };
+enum IoReportCommand : u32 { kIoReportSetBuffer = 0, kIoReportRefresh = 1, kIoReportAcknowledge = 2 };
 
 union IoReportRequest {
   u64 word = 0;
-  Field64<54, 55> command;  // with kIoReportBuffer, the message is a BufferWord
+  Field64<54, 55> command;  // with kIoReportSetBuffer, the message is a BufferWord
 };

@@ -31,7 +31,7 @@
 #include "common/fields.h"
 #include "kernel/protocol/power_state.h"
 
-enum ManagementType : u32 {
+enum ManagementMessageType : u32 {
   kHello = 1,          // from the host: requests the power state "on"; from the coprocessor: offers versions
   kHelloReply = 2,     // only from the host: selects one of the versions
   kEchoRequest = 3,    // only from the host
@@ -72,41 +72,41 @@ union ManagementWord {
 // Bit 0 of the host options: the host may debug the coprocessor's start-up.
 constexpr u32 kHostOptionDebugBit = 1;
 
-// The message format of power states: one of these values and, for the sleep states, kWireReachable if crash logs can
+// The message format of power states: one of these values and, for the sleep states, kReachableFlag if crash logs can
 // still be exchanged.
-enum WirePowerState : u32 {
-  kWireOff = 0x00,
-  kWireSleep = 0x01,
+enum PowerStateCode : u32 {
+  kPowerOffCode = 0x00,
+  kSleepCode = 0x01,
   kWireHostSleep = 0x02,  // means the same; only hosts send it
-  kWireDeepSleep = 0x03,
-  kWireQuiesced = 0x10,
+  kDeepSleepCode = 0x03,
+  kQuiescedCode = 0x10,
   kWireOn = 0x20,
-  kWireReachable = 0x200,
+  kReachableFlag = 0x200,
 };
 
 // Converts a power state to its message format. States without a value become 0.
 constexpr u32 power_state_to_wire(u32 state) {
   switch (state) {
-    case KSQ_POWER_SLEEP_UNREACHABLE: return kWireSleep;
-    case KSQ_POWER_SLEEP: return kWireSleep | kWireReachable;
-    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return kWireDeepSleep;
-    case KSQ_POWER_DEEP_SLEEP: return kWireDeepSleep | kWireReachable;
-    case KSQ_POWER_QUIESCED: return kWireQuiesced;
+    case KSQ_POWER_SLEEP_UNREACHABLE: return kSleepCode;
+    case KSQ_POWER_SLEEP: return kSleepCode | kReachableFlag;
+    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return kDeepSleepCode;
+    case KSQ_POWER_DEEP_SLEEP: return kDeepSleepCode | kReachableFlag;
+    case KSQ_POWER_QUIESCED: return kQuiescedCode;
     case KSQ_POWER_ON: return kWireOn;
-    default: return kWireOff;
+    default: return kPowerOffCode;
   }
 }
 
 constexpr u32 kNoPowerState = 0;  // result for invalid values
 
 constexpr u32 power_state_from_wire(u32 value) {
-  const bool reachable = value & kWireReachable;
+  const bool reachable = value & kReachableFlag;
   switch (value & 0xFF) {
-    case kWireOff: return KSQ_POWER_OFF;
-    case kWireSleep:
+    case kPowerOffCode: return KSQ_POWER_OFF;
+    case kSleepCode:
     case kWireHostSleep: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
-    case kWireDeepSleep: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
-    case kWireQuiesced: return KSQ_POWER_QUIESCED;
+    case kDeepSleepCode: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
+    case kQuiescedCode: return KSQ_POWER_QUIESCED;
     case kWireOn: return KSQ_POWER_ON;
     default: return kNoPowerState;
   }

@@ -5,10 +5,11 @@
 
 union PulvoWord {
   static constexpr u32 kSwitchMark = 1;
-  static constexpr u32 kMaskedMark = 0b1011, kUnmaskedMark = 0b0011;
+  static constexpr u32 kInterruptsMaskedMark = 0b1011, kInterruptsUnmaskedMark = 0b0011;
   static constexpr u32 kSyncMark = 31;
   static constexpr u32 kDataMark = 5;
-  static constexpr u32 kSwitchTimeBits = 21, kMaskTimeBits = 28, kSyncTimeBits = 26, kContinuationBits = 31;
+  static constexpr u32 kSwitchTimeBits = 21, kMaskingTimeBits = 28, kSyncTimeBits = 26,
+                       kContinuationBits = 31;
 
   u32 word = 0;
   Bit32<0> starts_record;
@@ -18,7 +19,7 @@ union PulvoWord {
   Field32<3, 10> context_left;
   Field32<11, 31> switch_time;  // time since the previous switch
 
-  Field32<0, 3> mask_mark;   // kMaskedMark or kUnmaskedMark
+  Field32<0, 3> mask_mark;   // kInterruptsMaskedMark or kInterruptsUnmaskedMark
   Field32<4, 31> mask_time;  // time since the previous switch
 
   Field32<0, 5> sync_mark;   // always kSyncMark

@@ -35,7 +35,7 @@ union SyslogNotification {
 };
 
 // Messages from the host.
-enum SyslogCommand : u32 { kSyslogBuffer = 0, kSyslogConsumed = 1, kSyslogParameters = 2 };
+enum SyslogCommand : u32 { kSyslogBuffer = 0, kSyslogConsumed = 1, kSetSyslogParameters = 2 };
 
 union SyslogRequest {
   u64 word = 0;

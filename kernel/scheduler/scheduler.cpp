@@ -10,7 +10,7 @@ Scheduler _ksq_scheduler;
 _ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
 
 namespace {
-[[noreturn]] void stop_image(bool masked, bool blocking) {
+[[noreturn]] void abort_invalid_context_switch(bool masked, bool blocking) {
   KSQ_abort("ThIntr:%u,%u,%u,%u", KSQ_thread_get_current_id(), masked, !_ksq_scheduler_preemption_enabled(),
             blocking);
 }
@@ -39,9 +39,9 @@ void switch_to(_ksq_thread* next, u64 masks) {
   _ksq_arch_switch_to(next->context, masks);
 }
 
-void stop_on_invalid_switch() { stop_image(true, false); }
+void abort_on_invalid_switch() { abort_invalid_context_switch(true, false); }
 
-void stop_on_invalid_blocking(bool masked) { stop_image(masked, true); }
+void abort_on_invalid_blocking(bool masked) { abort_invalid_context_switch(masked, true); }
 
 // Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before it returns.
 void idle_until_runnable(const _ksq_thread* self) {

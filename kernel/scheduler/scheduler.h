@@ -51,7 +51,7 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
 // Switches to `next`. Returns when the calling thread is scheduled again, with `masks` as its interrupt masks.
 void switch_to(_ksq_thread* next, u64 masks);
 
-[[noreturn, gnu::cold]] void stop_on_invalid_switch();
+[[noreturn, gnu::cold]] void abort_on_invalid_switch();
 // Switches to `by`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
 // ends.
 template <typename Guard>
@@ -60,7 +60,7 @@ template <typename Guard>
   if (is_handler || _ksq_scheduler.hold != Scheduler::none)
     _ksq_scheduler.switch_pending = true;
   else if (guard.were_masked()) [[unlikely]]
-    stop_on_invalid_switch();
+    abort_on_invalid_switch();
   else
     switch_to(next, _ksq_get_masks());
 }
@@ -81,12 +81,12 @@ inline void reschedule(const BriefInterruptGuard& guard) {
   return true;
 }
 
-[[noreturn, gnu::cold]] void stop_on_invalid_blocking(bool masked);
+[[noreturn, gnu::cold]] void abort_on_invalid_blocking(bool masked);
 // For operations that rarely block: stops the image if a thread calls them with interrupts masked, even if this call
 // would not block. Otherwise, such errors would be found late.
 inline void check_may_block() {
   if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
-  if (KSQ_arch_in_thread_context()) stop_on_invalid_blocking(true);
+  if (KSQ_arch_in_thread_context()) abort_on_invalid_blocking(true);
 }
 
 inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
@@ -95,7 +95,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
 [[gnu::always_inline]] inline _ksq_thread* block_current_thread(KSQ_thread_state state, u64 object,
                                                                 const BriefInterruptGuard& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    stop_on_invalid_blocking(guard.were_masked());
+    abort_on_invalid_blocking(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
   cancel_event_wait(self);
   self->kq_state = state;

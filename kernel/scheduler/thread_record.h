@@ -31,7 +31,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   void (*exit_callback)(u32 id, void* argument);
   void* exit_argument;
   _ksq_thread* joiner;
-  ContextTimes* accounting;
+  ContextRunTimes* accounting;
   bool is_logging;
 };
 

@@ -51,7 +51,7 @@ struct TopWaiter {
   return KSQ_ST_OK;
 }
 
-[[noreturn, gnu::cold, gnu::noinline]] void abort_invalid_lock(_ksq_lock* lock) {
+[[noreturn, gnu::cold, gnu::noinline]] void abort_on_invalid_lock(_ksq_lock* lock) {
   KSQ_ASSERT(false, "KSQ_arch_in_thread_context()");
   KSQ_abort("ThLock:%p", static_cast<void*>(lock));
 }
@@ -106,7 +106,7 @@ void KSQ_lock_init(_ksq_lock* lock) { lock->word = 0; }
 
 KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
   if (!KSQ_arch_in_thread_context()) [[unlikely]]
-    abort_invalid_lock(lock);
+    abort_on_invalid_lock(lock);
   const KSQ_status status = KSQ_lock_try(lock);
   if (status != KSQ_ST_BUSY) [[likely]]
     return status;

@@ -10,8 +10,8 @@
 #include "kernel/threads/thread_list.h"
 
 namespace {
-CrashThread describe(const _ksq_thread& thread) {
-  CrashThread record{
+CrashLogThread describe(const _ksq_thread& thread) {
+  CrashLogThread record{
       .id = thread.id,
       .base_priority = thread.base_priority,
       .priority = thread.priority,
@@ -35,10 +35,10 @@ bool write_thread_call_stack(Writer& writer, const _ksq_thread& thread, u32& cou
 
 bool write(Writer& writer, const _ksq_thread& thread) {
   u8* const start = writer.free_space().data();
-  CrashThread record = describe(thread);
+  CrashLogThread record = describe(thread);
   if (!writer.write(record)) return false;
   if (&thread == _ksq_current_threads[0])
-    record.id |= CrashThread::kCurrentThreadFlag;
+    record.id |= CrashLogThread::kCurrentThreadFlag;
   else if (!write_thread_call_stack(writer, thread, record.call_count))
     return false;
   std::memcpy(start, &record, sizeof record);

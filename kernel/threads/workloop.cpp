@@ -57,7 +57,7 @@ RunResult run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
 }
 
 // Runs pending sources in order. Returns whether there may be more of them.
-bool run_pending(KSQ_workloop* workloop) {
+bool run_pending_sources(KSQ_workloop* workloop) {
   bool again = false;
   u64 order = 0;
   while (__atomic_load_n(&workloop->first_pending, __ATOMIC_RELAXED)) {
@@ -129,7 +129,7 @@ void _ksq_workloop_run(KSQ_workloop* workloop, bool once) {
     const GateGuard gate(*workloop);
     const u8 outer = std::exchange(workloop->in_pass, true);
     do ignore(KSQ_semaphore_try(&workloop->wakeup));
-    while (run_pending(workloop));
+    while (run_pending_sources(workloop));
     workloop->in_pass = outer;
   } while (workloop->running && !once);
 }

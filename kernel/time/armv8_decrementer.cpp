@@ -70,7 +70,7 @@ void Decrementer::arm(u64 ticks) {
 
 void Decrementer::arm_first_step(u64 ticks) {
   const u64 step = std::clamp<u64>(ticks, 1, kMaxStep);
-  arm_step(step);
+  start_timer_interval(step);
   if (ticks) progress_ += ticks - step;
 }
 
@@ -90,7 +90,7 @@ void Decrementer::forward_interrupt() {
 
 // The timer counts long delays in several steps. Starts the next step at the end of the previous one instead of now, so
 // that the delay does not become longer.
-void Decrementer::arm_next_step() {
+void Decrementer::start_next_timer_interval() {
   const u64 step = std::min(progress_ - kLastStep, kMaxStep);
   progress_ -= step;
   postpone_timer(step);
@@ -100,7 +100,7 @@ void Decrementer::arm_next_step() {
 // The callback usually arms the timer again, so the timer is only switched off if it does not.
 void Decrementer::expire() {
   if (progress_ > kLastStep) [[unlikely]] {
-    arm_next_step();
+    start_next_timer_interval();
   } else {
     progress_ = kExpired;
     if (callback_) callback_(argument_);

@@ -13,7 +13,7 @@ struct Decrementer : KSQ_dev_handle {
   void set_callback(void (*function)(void*), void* argument);  // called in interrupt context
   void arm(u64 ticks);
   void arm_with_interrupts_masked(u64 ticks);  // interrupts must be masked
-  void arm_step(u64 ticks);                    // interrupts must be masked; `ticks` must be 1 to kMaxStep
+  void start_timer_interval(u64 ticks);        // interrupts must be masked; `ticks` must be 1 to kMaxStep
   void set_enabled(bool on);                   // false: stops the timer; true: has no effect
   KSQ_status remaining(u64* ticks) const;      // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_rounded_up(ticks); }
@@ -37,7 +37,7 @@ struct Decrementer : KSQ_dev_handle {
   void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kMaxStep
   void forward_interrupt();        // handles an interrupt of `line` by raising `second_line`
   void expire();
-  void arm_next_step();
+  void start_next_timer_interval();
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
@@ -53,7 +53,7 @@ constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
     : KSQ_dev_handle({}, kDecrementerMethods), line(timer_line), second_line(callback_line) {}
 
 // The value is written first, since an enabled timer with an old value would cause an interrupt immediately.
-inline void Decrementer::arm_step(u64 ticks) {
+inline void Decrementer::start_timer_interval(u64 ticks) {
   write_timer_value(static_cast<u32>(ticks));
   write_timer_control(kTimerEnabledBit);
   progress_ = kLastStep;
@@ -63,7 +63,7 @@ inline void Decrementer::arm_with_interrupts_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
   if (ticks - 1 >= kMaxStep) [[unlikely]]
     return arm_first_step(ticks);
-  arm_step(ticks);
+  start_timer_interval(ticks);
 }
 
 inline void Decrementer::set_enabled(bool on) {

@@ -36,15 +36,15 @@ bool link(_ksq_timer_call* call) {
   return earlier == &timers;
 }
 
-void update_max_direct_delay() {
+void update_max_unconverted_delay() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
   const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
     KSQ_DEV_TIMEBASE.max_direct_delay = Decrementer::kMaxStep / ticks;
 }
 
-[[gnu::cold]] void arm_with_converted_ticks(u64 ticks) {
-  update_max_direct_delay();
+[[gnu::cold]] void arm_with_timer_ticks(u64 ticks) {
+  update_max_unconverted_delay();
   if (!KSQ_DEV_TIMEBASE.max_direct_delay)
     ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);
@@ -53,7 +53,7 @@ void update_max_direct_delay() {
 void arm_hardware(const _ksq_timer_call* call, u64 now) {
   const u64 ticks = call->deadline > now ? call->deadline - now : 0;
   if (!KSQ_DEV_TIMEBASE.max_direct_delay) [[unlikely]]
-    return arm_with_converted_ticks(ticks);
+    return arm_with_timer_ticks(ticks);
   KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);
 }
 
@@ -66,7 +66,7 @@ void arm_hardware(const _ksq_timer_call* call, u64 now) {
   if (link(call)) arm_hardware(call, now);
 }
 
-u64 delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kMaxDelay)); }
+u64 to_delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kMaxDelay)); }
 }  // namespace
 
 void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, now); }
@@ -82,16 +82,16 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   const auto& timebase = keep_address_in_register(KSQ_DEV_TIMEBASE);
   if (microseconds - 1 >= timebase.max_direct_delay) [[unlikely]]
-    return arm(call, delay_ticks(microseconds), 0);
+    return arm(call, to_delay_ticks(microseconds), 0);
   const u64 ticks = microseconds * timebase.rate.ticks_per_microsecond();
   const BriefInterruptGuard guard;
   if (is_armed(call)) unlink(call);
   call->deadline = timebase.now() + ticks;
   call->period = 0;
-  if (link(call)) KSQ_dev_decrementer.arm_step(ticks);
+  if (link(call)) KSQ_dev_decrementer.start_timer_interval(ticks);
 }
 void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
-  const u64 ticks = delay_ticks(microseconds);
+  const u64 ticks = to_delay_ticks(microseconds);
   arm(call, ticks, ticks);
 }
 

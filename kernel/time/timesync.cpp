@@ -25,8 +25,8 @@ void TimeSynchronisation::suspend_secondary_timer() {
 }
 
 void TimeSynchronisation::resume_timers() {
-  if (known_restarts_ != _arm_restart_count) {
-    known_restarts_ = _arm_restart_count;
+  if (handled_restart_count_ != _arm_restart_count) {
+    handled_restart_count_ = _arm_restart_count;
     ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
     arm_next_deadline();
   }

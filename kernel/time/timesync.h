@@ -13,7 +13,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
       suspend_secondary_timer();
   }
   void resume() {
-    if (known_restarts_ != _arm_restart_count || secondary_timer) [[unlikely]]
+    if (handled_restart_count_ != _arm_restart_count || secondary_timer) [[unlikely]]
       resume_timers();
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
@@ -27,7 +27,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
   void suspend_secondary_timer();
   void resume_timers();
 
-  u64 known_restarts_ = 0;  // value of _arm_restart_count when the timers were last restored
+  u64 handled_restart_count_ = 0;  // value of _arm_restart_count when the timers were last restored
 };
 
 extern const KSQ_dev_method kTimeSynchronisationMethods[3];

@@ -9,12 +9,12 @@
 
 struct CpuTimeAccounts {
   // Ends the current context's period and begins that of the next context. Times are in ticks of the core's counter.
-  [[gnu::always_inline]] void switch_to_account(ContextTimes* next, u64 now) {
+  [[gnu::always_inline]] void switch_to_account(ContextRunTimes* next, u64 now) {
     current->cpu.ticks += now - began;
     current = next;
     began = now;
   }
-  [[gnu::always_inline]] void enter_context(ContextTimes* next, u64 now) {
+  [[gnu::always_inline]] void enter_context(ContextRunTimes* next, u64 now) {
     switch_to_account(next, now);
     ++next->cpu.count;
   }
@@ -26,11 +26,11 @@ struct CpuTimeAccounts {
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void return_to_thread(u64 now) { switch_to_account(running(), now); }
 
-  [[gnu::always_inline]] void begin_masked_period(u64 now) {
+  [[gnu::always_inline]] void begin_interrupts_masked_period(u64 now) {
     masked_since = now;
     ++current->masked.count;
   }
-  [[gnu::always_inline]] void end_masked_period(u64 now) {
+  [[gnu::always_inline]] void end_interrupts_masked_period(u64 now) {
     if (!masked_since) return;
     current->masked.ticks += now - masked_since;
     masked_since = 0;
@@ -40,19 +40,19 @@ struct CpuTimeAccounts {
     _ksq_thread* const thread = _ksq_current_threads[0];
     return thread == KSQ_THREAD_INIT_THREAD ? nullptr : thread;
   }
-  ContextTimes* running() {
+  ContextRunTimes* running() {
     const _ksq_thread* const thread = CpuTimeAccounts::thread();
     return thread ? thread->accounting : &unassigned;
   }
 
-  ContextTimes* current = &unassigned;
+  ContextRunTimes* current = &unassigned;
   u64 began = 0;
   u64 masked_since = 0;  // 0: interrupts are enabled, or were masked before the accounts started
-  ContextTimes interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
+  ContextRunTimes interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
   // `sleep` is the part of a low-power state in which the core sleeps. In the trace, both have the number
   // kLowPowerContext.
-  ContextTimes low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  ContextTimes unassigned;  // used while there is no thread, or while both accounts and trace are off
+  ContextRunTimes low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
+  ContextRunTimes unassigned;  // used while there is no thread, or while both accounts and trace are off
 };
 extern CpuTimeAccounts _ksq_accounts;
 
@@ -65,7 +65,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (_ksq_pulvo_active & kTracingActive) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
   CpuTimeAccounts& accounts = cached_accounts();
-  accounts.end_masked_period(now);
+  accounts.end_interrupts_masked_period(now);
   accounts.enter_context(&accounts.sleep,
                          now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
 }

@@ -36,9 +36,9 @@ namespace {
 constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
 u64 to_timebase(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
-bool traces_masking() { return state.flags >> kInterruptMaskingFlagIndex & 1; }
+bool traces_interrupt_masking() { return state.flags >> kInterruptMaskingFlagIndex & 1; }
 
-ContextTimes* times_of_transition(u32 kind) {
+ContextRunTimes* times_of_transition(u32 kind) {
   switch (kind) {
     case kToException: return &accounts.exception;
     case kToInterrupt: return &accounts.interrupt;
@@ -54,28 +54,28 @@ void trace_end_of_current_context(u64 now) {
                                   to_timebase(accounts.began));
 }
 
-void switch_to_context(ContextTimes* next, u64 now, bool count) {
+void switch_to_context(ContextRunTimes* next, u64 now, bool count) {
   trace_end_of_current_context(now);
-  accounts.end_masked_period(now);
+  accounts.end_interrupts_masked_period(now);
   accounts.switch_to_account(next, now);
   next->cpu.count += count;
 }
 
 // While neither the accounts nor the trace are on, time is not charged to any context.
-void update_activity() {
+void update_time_accounting() {
   const bool was_active = _ksq_pulvo_active;
   _ksq_pulvo_active = 0;
   if (state.accounts) _ksq_pulvo_active |= kAccountingActive;
   if (state.ring.is_on()) _ksq_pulvo_active |= kTracingActive;
-  _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_masking());
+  _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_interrupt_masking());
   if (was_active == (_ksq_pulvo_active != 0)) return;
   switch_to_context(_ksq_pulvo_active ? accounts.running() : &accounts.unassigned, read_counter(), false);
 }
 
 // Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that the callers
 // need no stack frame while the trace is off.
-[[gnu::noinline]] void trace_masking(bool masked, u64 now) {
-  if (accounts.current != &accounts.unassigned && traces_masking())
+[[gnu::noinline]] void trace_interrupt_masking(bool masked, u64 now) {
+  if (accounts.current != &accounts.unassigned && traces_interrupt_masking())
     state.ring.add_masking_change(masked, now - accounts.began, to_timebase(accounts.began));
 }
 }  // namespace
@@ -98,7 +98,7 @@ void _ksq_pulvo_switched(const _ksq_thread* next) {
     trace_end_of_current_context(now);
     state.ring.add_context_switch(kExceptionContext, 0, to_timebase(now));
   }
-  accounts.end_masked_period(now);
+  accounts.end_interrupts_masked_period(now);
   accounts.begin_thread_period(next, now);
 }
 
@@ -125,22 +125,22 @@ void _ksq_pulvo_begin_wait() { _ksq_pulvo_fall_asleep(read_counter()); }
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
   if (!was_enabled) return;
   const u64 now = read_counter();
-  accounts.begin_masked_period(now);
+  accounts.begin_interrupts_masked_period(now);
   if (state.ring.is_on()) [[unlikely]]
-    trace_masking(true, now);
+    trace_interrupt_masking(true, now);
 }
 
 void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
   if (!enable) return;
   if (state.ring.is_on()) [[unlikely]]
-    trace_masking(false, read_counter());
-  if (accounts.masked_since) accounts.end_masked_period(read_counter());
+    trace_interrupt_masking(false, read_counter());
+  if (accounts.masked_since) accounts.end_interrupts_masked_period(read_counter());
 }
 
-ContextTimes* _ksq_pulvo_thread_init() {
-  void* const time_capsule = std::calloc(1, sizeof(ContextTimes));
+ContextRunTimes* _ksq_pulvo_thread_init() {
+  void* const time_capsule = std::calloc(1, sizeof(ContextRunTimes));
   KSQ_CHECK(time_capsule, "time_capsule");
-  return static_cast<ContextTimes*>(time_capsule);
+  return static_cast<ContextRunTimes*>(time_capsule);
 }
 
 void _ksq_pulvo_start_up_adopted() {
@@ -153,7 +153,7 @@ void _ksq_pulvo_start_up_adopted() {
   --accounts.exception.cpu.count;
 }
 
-void _ksq_pulvo_thread_ended(const ContextTimes* block) {
+void _ksq_pulvo_thread_ended(const ContextRunTimes* block) {
   const InterruptGuard masked;
   accounts.exception.cpu.count += block->cpu.count;
   if (accounts.current == block) accounts.current = &accounts.unassigned;
@@ -162,7 +162,7 @@ void _ksq_pulvo_thread_ended(const ContextTimes* block) {
 void _ksq_pulvo_account(bool on) {
   const InterruptGuard masked;
   state.accounts = on;
-  update_activity();
+  update_time_accounting();
 }
 
 namespace {
@@ -177,14 +177,14 @@ void restore_interrupts(u32 token) {
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words) {
   const u32 token = KSQ_disable_interrupts();
   state.ring.start(buffer, words);
-  update_activity();
+  update_time_accounting();
   restore_interrupts(token);
 }
 
 void _ksq_pulvo_set_filter_flag(u32 index) {
   const InterruptGuard masked;
   state.flags |= 1u << index;
-  update_activity();
+  update_time_accounting();
 }
 
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold) {
@@ -231,7 +231,7 @@ u64 count_exceptions() {
 
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
   const InterruptGuard off;  // prevents changes during the calculation
-  const ContextTimes* block = nullptr;
+  const ContextRunTimes* block = nullptr;
   // Whether interrupts are always masked in the context, so that all of its time is masked time.
   bool runs_masked = false;
   switch (context) {
@@ -251,7 +251,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   }
   if (!block) return false;
   masked &= !runs_masked;
-  const TimeAndCount& account = masked ? block->masked : block->cpu;
+  const DurationAndCount& account = masked ? block->masked : block->cpu;
   *ticks = account.ticks;
   if (block == accounts.current) {
     const u64 running_since = masked ? accounts.masked_since : accounts.began;  // 0: nothing is running

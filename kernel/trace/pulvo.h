@@ -36,7 +36,7 @@ u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
 u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // in microseconds
 
 // Transitions that the exception entry and the platform report; kernel/core/trace_points.h contains the others.
-enum PulvoTransition : u32 {
+enum PulvoContextChange : u32 {
   kToThread = 1,
   kToException = 2,
   kToInterrupt = 3,

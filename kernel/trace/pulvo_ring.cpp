@@ -33,7 +33,7 @@ void PulvoRing::handle_wrap() {
   if (wrapped) wrapped(state_.buffer, state_.size);
 }
 
-void PulvoRing::append_continuations(u64 value) {
+void PulvoRing::append_continuation_words(u64 value) {
   for (; value; value >>= PulvoWord::kContinuationBits) {
     PulvoWord word{0};
     word.continuation = static_cast<u32>(value);
@@ -46,14 +46,14 @@ void PulvoRing::add_sync(u64 previous) {
   word.sync_mark = PulvoWord::kSyncMark;
   word.sync_time = static_cast<u32>(previous);
   append(word.word);
-  append_continuations(previous >> PulvoWord::kSyncTimeBits);
+  append_continuation_words(previous >> PulvoWord::kSyncTimeBits);
   needs_sync_ = false;
 }
 
 void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
   if (needs_sync_) add_sync(previous);
   append(word);
-  append_continuations(rest);
+  append_continuation_words(rest);
 }
 
 // Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
@@ -70,9 +70,9 @@ void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
 
 void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
-  word.mask_mark = masked ? PulvoWord::kMaskedMark : PulvoWord::kUnmaskedMark;
+  word.mask_mark = masked ? PulvoWord::kInterruptsMaskedMark : PulvoWord::kInterruptsUnmaskedMark;
   word.mask_time = static_cast<u32>(time);
-  begin(word.word, time >> PulvoWord::kMaskTimeBits, previous);
+  begin(word.word, time >> PulvoWord::kMaskingTimeBits, previous);
 }
 
 void PulvoRing::add_data(std::span<const u8> bytes, u64 time, u64 previous) {

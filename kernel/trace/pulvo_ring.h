@@ -38,7 +38,7 @@ class PulvoRing {
 
  private:
   void append(u32 word);
-  void append_continuations(u64 value);  // adds as many continuation words as needed
+  void append_continuation_words(u64 value);  // adds as many continuation words as needed
   // Writes the first word of an entry, and the `rest` of its time in continuation words.
   void begin(u32 word, u64 rest, u64 previous);
   void add_sync(u64 previous);

@@ -14,7 +14,7 @@ bool interrupt_is_pending;
 bool _ksq_is_irq_pending() { return interrupt_is_pending; }
 
 namespace {
-ContextTimes accounting[2];
+ContextRunTimes accounting[2];
 _ksq_thread threads[2];
 
 struct Listener : KSQ_dev_handle {

@@ -78,10 +78,10 @@ void MailboxSharedMemoryEndpoint::on_ring_corrupted(const char* source, u32 line
 // Words that concern the users of the endpoint are handled on the dispatch queue "q". While some of them are waiting
 // there, later words also go through the queue, so that all words are handled in order.
 void MailboxSharedMemoryEndpoint::handle_word(LinkWord word) {
-  // The rings contain the indices, so their values in these two words are ignored. But kLinkWriteIndex also means that
-  // there are new records.
-  if (word.command == kLinkReadIndex) return;
-  if (word.command == kLinkWriteIndex) {
+  // The rings contain the indices, so their values in these two words are ignored. But kLinkWriteIndexChanged also
+  // means that there are new records.
+  if (word.command == kLinkReadIndexChanged) return;
+  if (word.command == kLinkWriteIndexChanged) {
     retry_reading();
     return;
   }
@@ -152,7 +152,7 @@ void MailboxSharedMemoryEndpoint::release_ring_memory() {
   own_ = nullptr;
 }
 
-LinkMemory MailboxSharedMemoryEndpoint::owner_memory(u64 size) {
+LinkMemory MailboxSharedMemoryEndpoint::owner_ring_memory(u64 size) {
   own_ = client_.allocate_ring_memory(size);
   return own_ ? LinkMemory{own_->address(), own_->bytes} : LinkMemory{};
 }

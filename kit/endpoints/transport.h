@@ -58,7 +58,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   bool affects_clients(LinkWord word) const;
   void on_activity_changed(LinkActivity activity) override;
   void release_ring_memory() override;
-  LinkMemory owner_memory(u64 size) override;
+  LinkMemory owner_ring_memory(u64 size) override;
 
   // The image sends the doorbell of the rings' owner even if the other side owns them. On the link to the always-on
   // processor, both sides therefore send the same doorbell.

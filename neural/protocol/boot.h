@@ -61,9 +61,9 @@ struct BootRecord {
 static_assert(offsetof(BootRecord, arguments) == 108 && sizeof(BootRecord) == 112);
 
 enum ChannelDirection : u32 {
-  kHostRequests = 0,  // each message is answered in its own entry
-  kFirmwareRequests = 1,
-  kFirmwareNotifies = 2,
+  kRequestsFromHost = 0,  // each message is answered in its own entry
+  kRequestsFromFirmware = 1,
+  kNotificationsFromFirmware = 2,
 };
 
 // Indices of the channels in the table.
@@ -78,7 +78,7 @@ enum ChannelIndex : u32 {
   // host has to answer them as well.
   kMemoryChannel,
   kEventChannel,  // notifications by the firmware
-  kChannels
+  kChannelCount
 };
 
 struct ChannelRow {

@@ -26,9 +26,9 @@ struct BufferMessage {
 static_assert(sizeof(BufferMessage) == 640);
 
 // Arguments of the firmware's messages, which contain the address of a BufferMessage. The argument is
-// kBufferReturnedArgument for the kind kReturned, otherwise kBuffersDeliveredArgument. For kExchanged, it also contains
+// kReturnedBufferArgument for the kind kReturned, otherwise kDeliveredBuffersArgument. For kExchanged, it also contains
 // the `pin` that was passed to GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
-constexpr u64 kBufferReturnedArgument = 0x3000'0000, kBuffersDeliveredArgument = 0x1000'0000;
+constexpr u64 kReturnedBufferArgument = 0x3000'0000, kDeliveredBuffersArgument = 0x1000'0000;
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the
 // buffer's tag.

@@ -8,7 +8,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u16 kProgramInterfaceMajor = 3, kProgramInterfaceMinor = 0;
+constexpr u16 kProgramInterfaceMajorVersion = 3, kProgramInterfaceMinorVersion = 0;
 
 enum CommandId : u16 {
   CVRB_CMD_START = 0x0,
@@ -86,7 +86,7 @@ struct Configuration {
   u32 timestamp_frequency;  // in Hz
   u32 streams;
 };
-struct PrintEnable {
+struct PrintSetting {
   u32 on;  // in the reply: the previous setting
 };
 struct BuildInformation {
@@ -101,7 +101,7 @@ struct PowerManagerAddress {
 struct ShortPowerManagerAddress {
   u32 address;
 };
-struct FileCheck {
+struct FileCheckRequest {
   u32 id;
 };
 struct HostCallEnable {
@@ -115,7 +115,8 @@ struct PowerSupply {
   u32 power;
 };
 
-// Settings that the host writes with CVRB_CMD_CH_PROPERTY_WRITE. The second byte selects the object that has the setting.
+// Settings that the host writes with CVRB_CMD_CH_PROPERTY_WRITE. The second byte selects the object that has the
+// setting.
 enum PropertyGroup : u32 {
   kFirmwareProperties = 0x0000,
   kProgramProperties = 0x1000,
@@ -127,23 +128,23 @@ enum PropertyGroup : u32 {
 };
 enum NeuralProperty : u32 {
   kPrintProgramInfo = 1,
-  kServerProperty = 2,
-  kDummyCalls = 0xA0,
+  kServerState = 2,
+  kDummyCallMode = 0xA0,
   kStopOrPause = 0xB0,  // 1 stops the image, 2 pauses the thread for ten seconds
   kEnginePower = 0xC0,
   kProgramLogLevel = 0x10A0,
   kDebugEventFormat = 0x10A1,
   kPrintTaskSwitches = 0x10A2,
-  kSaveCalls = 0x10A3,
+  kRecordsCalls = 0x10A3,
   kReadOnlyPrograms = 0x10A4,
   kPrintPrograms = 0x10A5,
   kVerifyPrograms = 0x10A6,
   kSaveStatistics = 0x10A7,
-  kAuxiliaryValue = 0x10A8,
-  kCheckReadOnly = 0x10A9,
+  kAuxiliaryTraceValue = 0x10A8,
+  kChecksReadOnlySections = 0x10A9,
   kCheckTaskIds = 0x10B0,
   kBypassGraphEngine = 0x10C0,
-  kRepeatCalls = 0x1101,  // how often the firmware runs each call
+  kCallRepetitionCount = 0x1101,  // how often the firmware runs each call
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
   kPrintTaskSwitchesAlias = 0x1203,  // the same as kPrintTaskSwitches
@@ -197,4 +198,4 @@ struct InterfaceVersion {
   u32 major;
   u32 flags;
 };
-constexpr u32 kCompatibleFlag = 1;  // flag in the reply: the firmware supports the host's version
+constexpr u32 kCompatibleVersionFlag = 1;  // flag in the reply: the firmware supports the host's version

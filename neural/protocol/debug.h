@@ -12,7 +12,7 @@ enum Query : u16 {
   kAllTaskTimes = 2,
   kTasks = 3,
   kInterrupts = 21,
-  kPools = 22,
+  kBufferPools = 22,
   kSharedMemory = 25,
 
   kRoot = 4,          // uses ObjectRecord
@@ -22,20 +22,20 @@ enum Query : u16 {
   kObjectList = 8,    // uses ObjectText, like the next two; handle 0 is the root
   kObjectInfo = 9,
   kObjectInfoRecursive = 10,
-  kLevel = 11,  // uses LevelRecord, like the next two
-  kSetLevel = 12,
-  kSetLevelRecursive = 13,  // handle 0 is the root
+  kLogLevel = 11,  // uses LogLevelRecord, like the next two
+  kSetLogLevel = 12,
+  kSetLogLevelRecursively = 13,  // handle 0 is the root
 
-  kStateMachineCount = 14,     // uses StateMachineCount
-  kStateMachineByIndex = 15,   // uses IndexedStateMachine
-  kStateMachineByName = 16,    // uses NamedStateMachine
-  kStateMachineLevel = 17,     // uses LevelRecord
-  kSetStateMachineLevel = 18,  // uses LevelRecord; returns the previous level
-  kStateMachineLog = 19,       // uses ObjectText
+  kStateMachineCount = 14,        // uses StateMachineCount
+  kStateMachineByIndex = 15,      // uses IndexedStateMachine
+  kStateMachineByName = 16,       // uses NamedStateMachine
+  kStateMachineLogLevel = 17,     // uses LogLevelRecord
+  kSetStateMachineLogLevel = 18,  // uses LogLevelRecord; returns the previous level
+  kStateMachineLog = 19,          // uses ObjectText
 
-  kUnitTests = 26,        // uses UnitTests
-  kEnvironment = 27,      // uses ObjectRecord
-  kSpecialFunction = 28,  // uses SpecialFunction
+  kUnitTests = 26,         // uses UnitTests
+  kEnvironment = 27,       // uses ObjectRecord
+  kRunDebugFunction = 28,  // uses DebugFunctionCall
 
   kCommands,  // codes from here on are for extensions
 };
@@ -111,7 +111,7 @@ struct ChildRecord {
   Object child;  // handle 0: no such child
 };
 static_assert(offsetof(ChildRecord, child) == 32);
-struct LevelRecord {
+struct LogLevelRecord {
   Header header;
   u32 unused;
   u64 handle;
@@ -139,12 +139,12 @@ struct UnitTests {
   Header header;
   u32 is_complete, passes, fails, milliseconds;
 };
-struct SpecialFunction {
+struct DebugFunctionCall {
   Header header;
   u32 unused;
   u64 handle;
   u64 arguments[4];
 };
-static_assert(sizeof(SpecialFunction) == 56);
+static_assert(sizeof(DebugFunctionCall) == 56);
 
 }  // namespace neural_debug

@@ -80,7 +80,7 @@ struct OperationSection {
   u32 count;
 };
 struct Operation {
-  static constexpr u32 kMaxBars = 8, kMaxType = 3;
+  static constexpr u32 kMaxBaseAddresses = 8, kMaxType = 3;
   u32 type;  // 0: runs on the engine; other types are only allowed with ProcedureContent::kActions
   u16 first_descriptor;
   u16 first_size;  // not used
@@ -121,7 +121,7 @@ struct EventMask {
 static_assert(sizeof(EventMask) == 208);
 // Offsets of the number of actions and of their table, in the content of a list of actions.
 constexpr u64 kActionCountOffset = 140, kActionTableOffset = 144;
-struct ActionEntry {
+struct ProcedureActionEntry {
   u32 property;  // offset of the action's data from the start of the list's content
   u32 unused;
 };

@@ -19,8 +19,8 @@ class Ring {
   Ring() = default;
   Ring(std::span<ChannelEntry> entries, u32 direction, Side side)
       : entries_(entries),
-        own_((direction == kHostRequests) == (side == kHost)),
-        one_way_(direction == kFirmwareNotifies ? kOneWayFlag : 0),
+        own_((direction == kRequestsFromHost) == (side == kHost)),
+        one_way_(direction == kNotificationsFromFirmware ? kOneWayFlag : 0),
         free_(own_ ? static_cast<u32>(entries.size()) : 0) {
     if (own_)
       for (ChannelEntry& entry : entries_) entry = {own_ | one_way_, 0, 0, {}};
@@ -59,8 +59,8 @@ class Ring {
   }
 
   // Return the index of the next entry to send or receive, for reports; -1: none is available.
-  int next_sent() const { return free_ || is_one_way_sender() ? static_cast<int>(next_sent_) : -1; }
-  int next_received() const {
+  int next_sent_index() const { return free_ || is_one_way_sender() ? static_cast<int>(next_sent_) : -1; }
+  int next_received_index() const {
     return free_ < entries_.size() && !is_one_way_sender() ? static_cast<int>(next_received_) : -1;
   }
 

@@ -10,11 +10,11 @@ namespace {
 // Both sides send and receive at random moments.
 TEST(Ring, DeliversRequestsAndAnswersInOrder) {
   std::mt19937 random(1);
-  for (const u32 direction : {kHostRequests, kFirmwareRequests}) {
+  for (const u32 direction : {kRequestsFromHost, kRequestsFromFirmware}) {
     std::vector<ChannelEntry> entries(8);
     Ring host(entries, direction, Ring::kHost), firmware(entries, direction, Ring::kFirmware);
-    Ring &asks = direction == kHostRequests ? host : firmware,
-         &answers = direction == kHostRequests ? firmware : host;
+    Ring &asks = direction == kRequestsFromHost ? host : firmware,
+         &answers = direction == kRequestsFromHost ? firmware : host;
     EXPECT_FALSE(answers.send({}));
     u64 asked = 0, heard = 0, answered = 0, known = 0;
     for (int i = 0; i < 10'000; ++i) {
@@ -48,7 +48,8 @@ TEST(Ring, DeliversRequestsAndAnswersInOrder) {
 
 TEST(Ring, ReusesEntriesOnlyAfterTheHostHasReturnedThem) {
   std::vector<ChannelEntry> entries(3);
-  Ring firmware(entries, kFirmwareNotifies, Ring::kFirmware), host(entries, kFirmwareNotifies, Ring::kHost);
+  Ring firmware(entries, kNotificationsFromFirmware, Ring::kFirmware),
+      host(entries, kNotificationsFromFirmware, Ring::kHost);
   for (u64 i = 0; i < 3; ++i) EXPECT_TRUE(firmware.send({16, i, 0}));
   EXPECT_EQ(entries[0].address, 18u);
   EXPECT_FALSE(firmware.send({}));
@@ -57,8 +58,8 @@ TEST(Ring, ReusesEntriesOnlyAfterTheHostHasReturnedThem) {
   EXPECT_TRUE(host.send({}));
   EXPECT_TRUE(firmware.send({32, 3, 0}));
   EXPECT_FALSE(firmware.send({}));
-  EXPECT_EQ(firmware.next_sent(), 1);
-  EXPECT_EQ(firmware.next_received(), -1);
+  EXPECT_EQ(firmware.next_sent_index(), 1);
+  EXPECT_EQ(firmware.next_received_index(), -1);
   for (u64 i = 1; i < 4; ++i) EXPECT_EQ(host.receive()->length, i);
   EXPECT_FALSE(host.receive());
 }

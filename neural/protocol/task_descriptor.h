@@ -7,7 +7,7 @@
 
 // Events that the engine reports about tasks.
 union EngineEvent {
-  enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
+  enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kTaskSwitched = 6, kAddressError = 13 };
   // Returns a mask with a bit for each of the given types, as used in descriptor headers.
   static constexpr u32 mask(std::initializer_list<Type> types) {
     u32 bits = 0;
@@ -19,7 +19,7 @@ union EngineEvent {
   Field32<0, 15> task;
   Field32<16, 23> network;
   Field32<24, 27> type;
-  Field32<28, 31> previous_queue;  // for kSwitched: the queue that the engine has left
+  Field32<28, 31> previous_queue;  // for kTaskSwitched: the queue that the engine has left
 };
 
 // The descriptors of an operation form a chain.
@@ -27,7 +27,7 @@ struct DescriptorHeader {
   // Flag in `kernel`, `source`, `destination` and `next`: the low bits contain the number of a base address register,
   // as in Operation::bars (program.h). Without the flag, the engine does not transfer this data. `next` needs the flag
   // in all descriptors of an operation except the last one.
-  static constexpr u32 kHasBaseFlag = 8;
+  static constexpr u32 kHasBaseAddressFlag = 8;
 
   union {
     u32 word;

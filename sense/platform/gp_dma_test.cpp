@@ -13,7 +13,7 @@
 #include "soc/dma.h"
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
-  *physical = LowMemoryChip::physical(address);
+  *physical = ChipWithLowAddresses::physical(address);
   return KSQ_ST_OK;
 }
 
@@ -27,9 +27,9 @@ DmaController general_purpose_dma({kBase, 0x280}, kLine, 4);
 
 namespace {
 TEST(GeneralPurposeDma, CopiesQueuedSegmentsTogether) {
-  LowMemoryChip chip;
+  ChipWithLowAddresses chip;
   soc::DmaController model(chip, kLine);
-  const NativeWindow window(kBase, 0x280, model);
+  const NativeRegisterWindow window(kBase, 0x280, model);
   native_start_threads();
   ASSERT_EQ(general_purpose_dma.start(), KSQ_ST_OK);
   general_purpose_dma.enable(true);
@@ -41,7 +41,8 @@ TEST(GeneralPurposeDma, CopiesQueuedSegmentsTogether) {
   for (const u8 round : {1, 2}) {
     for (u32 i = 0; i < kDmaQueueSize; ++i) {
       from[i] = static_cast<u8>(round * 16 + i);
-      gp_dma_add_desc(agent, LowMemoryChip::physical(from + i), LowMemoryChip::physical(to + i), 1);
+      gp_dma_add_desc(agent, ChipWithLowAddresses::physical(from + i), ChipWithLowAddresses::physical(to + i),
+                      1);
     }
     EXPECT_EQ(gp_dma_program(agent), 0u);
     EXPECT_EQ(gp_dma_program(agent), 4u);

@@ -27,7 +27,8 @@ Core::Core(Options options)
       timer_(options.counter_frequency) {
   monitor_.identification = options.identification;
   monitor_.has_cache = cache_ != nullptr;
-  if (cache_) cache_->on_conflict = [this](const char* what, u64 address) { report_conflict(what, address); };
+  if (cache_)
+    cache_->on_conflict = [this](const char* what, u64 address) { report_cache_conflict(what, address); };
   monitor_.counter_frequency = options.counter_frequency;
   // The register AIDR_EL1, which shows whether the core keeps its state while it waits.
   system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;
@@ -146,14 +147,14 @@ void Core::run_emulator() {
 
 void Core::check_cache_clean(u64 address, u64 size) const {
   if (cache_ && cache_->is_dirty(address, size))
-    report_conflict("a device reads what the core has not cleaned", address);
+    report_cache_conflict("a device reads what the core has not cleaned", address);
 }
 
-void Core::report_conflict(const char* what, u64 address) const {
+void Core::report_cache_conflict(const char* what, u64 address) const {
   thread_local std::set<std::pair<const char*, u64>> reported;
   if (!reported.emplace(what, address).second) return;
   std::string callers;
-  for (const u64 caller : const_cast<Inspector&>(inspector).backtrace())
+  for (const u64 caller : const_cast<CoreInspector&>(inspector).backtrace())
     callers += " < " + (inspector.name_of ? inspector.name_of(caller) : hex(caller));
   std::fprintf(stderr, "cache: %s, at %s%s\n", what, hex(address).c_str(), callers.c_str());
 }
@@ -163,7 +164,7 @@ void Core::handle_exit() {
   switch (monitor_.kind) {
     case ExitKind::started:
     case ExitKind::deadline: return;
-    case ExitKind::wait: handle_wait(); return;
+    case ExitKind::wait: handle_wait_for_interrupt(); return;
     case ExitKind::system_register: handle_system_register_access(); return;
     case ExitKind::fault: report_fault();
     case ExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
@@ -174,7 +175,7 @@ void Core::handle_exit() {
   }
 }
 
-void Core::handle_wait() {
+void Core::handle_wait_for_interrupt() {
   const SleepMode mode = on_wait ? on_wait() : SleepMode::retention;
   state_ = State::waiting;
   if (mode == SleepMode::power_gated && !is_interrupted()) state_ = State::power_gated;

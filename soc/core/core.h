@@ -32,7 +32,7 @@ enum class SleepMode {
 };
 
 class Core {
-  RunSlotUser slots_;
+  RunSlotLease slots_;
   PooledEmulator emulator_;
   MonitorPage& monitor_;
   Memory memory_;
@@ -70,8 +70,8 @@ class Core {
   // handles. Only pass code, since constants may look like such instructions.
   void prepare_code(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.
-  void expect_zero_fill(std::span<const std::byte> bytes) {
-    if (cache_) cache_->expect_zero_fill(bytes);
+  void announce_zero_fill(std::span<const std::byte> bytes) {
+    if (cache_) cache_->announce_zero_fill(bytes);
   }
   u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 
@@ -102,11 +102,11 @@ class Core {
   std::function<SleepMode()> on_wait;          // called at every wait; by default, the core keeps its state
   // Returns the time until which the core may run ahead of coupled cores (chip_coupling.h).
   std::function<Time()> run_limit;
-  // Called by memory() before the simulator accesses the core's memory. A ChipCoupling then copies the memory
+  // Called by memory() before the simulator accesses the core's memory. A ConnectedChips then copies the memory
   // that another core has changed.
   std::function<void()> before_access;
 
-  Inspector inspector;  // examines the stopped firmware
+  CoreInspector inspector;  // examines the stopped firmware
 
   // A firmware that runs this long without waiting is considered crashed.
   Time busy_limit = 100 * kMillisecond;
@@ -117,9 +117,9 @@ class Core {
   void run_events();
   void run_firmware(Time until);
   void run_emulator();
-  void report_conflict(const char* what, u64 address) const;
+  void report_cache_conflict(const char* what, u64 address) const;
   void handle_exit();
-  void handle_wait();
+  void handle_wait_for_interrupt();
   bool is_asleep() const;
   bool is_interrupted() const { return monitor_.irq || monitor_.fiq || monitor_.serror; }
   void handle_device_access();

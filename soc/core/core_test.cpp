@@ -28,7 +28,7 @@ struct Machine {
         assemble("movz x9, #" + std::to_string(chip::kProbeAddress >> 32) + ", lsl #32\n" + source),
         ram.begin());
     core.prepare_code(ram);
-    core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
+    core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
     core.start(entry);
   }
 

@@ -20,7 +20,7 @@ constexpr u64 kPageAttributes = 0x7FF;  // normal memory, readable and writable,
 // Lines that the start-up code fills with zeros must count as dirty until the core cleans them, although the simulated
 // memory already contained zeros. The cache therefore records this pattern as their previous content. No firmware
 // writes it.
-constexpr auto kUnwrittenZeroPattern = [] {
+constexpr auto kZeroedLineMarker = [] {
   std::array<std::byte, DataCache::kLineSize> line;
   u32 word = 1;
   for (std::byte& byte : line) {
@@ -109,7 +109,7 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   return std::nullopt;
 }
 
-void DataCache::expect_zero_fill(std::span<const std::byte> bytes) {
+void DataCache::announce_zero_fill(std::span<const std::byte> bytes) {
   const u64 start = static_cast<u64>(bytes.data() - shared_.at(0));
   next_zero_fill_.emplace_back(start, start + bytes.size());
 }
@@ -171,8 +171,8 @@ void DataCache::load_page(u64 page, bool is_new) {
     if (!is_new && is_line_dirty(at)) continue;
     if (std::memcmp(cached_bytes(at), shared_bytes(at), kLineSize) != 0)
       std::memcpy(cached_bytes(at), shared_bytes(at), kLineSize);
-    std::memcpy(last_clean_bytes(at), shared_bytes(at), kLineSize);
-    if (is_new && is_filled(at)) std::memcpy(last_clean_bytes(at), kUnwrittenZeroPattern.data(), kLineSize);
+    std::memcpy(bytes_at_last_clean(at), shared_bytes(at), kLineSize);
+    if (is_new && is_filled(at)) std::memcpy(bytes_at_last_clean(at), kZeroedLineMarker.data(), kLineSize);
   }
 }
 
@@ -199,22 +199,22 @@ void DataCache::reset(bool keeps_lines) {
 }
 
 bool DataCache::is_line_dirty(u64 offset) const {
-  return std::memcmp(cached_bytes(offset), last_clean_bytes(offset), kLineSize) != 0;
+  return std::memcmp(cached_bytes(offset), bytes_at_last_clean(offset), kLineSize) != 0;
 }
 
 void DataCache::maintain_line(Operation operation, u64 offset) {
   if (operation != Operation::invalidate && is_line_dirty(offset)) {
-    const bool was_zero = std::memcmp(last_clean_bytes(offset), kUnwrittenZeroPattern.data(), kLineSize) == 0;
-    if (std::memcmp(shared_bytes(offset), was_zero ? kZeroLine.data() : last_clean_bytes(offset),
+    const bool was_zero = std::memcmp(bytes_at_last_clean(offset), kZeroedLineMarker.data(), kLineSize) == 0;
+    if (std::memcmp(shared_bytes(offset), was_zero ? kZeroLine.data() : bytes_at_last_clean(offset),
                     kLineSize) != 0)
       on_conflict("the core's line replaces what others wrote",
                   pages_[offset & -kPageSize].address + offset % kPageSize);
     std::memcpy(shared_bytes(offset), cached_bytes(offset), kLineSize);
-    std::memcpy(last_clean_bytes(offset), cached_bytes(offset), kLineSize);
+    std::memcpy(bytes_at_last_clean(offset), cached_bytes(offset), kLineSize);
   }
   if (operation != Operation::clean) {
     std::memcpy(cached_bytes(offset), shared_bytes(offset), kLineSize);
-    std::memcpy(last_clean_bytes(offset), shared_bytes(offset), kLineSize);
+    std::memcpy(bytes_at_last_clean(offset), shared_bytes(offset), kLineSize);
   }
 }
 
@@ -309,7 +309,7 @@ bool DataCache::is_dirty(u64 address, u64 size) const {
     end = std::min(start + size, (at & -kPageSize) + kPageSize);
     const auto page = pages_.find(at & -kPageSize);
     if (page != pages_.end() && page->second.is_cached &&
-        std::memcmp(cached_bytes(at), last_clean_bytes(at), end - at) != 0)
+        std::memcmp(cached_bytes(at), bytes_at_last_clean(at), end - at) != 0)
       return true;
   }
   return false;

@@ -36,7 +36,7 @@ class DataCache {
   // Announces memory that the start-up code will fill with zeros. The simulated memory already contains zeros, so these
   // stores would not make its lines dirty (see the limitations above). The announced lines therefore count as dirty
   // until the core cleans them.
-  void expect_zero_fill(std::span<const std::byte> bytes);
+  void announce_zero_fill(std::span<const std::byte> bytes);
 
   void handle_page_access();     // called when the core accesses an unmapped page
   void execute_maintenance();    // executes an instruction for cache or translation maintenance
@@ -90,7 +90,7 @@ class DataCache {
   std::byte* cached_bytes(u64 offset) const { return shared_.at(offset + kCacheOffset); }
   // The line's content when shared_bytes() and cached_bytes() were last equal. The line is dirty if cached_bytes()
   // differs from it.
-  std::byte* last_clean_bytes(u64 offset) const { return clean_copy_ + offset; }
+  std::byte* bytes_at_last_clean(u64 offset) const { return clean_copy_ + offset; }
 
   static constexpr u64 kCacheOffset = u64{3} << 30;
 

@@ -53,7 +53,7 @@ struct Machine {
       )" + source + "\nwfi"),
                       ram.begin());
     core.prepare_code(ram.first(kTable));
-    core.add_device(chip::kProbeAddress, chip::kProbeSize, probe);
+    core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
     core.start(chip::kRamAddress);
   }
   u32& data(u64 offset = 0) { return reinterpret_cast<u32&>(ram[kData + offset]); }

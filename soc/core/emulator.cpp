@@ -87,7 +87,7 @@ bool Emulator::has_process_ended() {
 
 void Emulator::prepare_for_core() {
   const std::vector<u64> stale = translations_.find_stale_pages();
-  monitor_.request = Request::discard_translations;
+  monitor_.request = Request::invalidate_translated_code;
   for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(monitor_.page_count)) {
     monitor_.page_count = std::min(rest.size(), kMaxStalePages);
     std::ranges::copy(rest.first(monitor_.page_count), monitor_.pages);
@@ -100,7 +100,7 @@ void Emulator::prepare_for_core() {
 void Emulator::release_core() {
   if (is_in_use_) translations_.record_changed_pages();
   is_in_use_ = false;
-  memory.clear(kTablesOffset);
+  memory.clear(kTranslationTablesOffset);
   monitor_.irq = monitor_.fiq = monitor_.serror = monitor_.restart = 0;
 }
 
@@ -149,7 +149,7 @@ bool Emulator::has_firmware_stopped() const {
 
 void Emulator::sleep_until_firmware_stops() {
   constexpr int kTimeout = 500;  // in milliseconds
-  __atomic_store_n(&monitor_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&monitor_.host_process_sleeps, 1, __ATOMIC_SEQ_CST);
   for (char byte; !has_firmware_stopped();) {
     pollfd bell{doorbell_, POLLIN, 0};
     if (poll(&bell, 1, kTimeout) == 0)
@@ -157,7 +157,7 @@ void Emulator::sleep_until_firmware_stops() {
     else if (read(doorbell_, &byte, 1) != 1 && errno != EINTR)
       throw std::runtime_error("the emulator ended");
   }
-  __atomic_store_n(&monitor_.pc_sleeps, 0, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&monitor_.host_process_sleeps, 0, __ATOMIC_SEQ_CST);
 }
 
 namespace {

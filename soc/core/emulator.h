@@ -34,7 +34,7 @@ class Emulator {
   void sleep_until_firmware_stops();
 
   MonitorPage& monitor_ = memory.monitor_page();
-  Translations translations_{memory};
+  TranslatedPages translations_{memory};
   int doorbell_, process_;
   u64 exits_ = 0;
   bool is_in_use_ = false, has_ended_ = false;

@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 
 constexpr u64 kPageSize = 4096, kInstructionSize = 4;
-constexpr std::size_t kMaxChainLength = 32;
+constexpr std::size_t kMaxBacktraceLength = 32;
 
 union TranslationResult {
   u64 word = 0;
@@ -19,19 +19,19 @@ union TranslationResult {
 
 }  // namespace
 
-void Inspector::request_state(u64 address) {
+void CoreInspector::request_state(u64 address) {
   monitor_.lookup_address = address;
   monitor_.request = Request::report_state;
   emulator_.run();
   monitor_.request = Request::none;
 }
 
-u64 Inspector::pc() {
+u64 CoreInspector::pc() {
   request_state(0);
   return monitor_.pc;
 }
 
-std::span<std::byte> Inspector::at(u64 address) {
+std::span<std::byte> CoreInspector::at(u64 address) {
   request_state(address);
   const TranslationResult translation{monitor_.lookup_result};
   if (translation.failed) return {};
@@ -41,10 +41,10 @@ std::span<std::byte> Inspector::at(u64 address) {
                 : memory_.find(physical, kPageSize - offset);
 }
 
-std::vector<u64> Inspector::backtrace() {
+std::vector<u64> CoreInspector::backtrace() {
   std::vector<u64> chain = {pc()};
   u64 frame[2] = {monitor_.registers[29], 0};  // address of the caller's frame, and return address
-  while (chain.size() < kMaxChainLength && frame[0] % 8 == 0) {
+  while (chain.size() < kMaxBacktraceLength && frame[0] % 8 == 0) {
     const std::span<std::byte> memory = at(frame[0]);
     if (memory.size() < sizeof frame) break;
     std::memcpy(frame, memory.data(), sizeof frame);
@@ -55,7 +55,7 @@ std::vector<u64> Inspector::backtrace() {
   return chain;
 }
 
-std::string Inspector::describe() {
+std::string CoreInspector::describe() {
   std::string text;
   for (const u64 address : backtrace())
     text += "  " + hex(address) + (name_of ? " " + name_of(address) : "") + "\n";

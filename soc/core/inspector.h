@@ -10,9 +10,9 @@
 
 namespace soc {
 
-class Inspector {
+class CoreInspector {
  public:
-  Inspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
+  CoreInspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
       : memory_(memory), emulator_(emulator), cache_(cache), monitor_(emulator.memory.monitor_page()) {}
 
   // Returns a name for a code address, for example from the image's symbols.

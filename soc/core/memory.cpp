@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 
-constexpr u64 kBlockSize = 2 << 20, kRootTableSize = 0x2000, kTableSize = 0x1000;
+constexpr u64 kBlockSize = 2 << 20, kRootTableSize = 0x2000, kPageTableSize = 0x1000;
 
 // The tables with an entry for each page begin at this offset in the shared memory. The core's memory lies before them.
 constexpr u64 kPageTablesOffset = 0xBF00'0000;
@@ -29,7 +29,7 @@ std::span<std::byte> Memory::add(u64 address, u64 size) {
 }
 
 void Memory::map_block(u64 address, u64 offset) {
-  u64* const root = reinterpret_cast<u64*>(shared_.at(kTablesOffset));
+  u64* const root = reinterpret_cast<u64*>(shared_.at(kTranslationTablesOffset));
   u64& gigabyte = root[address >> 30];
   if (!gigabyte) gigabyte = allocate_table();
   u64& block = table(gigabyte)[address / kBlockSize % 512];
@@ -38,8 +38,8 @@ void Memory::map_block(u64 address, u64 offset) {
 }
 
 u64 Memory::allocate_table() {
-  const u64 start = in_pages_ ? kPageTablesOffset : kTablesOffset + kRootTableSize;
-  return (kMemoryAddress + start + kTableSize * tables_++) | kTableDescriptor;
+  const u64 start = in_pages_ ? kPageTablesOffset : kTranslationTablesOffset + kRootTableSize;
+  return (kMemoryAddress + start + kPageTableSize * tables_++) | kTableDescriptor;
 }
 
 u64* Memory::table(u64 entry) const {
@@ -47,7 +47,7 @@ u64* Memory::table(u64 entry) const {
 }
 
 u64* Memory::page_entry(u64 address) const {
-  const u64 gigabyte = table(kMemoryAddress + kTablesOffset)[address >> 30];
+  const u64 gigabyte = table(kMemoryAddress + kTranslationTablesOffset)[address >> 30];
   return &table(table(gigabyte)[address / kBlockSize % 512])[address / SharedMemory::kPageSize % 512];
 }
 

@@ -30,7 +30,7 @@ constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
 }
 
 // Requests from the PC while the firmware is stopped. The monitor stops again at once after answering.
-enum class Request : u32 { none, report_state, discard_translations };
+enum class Request : u32 { none, report_state, invalidate_translated_code };
 
 struct MonitorPage {
   u64 registers[32];  // x0 to x30 of the stopped firmware; entry.S relies on the offset
@@ -51,7 +51,7 @@ struct MonitorPage {
   u32 serror;    // raises an asynchronous abort
   u32 restart;   // restarts the core at `entry`
   Request request;
-  volatile u32 pc_sleeps;  // set while the PC sleeps until the monitor wakes it
+  volatile u32 host_process_sleeps;  // set while the PC sleeps until the monitor wakes it
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
   volatile u64 monitor_sleeps;  // set while the monitor sleeps until the PC wakes it
@@ -73,7 +73,7 @@ struct MonitorPage {
 constexpr u64 kMemoryAddress = 0x4000'0000;
 constexpr u64 kMonitorOffset = 0x20'0000;  // below it lies the emulator's device tree
 constexpr u64 kMonitorPageOffset = 0x30'0000;
-constexpr u64 kTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC
+constexpr u64 kTranslationTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC
 constexpr u64 kFreeMemoryOffset = 0x60'0000;
 
 }  // namespace soc

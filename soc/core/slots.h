@@ -5,13 +5,13 @@
 
 namespace soc {
 
-// Each core has a RunSlotUser as long as it exists. The process keeps the slots of finished runs until its last
-// RunSlotUser is destroyed, since releasing them between short runs would take longer than the runs.
-class RunSlotUser {
+// Each core has a RunSlotLease as long as it exists. The process keeps the slots of finished runs until its last
+// RunSlotLease is destroyed, since releasing them between short runs would take longer than the runs.
+class RunSlotLease {
  public:
-  RunSlotUser();  // waits until the process has a slot, since starting an emulator also needs a processor
-  ~RunSlotUser();
-  RunSlotUser(const RunSlotUser&) = delete;
+  RunSlotLease();  // waits until the process has a slot, since starting an emulator also needs a processor
+  ~RunSlotLease();
+  RunSlotLease(const RunSlotLease&) = delete;
 };
 
 // Held during a run. If the run of one core starts another core and waits for it, both share one slot.

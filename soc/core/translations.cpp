@@ -22,7 +22,7 @@ u64 at(const std::vector<u64>& contents, u64 page) { return page < contents.size
 
 }  // namespace
 
-Translations::PageHashes Translations::hash_pages() const {
+TranslatedPages::PageHashes TranslatedPages::hash_pages() const {
   PageHashes contents;
   u64 offset = kFreeMemoryOffset;
   for (;;) {
@@ -35,7 +35,7 @@ Translations::PageHashes Translations::hash_pages() const {
   }
 }
 
-std::vector<u64> Translations::find_stale_pages() {
+std::vector<u64> TranslatedPages::find_stale_pages() {
   hashes_at_start_ = hash_pages();
   std::vector<u64> stale;
   for (u64 page = 0; page < hashes_at_end_.size(); ++page)
@@ -45,7 +45,7 @@ std::vector<u64> Translations::find_stale_pages() {
 
 // Marks the pages that have changed while the core was running. The emulator may have translated their code before or
 // after the change, so these translations must not be used again.
-void Translations::record_changed_pages() {
+void TranslatedPages::record_changed_pages() {
   hashes_at_end_ = hash_pages();
   for (u64 page = 0; page < hashes_at_end_.size(); ++page)
     if (hashes_at_end_[page] != at(hashes_at_start_, page)) hashes_at_end_[page] = kChangedPage;

@@ -9,9 +9,9 @@
 
 namespace soc {
 
-class Translations {
+class TranslatedPages {
  public:
-  explicit Translations(const SharedMemory& memory) : memory_(memory) {}
+  explicit TranslatedPages(const SharedMemory& memory) : memory_(memory) {}
 
   // Returns the offsets of the pages whose code the emulator must translate again. Call this before the first start of
   // the firmware.

@@ -4,14 +4,14 @@ namespace soc {
 namespace {
 constexpr u64 kControlRegister = 0x60004, kBackgroundColourRegisters = 0x60008, kInputRegisters = 0x60014,
               kCurveRegisters = 0x6001C;
-constexpr u32 kBypassBit = 1, kDecodeBit = 16;
+constexpr u32 kBypassBit = 1, kGammaDecodeBit = 16;
 constexpr CurveKnot kCurveKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
 }  // namespace
 
 Blender::Blender(const Storage& registers) {
   const auto at = [&](u64 offset) { return static_cast<u32>(registers.get(offset)); };
   is_bypassed_ = at(kControlRegister) & kBypassBit;
-  decodes_ = at(kControlRegister) & kDecodeBit;
+  decodes_ = at(kControlRegister) & kGammaDecodeBit;
   for (u32 i = 0; i < kInputCount; ++i) modes_[i] = static_cast<Mode>(at(kInputRegisters + 4 * i) >> 4 & 3);
   for (u32 i = 0; i < 3; ++i)
     background_[2 - i] = static_cast<float>(at(kBackgroundColourRegisters + 4 * i)) / 0xFF'FFFF;

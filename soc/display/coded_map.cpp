@@ -53,7 +53,7 @@ void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kRu
 }
 }  // namespace
 
-std::vector<u32> decode_map(const EncodedMap& map, u32 width, u32 height) {
+std::vector<u32> decode_correction_map(const EncodedCorrectionMap& map, u32 width, u32 height) {
   std::vector<u32> samples;
   const u32 runs = (width + kRunLength - 1) / kRunLength;
   for (u32 run = 0; run < runs * height; ++run) {

@@ -8,12 +8,12 @@
 
 namespace soc {
 
-struct EncodedMap {
+struct EncodedCorrectionMap {
   std::span<const std::byte> entries, data;
   u32 sample_bits;
 };
 
 // Returns the samples row by row.
-std::vector<u32> decode_map(const EncodedMap& map, u32 width, u32 height);
+std::vector<u32> decode_correction_map(const EncodedCorrectionMap& map, u32 width, u32 height);
 
 }  // namespace soc

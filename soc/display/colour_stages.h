@@ -29,8 +29,8 @@ class ColourStages {
   std::optional<MatrixStage> white_matrix_;
   Light gains_{1, 1, 1};  // gains of each colour for temperature and backlight
   CurveTables temperature_gains_;
-  std::optional<PanelGrid> temperatures_;  // gives the index into `temperature_gains_` at each position
-  std::vector<PanelGrid> uniformity_;      // gains at each position, for each colour
+  std::optional<InterpolatedPanelGrid> temperatures_;  // the index into `temperature_gains_` at each position
+  std::vector<InterpolatedPanelGrid> uniformity_;  // gains at each position, for each colour
   std::optional<CurveTables> encoding_;
   // The panel's two sets of curves; curve_selection() selects one for each pixel and colour.
   CurveTables panel_[2];

@@ -9,7 +9,7 @@
 namespace soc {
 namespace {
 
-enum HostRegister : u64 {
+enum DsiHostRegister : u64 {
   kPower = 0x04,
   kMode = 0x34,
   kPacketHeader = 0x6C,
@@ -21,16 +21,16 @@ enum HostRegister : u64 {
   kPhyStatus = 0xB0,
   kTestControl = 0xB4,
   kTestData = 0xB8,
-  kStatus0 = 0xBC,
-  kStatus1 = 0xC0,
-  kMask0 = 0xC4,
-  kMask1 = 0xC8,
+  kInterruptStatus0 = 0xBC,
+  kInterruptStatus1 = 0xC0,
+  kInterruptMask0 = 0xC4,
+  kInterruptMask1 = 0xC8,
 };
-enum PhyRegister : u64 { kLocked = 0x04, kRetune = 0x24, kStart = 0x34, kPll = 0x38, kDividers = 0x54 };
+enum PhyRegister : u64 { kClockLocked = 0x04, kRetune = 0x24, kStart = 0x34, kPll = 0x38, kDividers = 0x54 };
 enum QueueRegister : u64 {
   kInput = 0x14,
   kReplay = 0x18,
-  kExitReplay = 0x1C,
+  kReplayExit = 0x1C,
   kQueueStatus = 0x44,
   kQueueMask = 0x48
 };
@@ -97,8 +97,8 @@ u64 DsiLink::HostRegisters::read(u64 offset, int width) {
       constexpr u32 kReady[] = {0x14, 0x94, 0x294, 0xA94};  // the expected status, by number of lanes
       return link.is_clock_locked() ? kReady[get(kLanes) & 3] | 1 : 0;
     }
-    case kStatus0:
-    case kStatus1: {
+    case kInterruptStatus0:
+    case kInterruptStatus1: {
       const u64 status = get(offset);
       set(offset, 0);
       link.update_interrupt_lines();
@@ -112,7 +112,7 @@ void DsiLink::HostRegisters::write(u64 offset, int width, u64 value) {
   const u32 word = static_cast<u32>(value);
   if (offset == kTestControl || offset == kTestData)
     return link.drive_test_pins(static_cast<u32>(offset), word);
-  if (offset == kStatus1) value = get(kStatus1) & ~value;
+  if (offset == kInterruptStatus1) value = get(kInterruptStatus1) & ~value;
   if (offset == kPhyPower && value == kPhyPoweredBits && get(kPhyPower) != kPhyPoweredBits)
     link.clock_started_ = link.chip_.now();
   if (offset == kPacketPayload) {
@@ -120,13 +120,14 @@ void DsiLink::HostRegisters::write(u64 offset, int width, u64 value) {
     return;
   }
   Storage::write(offset, width, value);
-  if (offset == kStatus1 || offset == kMask0 || offset == kMask1) link.update_interrupt_lines();
+  if (offset == kInterruptStatus1 || offset == kInterruptMask0 || offset == kInterruptMask1)
+    link.update_interrupt_lines();
   if (offset == kPacketHeader) link.send(word);
 }
 
 u64 DsiLink::PhyRegisters::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
-  if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
+  if (offset == kClockLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
   // The hardware sets these bits while an operation runs. The model finishes operations immediately, so it clears them.
   if (offset == kRetune) return value & ~u64{1 << 3};
   if (offset == kStart) return value & ~u64{1 << 2};
@@ -155,8 +156,8 @@ void DsiLink::read_from_panel(u8 address) {
 }
 
 void DsiLink::finish_read() {
-  if (arriving_.empty()) return raise(kStatus1, kAnswerTimeoutStatus);
-  if (const u32 wrong = std::exchange(errors, 0)) raise(kStatus1, wrong);
+  if (arriving_.empty()) return raise(kInterruptStatus1, kAnswerTimeoutStatus);
+  if (const u32 wrong = std::exchange(errors, 0)) raise(kInterruptStatus1, wrong);
   arriving_.resize((arriving_.size() + 3) / 4 * 4);
   for (std::size_t i = 0; i < arriving_.size(); i += 4) {
     u32 word;
@@ -181,8 +182,9 @@ void DsiLink::raise(u32 status, u32 bits) {
 }
 
 void DsiLink::update_interrupt_lines() {
-  const u64 pending = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
-  chip_.set_line(chip::kDsiHostLine, pending != 0);
+  const u64 pending = (host.get(kInterruptStatus0) & host.get(kInterruptMask0)) |
+                      (host.get(kInterruptStatus1) & host.get(kInterruptMask1));
+  chip_.set_line(chip::kDsiHostInterrupt, pending != 0);
 }
 
 // Drives the test interface of the PHY, the circuit that drives the lanes. The PHY accepts an address on the falling
@@ -213,7 +215,7 @@ void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
   Storage::write(offset, width, value);
   if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
-  if (offset == kExitReplay && value & 1) link.exited_.set(kMicrosecond);
+  if (offset == kReplayExit && value & 1) link.exited_.set(kMicrosecond);
   if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue_events(0);
 }
 
@@ -225,7 +227,7 @@ void DsiLink::replay() {
 
 void DsiLink::raise_queue_events(u32 bits) {
   queue.set(kQueueStatus, queue.get(kQueueStatus) | bits);
-  chip_.set_line(chip::kDsiQueueLine, queue.get(kQueueStatus) & queue.get(kQueueMask));
+  chip_.set_line(chip::kDsiQueueInterrupt, queue.get(kQueueStatus) & queue.get(kQueueMask));
 }
 
 }  // namespace soc

@@ -10,18 +10,18 @@ namespace soc {
 namespace {
 enum Register : u64 {
   kStopRequest = 0x8E18,
-  kSlots = 0x80F4,
+  kFrameSlots = 0x80F4,
   kLogTexts = 0x82F4,
-  kShownTimeHigh = 0x84FC,
-  kShownTimeLow = 0x857C,
+  kPresentationTimeHigh = 0x84FC,
+  kPresentationTimeLow = 0x857C,
   kShownFrames = 0x85FC,
   kEventTimeHigh = 0x8684,
   kEventTimeLow = 0x8704,
   kEventKinds = 0x8784,
-  kEventValues = 0x8884,
+  kEventTimestamps = 0x8884,
   kFrameInfoTimesHigh = 0x8E1C,
   kFrameInfoTimesLow = 0x8E9C,
-  kFrameInfoNumbers = 0x8F1C,
+  kFrameInfoFrameNumbers = 0x8F1C,
   kVersion = 0x1'0000,
   kRunControl = 0x1'0008,
   kInterruptEnable = 0x1'0028,
@@ -40,9 +40,9 @@ enum Register : u64 {
   kModeRequest = 0x4'580C,
   kMode = 0x4'5808,
   kPipeInterrupts = 0x4'5828,
-  kPanelSignal = 0x4'882C,
+  kPanelSyncControl = 0x4'882C,
 };
-constexpr u32 kRunBit = 1, kPanelSignalOnValue = 0xF;
+constexpr u32 kRunBit = 1, kPanelSyncOnValue = 0xF;
 constexpr u32 kInboxHasSpaceBit = 1, kOutboxNotEmptyBit = 1 << 3, kMailboxEmptyBit = 1 << 17;
 constexpr u32 kStoppedStatus = 1 << 3, kSlotDoneFlag = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
               kFrameInfoMessage = 2, kLogLineMessage = 3, kFatalMessage = 4;
@@ -115,14 +115,14 @@ void FrameController::write(u64 offset, u32 value) {
     case kInterrupts:
       return update_interrupt_lines();  // an interrupt stays active as long as its cause exists
     case kInboxWrite:                   // the firmware has handled the message in this slot
-      if (!(word(kSlots + 4 * value) & kSlotDoneFlag))
+      if (!(word(kFrameSlots + 4 * value) & kSlotDoneFlag))
         throw std::runtime_error("the firmware has returned a slot without handling it");
       return;
     case kQueueEntry: return schedule_frame(value);
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
-      if (is_stuck || !(word(kPanelSignal) & kPanelSignalOnValue)) return;
+      if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncOnValue)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
@@ -175,8 +175,8 @@ void FrameController::run_command(u64 address, u32 words) {
 void FrameController::on_frame_shown(u32 frame, Time start) {
   if (!is_normal_) return;
   const u32 entry = std::exchange(next_entry_, (next_entry_ + 1) % 32);
-  registers_.set(kShownTimeHigh + 4 * entry, own_clock(start) >> 32);
-  registers_.set(kShownTimeLow + 4 * entry, own_clock(start) & 0xFFFF'FFFF);
+  registers_.set(kPresentationTimeHigh + 4 * entry, own_clock(start) >> 32);
+  registers_.set(kPresentationTimeLow + 4 * entry, own_clock(start) & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
   send_command(kFrameShownMessage | entry << 8);
   if (counts_ >> frame & 1) {
@@ -187,7 +187,7 @@ void FrameController::on_frame_shown(u32 frame, Time start) {
   if (!reports_frame_info) return;
   registers_.set(kFrameInfoTimesHigh + 4 * entry, now() >> 32);
   registers_.set(kFrameInfoTimesLow + 4 * entry, now() & 0xFFFF'FFFF);
-  registers_.set(kFrameInfoNumbers + 4 * entry, frame << 16);
+  registers_.set(kFrameInfoFrameNumbers + 4 * entry, frame << 16);
   send_command(kFrameInfoMessage | entry << 8);
 }
 
@@ -196,7 +196,7 @@ void FrameController::send_event(u32 kind, u32 code, u32 value) {
   registers_.set(kEventTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kEventTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kEventKinds + 4 * entry, kind | code << 8);
-  registers_.set(kEventValues + 4 * entry, value);
+  registers_.set(kEventTimestamps + 4 * entry, value);
   send_command(kEventMessage | entry << 8);
 }
 
@@ -209,7 +209,7 @@ void FrameController::send_log_line(std::string_view text, bool is_fatal, u32 of
 
 void FrameController::send_command(u32 command) {
   const u32 slot = std::exchange(next_slot_, (next_slot_ + 1) % 128);
-  registers_.set(kSlots + 4 * slot, command);
+  registers_.set(kFrameSlots + 4 * slot, command);
   outbox_.push_back(slot);
   registers_.set(kOutbox, 0);
   update_interrupt_lines();
@@ -218,7 +218,7 @@ void FrameController::send_command(u32 command) {
 void FrameController::update_interrupt_lines() {
   const u32 raised = kInboxHasSpaceBit | (outbox_.empty() ? 0 : kOutboxNotEmptyBit);
   registers_.set(kInterrupts, raised);
-  chip_.interrupts.set_line(chip::kDisplayControllerLine, raised & word(kInterruptEnable));
+  chip_.interrupts.set_line(chip::kDisplayControllerInterrupt, raised & word(kInterruptEnable));
 }
 
 }  // namespace soc

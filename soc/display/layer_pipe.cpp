@@ -12,8 +12,8 @@ constexpr float kAlphaOffset = 0.375f;
 constexpr u32 kLongHeadersBit = 2;  // mask in a plane's header control register: 8-byte tile headers
 
 // Bits in a layer's conversion control register
-constexpr u32 kBypassBit = 1, kNoConversionBit = 1 << 4, kNoDecodingBit = 1 << 8, kNoGamutChangeBit = 1 << 12,
-              kNoEncodingBit = 1 << 16;
+constexpr u32 kBypassBit = 1, kSkipConversionBit = 1 << 4, kSkipDecodingBit = 1 << 8,
+              kSkipGamutChangeBit = 1 << 12, kSkipEncodingBit = 1 << 16;
 
 constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
 // The knots of the encoding curve are one octave apart. An input of 1.0 is in the middle of the curve, because light
@@ -31,7 +31,7 @@ u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registe
 
 // Returns the part of a plane's memory that exists. The host may describe a surface that is larger than its memory,
 // which is only an error if the pipe reads the missing part.
-std::span<const std::byte> existing_memory(const Core& core, u64 start, u64 size) {
+std::span<const std::byte> available_memory(const Core& core, u64 start, u64 size) {
   const auto whole = core.memory(start, size);
   if (!whole.empty()) return whole;
   // Offsets up to which the memory is known to exist, and from which it is known to be missing.
@@ -89,10 +89,10 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
   if (colours & kBypassBit) return;
   constexpr u32 kOffsetFraction = 24;
   constexpr float kOne = 0x1p24;
-  colours_.converts = !(colours & kNoConversionBit);
-  colours_.decodes = !(colours & kNoDecodingBit);
-  colours_.changes_gamut = !(colours & kNoGamutChangeBit);
-  colours_.encodes = !(colours & kNoEncodingBit);
+  colours_.converts = !(colours & kSkipConversionBit);
+  colours_.decodes = !(colours & kSkipDecodingBit);
+  colours_.changes_gamut = !(colours & kSkipGamutChangeBit);
+  colours_.encodes = !(colours & kSkipEncodingBit);
   if (colours_.converts)
     colours_.conversion = {registers, {base + 0xE4, base + 0xF0, base + 0x114}, kOffsetFraction};
   if (colours_.decodes) colours_.decoding = {registers, base + 0x2000, kDecodingKnots, kOne};
@@ -128,7 +128,7 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
           ? std::pair(where.end - where.start + kUnit, where.header_end - where.header_start + kHeaderUnit)
           : std::pair(where.end - where.start, 0u);
   const SurfacePlaneReader reader(
-      format_, index, where.layout, existing_memory(core, where.start, size),
+      format_, index, where.layout, available_memory(core, where.start, size),
       headers ? core.memory(where.header_start, headers) : std::span<const std::byte>());
   const auto& [x, y, width, height] = plane.source;
   const bool is_turned = format_.is_turned;

@@ -19,9 +19,9 @@ enum PanelCommand : u8 {
   kUnlockCommands = 0xB0,  // from here on, the panel's manufacturer has defined the commands
   kReadIdentity = 0xB1,
   kSetLowVoltage = 0xC4,
-  kSetMiddleVoltage = 0xC5,
+  kSetCommonVoltage = 0xC5,
   kSetMeasurement = 0xD6,
-  kReadMoreIdentity = 0xE0,
+  kReadExtendedIdentity = 0xE0,
   kReadGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
@@ -124,9 +124,9 @@ std::vector<u8> MipiPanel::answer(u8 address) const {
   const std::vector<u8> nothing(1);
   const std::vector<u8>* value = &nothing;
   if (address == kReadIdentity) value = &identity;
-  if (address == kReadMoreIdentity) value = &more_identity;
+  if (address == kReadExtendedIdentity) value = &more_identity;
   if (address == kSetLowVoltage) value = &voltages[0];
-  if (address == kSetMiddleVoltage) value = &voltages[1];
+  if (address == kSetCommonVoltage) value = &voltages[1];
   if (address == kReadGlassSerial && is_open_) value = &glass_serial;
   return {value->begin(),
           value->begin() + static_cast<long>(std::min<std::size_t>(value->size(), max_answer_size_))};

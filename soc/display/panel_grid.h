@@ -7,13 +7,13 @@
 
 namespace soc {
 
-class PanelGrid {
+class InterpolatedPanelGrid {
  public:
   static constexpr u32 kPointCount = 18;
 
   // `columns` and `rows` are the offsets of the registers with the positions of the points, except for the first point,
   // which is at 0. `values` is the offset of the registers with the values, row by row.
-  PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values, float one);
+  InterpolatedPanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values, float one);
 
   float at(u32 x, u32 y) const;
 

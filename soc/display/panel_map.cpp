@@ -23,7 +23,7 @@ PanelMap::PanelMap(const Source& source, const RegisterOffsets& places, u32 colo
     rows = word(places.part + kPartRows) >> 16;
   }
   const auto data = source.core.memory(word(places.data), word(places.data_size));
-  std::ranges::copy(decode_map({entries, data, sample_bits}, columns_, rows),
+  std::ranges::copy(decode_correction_map({entries, data, sample_bits}, columns_, rows),
                     samples_.begin() + first_row * columns_);
 }
 

@@ -24,7 +24,7 @@ class PanelMap {
   float at(u32 x, u32 y) const {
     const u32 column = x >> x_shift_, row = y >> y_shift_;
     if (x_shift_ + y_shift_ == 0) return sample(column, row);
-    const float right = fraction(x, x_shift_), down = fraction(y, y_shift_);
+    const float right = fraction_within_cell(x, x_shift_), down = fraction_within_cell(y, y_shift_);
     const auto across = [&](u32 of) {
       return right ? sample(column, of) * (1 - right) + sample(column + 1, of) * right : sample(column, of);
     };
@@ -32,7 +32,7 @@ class PanelMap {
   }
 
  private:
-  static float fraction(u32 position, u32 shift) {
+  static float fraction_within_cell(u32 position, u32 shift) {
     return static_cast<float>(position % (1u << shift)) / static_cast<float>(1u << shift);
   }
   float sample(u32 column, u32 row) const { return static_cast<float>(samples_.at(row * columns_ + column)); }

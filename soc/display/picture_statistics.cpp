@@ -7,9 +7,9 @@ namespace {
 constexpr u64 kHistogramControlRegister = 0x84004, kMeanRegisters = 0x84A70, kHistogramRegisters = 0x86000;
 constexpr u64 kLightControlRegister = 0x94004, kWindowEnabledRegisters = 0x94008,
               kWindowStartRegisters = 0x94048, kWindowSizeRegisters = 0x94088,
-              kCoefficientRegisters = 0x940C8, kLowSumRegisters = 0x942D8, kHighSumRegisters = 0x943D8,
-              kFrameCounterRegister = 0x944D8;
-constexpr u32 kCountBit = 2, kEnabledBit = 1, kLatchBit = 2;
+              kCoefficientRegisters = 0x940C8, kSumLowWordRegisters = 0x942D8,
+              kSumHighWordRegisters = 0x943D8, kFrameCounterRegister = 0x944D8;
+constexpr u32 kStartCountingBit = 2, kEnabledBit = 1, kLatchBit = 2;
 
 constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // 0: red, 1: green, 2: blue
 
@@ -26,7 +26,7 @@ const std::array<u32, 256> kLinearLightTable = [] {
 
 bool PictureStatistics::count(const Image<u32>& picture) {
   if (registers_.get(kLightControlRegister) & kEnabledBit) measure_light(picture);
-  const bool counts = registers_.get(kHistogramControlRegister) & kCountBit;
+  const bool counts = registers_.get(kHistogramControlRegister) & kStartCountingBit;
   if (counts) count_colours(picture);
   return counts;
 }
@@ -76,8 +76,8 @@ void PictureStatistics::on_register_written(u64 offset) {
   if (offset != kLightControlRegister || !(control & kLatchBit)) return;
   for (u32 i = 0; i < kChannelCount; ++i)
     for (u32 window = 0; window < kWindowCount; ++window) {
-      registers_.set(kLowSumRegisters + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
-      registers_.set(kHighSumRegisters + 0x40 * i + 4 * window, sums_[i][window] >> 32);
+      registers_.set(kSumLowWordRegisters + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
+      registers_.set(kSumHighWordRegisters + 0x40 * i + 4 * window, sums_[i][window] >> 32);
     }
   registers_.set(kFrameCounterRegister, frames_ & 0xFFFF);
   registers_.set(kLightControlRegister, control & ~u64{kLatchBit});

@@ -8,13 +8,13 @@
 namespace soc {
 namespace {
 
-constexpr u64 kTriggerRegister = 0x4602C, kHardwareFrameRegister = 0x46030,
+constexpr u64 kTriggerRegister = 0x4602C, kCurrentFrameRegister = 0x46030,
               kFrameOutputEnabledRegister = 0x45888, kPanelSizeRegister = 0x4802C;
 constexpr u64 kPanelSignalRegister = 0x4882C, kPanelSignalStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
 constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegister = 0x458B4,
               kPartialUpdateSizeRegister = 0x458B8;
-constexpr u64 kShownOriginRegister = 0x462BC, kShownSizeRegister = 0x462C0;
+constexpr u64 kVisibleOriginRegister = 0x462BC, kVisibleSizeRegister = 0x462C0;
 constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
 constexpr u32 kTriggerBit = 1 << 12, kFrameIndexMask = 0xF00;
 constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFrameStartedInterrupt = 1 << 20,
@@ -87,7 +87,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
   };
   return {is_partial,
           part(kPartialUpdateOriginRegister, kPartialUpdateSizeRegister),
-          part(kShownOriginRegister, kShownSizeRegister),
+          part(kVisibleOriginRegister, kVisibleSizeRegister),
           Blender(*this),
           ColourStages(*this),
           {{*this, 0x5'0000, is_partial}, {*this, 0x5'8000, is_partial}}};
@@ -95,11 +95,11 @@ DisplayPipe::Frame DisplayPipe::frame() const {
 
 void DisplayPipe::start_frame() {
   if (!(word(kFrameOutputEnabledRegister) & 1)) return;
-  set(kHardwareFrameRegister, word(kTriggerRegister) & kFrameIndexMask);
+  set(kCurrentFrameRegister, word(kTriggerRegister) & kFrameIndexMask);
   raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
-  const u32 index = word(kHardwareFrameRegister) >> 8 & 0xF;
+  const u32 index = word(kCurrentFrameRegister) >> 8 & 0xF;
   const Time start = chip_.core.now();
   chip_.core.schedule_after(kFramePeriod * 9 / 10, [=, this, frame = frame(), losses = power_losses_] {
     if (losses != power_losses_) return;
@@ -186,8 +186,8 @@ void DisplayPipe::raise(u32 interrupts) {
 
 void DisplayPipe::update_interrupt_lines() {
   const u64 raised = get(kInterruptRegister) & get(kInterruptMaskRegister);
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUpInterruptBit});
-  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUpInterruptBit});
+  chip_.interrupts.set_line(chip::kDisplayPipeInterrupts[0], raised & ~u64{kWakeUpInterruptBit});
+  chip_.interrupts.set_line(chip::kDisplayPipeInterrupts[1], raised & u64{kWakeUpInterruptBit});
 }
 
 }  // namespace soc

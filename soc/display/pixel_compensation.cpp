@@ -16,7 +16,7 @@ enum Register : u64 {
   kReset = 0xB0118,
   kCurve = 0xB0400
 };
-constexpr float kGainUnit = 0x1p12f, kCurveUnit = 0x1p18f;
+constexpr float kGainScale = 0x1p12f, kCurveScale = 0x1p18f;
 constexpr u32 kCurveEntryCount = 225;
 constexpr CurveKnot kCurveKnots[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 32}, {96, 1.0f / 16},
                                      {128, 1.0f / 8}, {160, 1.0f / 4}, {192, 1.0f / 2}, {224, 1}};
@@ -37,7 +37,7 @@ void PixelCompensation::apply(Image<Light>& picture, bool is_partial) {
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
 void PixelCompensation::dim_backlight(Image<Light>& picture, bool is_partial) {
-  const float max = static_cast<float>(registers_.get(kMaxGain)) / kGainUnit;
+  const float max = static_cast<float>(registers_.get(kMaxGain)) / kGainScale;
   if (max <= 1) {
     saved_ = 1;
     return;
@@ -54,7 +54,7 @@ void PixelCompensation::dim_backlight(Image<Light>& picture, bool is_partial) {
 void PixelCompensation::apply_curve(Image<Light>& picture) const {
   std::vector<float> entries;
   for (u32 i = 0; i < 3 * kCurveEntryCount; ++i)  // all three colours use the same curve
-    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntryCount))) / kCurveUnit);
+    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntryCount))) / kCurveScale);
   const CurveTables curve(std::move(entries), kCurveKnots);
   Light before{};
   float gain = 1;
@@ -80,7 +80,7 @@ bool PixelCompensation::end_frame() {
 }
 
 float pixel_gain(const Storage& registers) {
-  return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainUnit : 1;
+  return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainScale : 1;
 }
 
 }  // namespace soc

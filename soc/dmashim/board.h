@@ -20,8 +20,9 @@ struct ShimBoard {
 
   explicit ShimBoard(Chip& chip) {
     for (u32 i = 0; i < kShimCount; ++i) {
-      Shim& shim = shims.emplace_back(chip, interrupt_lines(i),
-                                      is_always_on(i) ? Shim::kAlwaysOnGroupOffset : Shim::kGroupOffset);
+      Shim& shim = shims.emplace_back(
+          chip, interrupt_lines(i),
+          is_always_on(i) ? Shim::kAlwaysOnInterruptGroupOffset : Shim::kInterruptGroupOffset);
       chip.core.add_device(address(i), Shim::kWindowSize, shim);
     }
     chip.core.add_device(kFabricAddress, kBlockSize, fabric);

@@ -6,7 +6,7 @@
 namespace soc {
 namespace {
 constexpr u32 kStateSize = 16, kPageIndexMask = 0x3F'FFFF, kAllPagesAllocatedBit = 0x8000'0000;
-constexpr u32 kPageCountOffset = 4, kNextAllocatedOffset = 8, kNextFreedOffset = 12;
+constexpr u32 kPageCountOffset = 4, kNextPageToAllocateOffset = 8, kNextPageToFreeOffset = 12;
 }  // namespace
 
 void GpuBufferManager::write(u64 offset, int width, u64 value) {
@@ -15,15 +15,16 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
     throw std::runtime_error("a buffer's state is changed while the GPU uses it");
   Storage::write(offset, width, value);
   // If no page is in use after this write, the firmware has restarted the page list, so all taken pages are free again.
-  if (offset % kStateSize == kNextFreedOffset && !pages_in_use(slot)) allocated_.erase(slot);
+  if (offset % kStateSize == kNextPageToFreeOffset && !pages_in_use(slot)) allocated_.erase(slot);
 }
 
 u32 GpuBufferManager::pages_in_use(u32 slot) const {
   const u64 state = u64{slot} * kStateSize;
-  const u64 pages = get(state + kPageCountOffset) & kPageIndexMask, returned = get(state + kNextFreedOffset);
+  const u64 pages = get(state + kPageCountOffset) & kPageIndexMask,
+            returned = get(state + kNextPageToFreeOffset);
   if (returned & kAllPagesAllocatedBit) return static_cast<u32>(pages);
   if (!pages) return 0;
-  const u64 next_to_take = get(state + kNextAllocatedOffset) & kPageIndexMask,
+  const u64 next_to_take = get(state + kNextPageToAllocateOffset) & kPageIndexMask,
             next_to_return = returned & kPageIndexMask;
   return static_cast<u32>((next_to_take + pages - next_to_return) % pages);
 }
@@ -39,15 +40,16 @@ u32& GpuBufferManager::page_entry(u32 slot, u64 index) const {
 bool GpuBufferManager::allocate_page(u32 slot) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kPageCountOffset) & kPageIndexMask;
   if (pages_in_use(slot) == pages) return false;
-  const u32 page = page_entry(slot, get(state + kNextAllocatedOffset) & kPageIndexMask);
+  const u32 page = page_entry(slot, get(state + kNextPageToAllocateOffset) & kPageIndexMask);
   std::deque<u32>& taken = allocated_[slot];
   if (std::ranges::find(taken, page) != taken.end())
     throw std::runtime_error("a page is allocated that is still in use");
   taken.push_back(page);
-  const u64 next = ((get(state + kNextAllocatedOffset) & kPageIndexMask) + 1) % pages,
-            returned = get(state + kNextFreedOffset);
-  set(state + kNextAllocatedOffset, next);
-  if (next == (returned & kPageIndexMask)) set(state + kNextFreedOffset, returned | kAllPagesAllocatedBit);
+  const u64 next = ((get(state + kNextPageToAllocateOffset) & kPageIndexMask) + 1) % pages,
+            returned = get(state + kNextPageToFreeOffset);
+  set(state + kNextPageToAllocateOffset, next);
+  if (next == (returned & kPageIndexMask))
+    set(state + kNextPageToFreeOffset, returned | kAllPagesAllocatedBit);
   return true;
 }
 
@@ -55,12 +57,12 @@ void GpuBufferManager::free_pages(u32 slot, u32 count) {
   if (count > pages_in_use(slot)) throw std::runtime_error("more pages are returned than were allocated");
   if (!count) return;
   const u64 state = u64{slot} * kStateSize, pages = get(state + kPageCountOffset) & kPageIndexMask;
-  u64 index = get(state + kNextFreedOffset) & kPageIndexMask;
+  u64 index = get(state + kNextPageToFreeOffset) & kPageIndexMask;
   for (std::deque<u32>& taken = allocated_[slot]; count; --count, index = (index + 1) % pages) {
     page_entry(slot, index) = taken.front();
     taken.pop_front();
   }
-  set(state + kNextFreedOffset, index);
+  set(state + kNextPageToFreeOffset, index);
 }
 
 }  // namespace soc

@@ -6,7 +6,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kReadPortSelectorRegister = 0x1EC00, kReadPortValueRegister = 0x1EC08,
+constexpr u64 kReadPortSelectorRegister = 0x1EC00, kReadPortDataRegister = 0x1EC08,
               kPageFaultRegister = 0x17040;
 constexpr u32 kFaultInterrupt = 1 << 30;
 constexpr u64 kInterruptEnableRegister = 0x10A00, kInterruptStatusRegister = 0x10A08,
@@ -28,7 +28,7 @@ void Gpu::set_power(bool on) {
   vertex.reset();
   pixel.reset();
   compute.reset();
-  chip.set_line(chip::kGpuInterruptLine, false);
+  chip.set_line(chip::kGpuInterrupt, false);
 }
 
 void Gpu::check_power(u64 offset) const {
@@ -40,7 +40,7 @@ void Gpu::check_power(u64 offset) const {
 
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
-  if (offset == kReadPortValueRegister) return read_selected_register();
+  if (offset == kReadPortDataRegister) return read_selected_register();
   if (offset == kComputeBusyRegister) return jobs.at({kComputeDataMasterIndex, 0})->consume_busy_time();
   return offset == kInterruptStatusRegister ? status_ : GpuRequestRegisters::read(offset, width);
 }
@@ -86,7 +86,7 @@ void Gpu::fault(u32 data_master, u32 instance) {
 
 void Gpu::raise(u32 interrupts) {
   status_ |= interrupts;
-  chip.set_line(chip::kGpuInterruptLine, status_ & get(kInterruptEnableRegister));
+  chip.set_line(chip::kGpuInterrupt, status_ & get(kInterruptEnableRegister));
 }
 
 }  // namespace soc

@@ -54,8 +54,8 @@ Time GpuJob::halt() {
 
 u64 GpuJob::consume_busy_time() {
   if (is_running()) count_busy_time();
-  const u64 units = busy_cycles_ / kBusyUnitCycles;
-  busy_cycles_ %= kBusyUnitCycles;
+  const u64 units = busy_cycles_ / kCyclesPerBusyTimeUnit;
+  busy_cycles_ %= kCyclesPerBusyTimeUnit;
   return units;
 }
 

@@ -18,8 +18,8 @@ class GpuJob {
   // Value of a counter that increases while the work makes progress, and begins at 0 when the GPU is switched on.
   u64 progress() const;
 
-  static constexpr u64 kBusyUnitCycles = 4032;  // unit of the busy time, in clock cycles
-  u64 consume_busy_time();                      // returns the busy time since the last call, in units
+  static constexpr u64 kCyclesPerBusyTimeUnit = 4032;  // unit of the busy time, in clock cycles
+  u64 consume_busy_time();                             // returns the busy time since the last call, in units
   u64 identifier() const { return identifier_; }
 
  private:

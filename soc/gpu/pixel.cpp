@@ -5,8 +5,8 @@
 namespace soc {
 namespace {
 constexpr u64 kInstanceSelectRegister = 0x100E0, kKickRegister = 0x10040, kStopRegister = 0x16020,
-              kStatusRegister = 0x16058, kBufferRegister = 0x14440;
-constexpr u64 kModeRegister = 0x10038, kModeWithoutBufferBit = 1 << 1, kModeResumeBit = 1 << 4;
+              kStatusRegister = 0x16058, kParameterBufferRegister = 0x14440;
+constexpr u64 kModeRegister = 0x10038, kModeWithoutParameterBufferBit = 1 << 1, kModeResumeBit = 1 << 4;
 // The work's remaining time and identifier: the model stores them in kStoredStateRegisters when the work ends, and
 // reads them from kRestoredStateRegisters when the work continues.
 constexpr u64 kStoredStateRegisters[] = {0x16300, 0x16308}, kRestoredStateRegisters[] = {0x16100, 0x16108};
@@ -22,7 +22,7 @@ constexpr u32 kDataMasterIndex = 1;
 }  // namespace
 
 GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
-    : begin(pixel.gpu_.chip, pixel.gpu_, kKickRegister, kBufferRegister,
+    : begin(pixel.gpu_.chip, pixel.gpu_, kKickRegister, kParameterBufferRegister,
             [&pixel, number] {
               Instance& it = *pixel.instances_[number];
               it.job.run(it.identifier, it.duration);
@@ -32,7 +32,7 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
 
 GpuPixel::GpuPixel(Gpu& gpu)
     : gpu_(gpu),
-      bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
+      bank_(gpu, {kKickRegister, kStatusRegister, kParameterBufferRegister, kStoredStateRegisters[0],
                   kStoredStateRegisters[1], kContextRegister}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
@@ -62,8 +62,8 @@ void GpuPixel::kick(Instance& it) {
   const bool is_resumed = mode & kModeResumeBit;
   it.duration = gpu_.get(is_resumed ? kRestoredStateRegisters[0] : kDurationRegister, 8);
   it.identifier = gpu_.get(is_resumed ? kRestoredStateRegisters[1] : kIdentifierRegister, 8);
-  it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
-  it.pages = mode & kModeWithoutBufferBit ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
+  it.slot = static_cast<u32>(gpu_.get(kParameterBufferRegister) & 0xFF);
+  it.pages = mode & kModeWithoutParameterBufferBit ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
   if (!is_resumed && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
 }

@@ -5,7 +5,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kUnitControlRegister = 0x19028;
+constexpr u64 kRequestUnitControlRegister = 0x19028;
 
 // Requests to the GPU, which completes them immediately. To show this, it clears the bits `clears` of the register
 // `request`, or sets bit 0 of the register `answer`.
@@ -19,7 +19,7 @@ constexpr struct {
 };
 }  // namespace
 
-bool GpuRequestRegisters::is_awake() const { return !sleeps || get(kUnitControlRegister) & 0xFF; }
+bool GpuRequestRegisters::is_awake() const { return !sleeps || get(kRequestUnitControlRegister) & 0xFF; }
 
 u64 GpuRequestRegisters::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);

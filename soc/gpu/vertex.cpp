@@ -5,9 +5,9 @@
 namespace soc {
 namespace {
 constexpr u64 kInstanceSelectRegister = 0x100E8, kKickRegister = 0x10100, kStopRegister = 0x14C50,
-              kStatusRegister = 0x14C60, kBufferRegister = 0x14438;
+              kStatusRegister = 0x14C60, kParameterBufferRegister = 0x14438;
 constexpr u64 kOutOfMemoryAcknowledgeRegister = 0x146B8, kResumeRegister = 0x14CE8,
-              kResumeEmptyRegister = 0x14CD8, kRestoreRegister = 0x145E8;
+              kResumeWithoutPagesRegister = 0x14CD8, kRestoreStateRegister = 0x145E8;
 // Registers in which the model stores the remaining time, the remaining pages and the identifier of stopped work.
 constexpr u64 kStoredStateRegisters[] = {0x173E0, 0x17360, 0x172E0};
 // Number of pages that the work has taken: the model writes `kPageCountRegister` when work stops, and reads
@@ -25,14 +25,14 @@ constexpr u32 kDataMasterIndex = 0;
 }  // namespace
 
 GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
-    : begin(vertex.gpu_.chip, vertex.gpu_, kKickRegister, kBufferRegister,
+    : begin(vertex.gpu_.chip, vertex.gpu_, kKickRegister, kParameterBufferRegister,
             [&vertex, number] { vertex.begin(number); }),
       page(vertex.gpu_.chip, [&vertex, number] { vertex.allocate_next_page(number); }),
       job(vertex.gpu_, kDataMasterIndex, number, [&vertex, number] { vertex.end(number, false); }) {}
 
 GpuVertex::GpuVertex(Gpu& gpu)
     : gpu_(gpu),
-      bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
+      bank_(gpu, {kKickRegister, kStatusRegister, kParameterBufferRegister, kStoredStateRegisters[0],
                   kStoredStateRegisters[1], kStoredStateRegisters[2], kPageCountRegister,
                   kPreviousPageCountRegister, kContextRegister}) {
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
@@ -47,7 +47,7 @@ void GpuVertex::on_register_written(u64 offset, u64 value) {
   Instance& it = *instances_[number];
   if (it.begin.handle_write(offset, value) || !(value & 1)) return;
   if (offset == kKickRegister) kick(it);
-  if (offset == kRestoreRegister) it.state = Instance::kRestored;
+  if (offset == kRestoreStateRegister) it.state = Instance::kRestored;
   if (offset == kStopRegister && it.has_begun() && !it.job.hangs()) {
     if (it.job.is_running())
       end(number, true);
@@ -56,8 +56,9 @@ void GpuVertex::on_register_written(u64 offset, u64 value) {
   }
   if (offset == kOutOfMemoryAcknowledgeRegister)
     gpu_.chip.schedule_after(kPauseTime, [=, this] { gpu_.raise(kPausedInterrupt << number); });
-  if (offset == kResumeEmptyRegister) it.allocated_pages = 0;
-  if ((offset == kResumeRegister || offset == kResumeEmptyRegister) && it.has_begun() && !it.job.is_running())
+  if (offset == kResumeWithoutPagesRegister) it.allocated_pages = 0;
+  if ((offset == kResumeRegister || offset == kResumeWithoutPagesRegister) && it.has_begun() &&
+      !it.job.is_running())
     resume(number);
 }
 
@@ -76,7 +77,7 @@ void GpuVertex::kick(Instance& it) {
   it.remaining = gpu_.get(is_restored ? kStoredStateRegisters[0] : kDurationRegister, 8);
   it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStoredStateRegisters[1] : kPagesRegister, 8));
   it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kPreviousPageCountRegister)) : 0;
-  it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
+  it.slot = static_cast<u32>(gpu_.get(kParameterBufferRegister) & 0xFF);
   if (!is_restored && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.remaining, it.identifier});
   it.state = Instance::kIdle;
   it.begin.set(gpu_.start_up);

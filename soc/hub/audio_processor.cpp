@@ -7,7 +7,7 @@
 
 namespace soc {
 namespace {
-enum MemoryRegister : u64 { kCores = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
+enum MemoryRegister : u64 { kCoresPresent = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
 enum WrapperRegister : u64 {
   kFirmwareInterrupts = 0xF4,  // bit n enables the interrupts of source n
   kStatus = 0x238 + 4 * 3,
@@ -16,7 +16,7 @@ enum WrapperRegister : u64 {
 struct EventRegisters {
   u64 status, interrupts, count;
 
-  bool has_status(u64 offset) const { return offset >= status && offset < status + 4 * count; }
+  bool contains_status_register(u64 offset) const { return offset >= status && offset < status + 4 * count; }
 };
 constexpr EventRegisters kEventRegisters[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x328, 8}};
 u64 status_register(AudioProcessor::Source source, u32 number) {
@@ -55,7 +55,7 @@ bool AudioProcessor::is_playing() const {
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClockRegister) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
          wrapper_.get(kDma) & kDmaEnabledBit && serial_ports_.is_connected_to_pins(0) &&
-         serial_ports_.processor_outputs(0);
+         serial_ports_.connected_processor_outputs(0);
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
@@ -74,12 +74,12 @@ void AudioProcessor::update_interrupt_line() {
     for (u64 i = 0; i < count; ++i)
       level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;
   }
-  chip_.set_line(chip::kKrovLine, level);
+  chip_.set_line(chip::kKrovInterrupt, level);
 }
 
 u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   constexpr u64 kFreeSpace = 0x101C, kChannel = 0x4000 * u64{chip::kHapticShimChannel};
-  if (&from == &memory_ && offset == kCores) return has_cores;
+  if (&from == &memory_ && offset == kCoresPresent) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifoSize)
     raise(Source::dma, 3, kUnderrunBit);
@@ -88,8 +88,9 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
 
 void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const bool is_status =
-      &to == &wrapper_ &&
-      std::ranges::any_of(kEventRegisters, [&](const EventRegisters& it) { return it.has_status(offset); });
+      &to == &wrapper_ && std::ranges::any_of(kEventRegisters, [&](const EventRegisters& it) {
+        return it.contains_status_register(offset);
+      });
   const bool is_stuck = (&to == &serial_ && has_stuck_units) || (&to == &fifos_ && has_stuck_fifos);
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);

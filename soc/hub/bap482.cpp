@@ -11,15 +11,15 @@ constexpr u32 kFifoCapacity = 64;
 constexpr double kSampleRatesHz[] = {0.012, 0.023, 0.047, 0.094, 1.88, 3.75,
                                      7.5,   15,    30,    60,    120,  240};  // for rate codes from 1 on
 
-std::vector<u32> encode_number(double number) {
+std::vector<u32> encode_calibrated_value(double number) {
   const u32 value = static_cast<u32>(std::lround(number));
   return {value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF};
 }
 }  // namespace
 
 Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
-    : FifoChip(chip, {}, kFifoCapacity * kSampleSize), wrist_(wrist), stop_(chip, [this] {
-        set_period(0);
+    : ChipWithFifo(chip, {}, kFifoCapacity * kSampleSize), wrist_(wrist), stop_(chip, [this] {
+        set_sample_period(0);
         registers_[kMeasurement] &= static_cast<u8>(~kRunningBit);
       }) {
   reset();
@@ -31,7 +31,7 @@ void Bap482::reset() {
   registers_[kVariant] = kVariantId;
   registers_[kRevision] = 1;
   stop_.cancel();
-  set_period(0);
+  set_sample_period(0);
   set_watermark(0);
   enable_fifo(false);
 }
@@ -58,7 +58,7 @@ void Bap482::write_register(u32 number, u32 value) {
     case kMeasurement: {
       const u32 rate = registers_[kRate] - 1u;
       if (value & kRunningBit && rate < std::size(kSampleRatesHz))
-        set_period(static_cast<Time>(kSecond / kSampleRatesHz[rate]));
+        set_sample_period(static_cast<Time>(kSecond / kSampleRatesHz[rate]));
       return;
     }
     default: return;
@@ -73,8 +73,8 @@ void Bap482::update_interrupt_pin() {
 
 std::vector<u32> Bap482::measure(Time now) {
   const double pressure = wrist_.readings_at(static_cast<double>(now) / kSecond).pressure;
-  std::vector<u32> sample = encode_number(temperature * 65536);
-  for (const u32 byte : encode_number(pressure * 64)) sample.push_back(byte);
+  std::vector<u32> sample = encode_calibrated_value(temperature * 65536);
+  for (const u32 byte : encode_calibrated_value(pressure * 64)) sample.push_back(byte);
   return sample;
 }
 

@@ -7,7 +7,7 @@
 
 namespace soc {
 
-class Bap482 : public FifoChip {
+class Bap482 : public ChipWithFifo {
  public:
   // Duration of a conversion. The chip stops only after the current conversion.
   static constexpr Time kConversionTime = kMillisecond;

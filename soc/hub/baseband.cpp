@@ -26,12 +26,12 @@ Baseband::Baseband(ChipInterface& chip, Pins& pins, Uart& uart)
                 answers_.pop_front();
                 send_frame(kBasebandLinkCommand, {command});
                 if (!answers_.empty()) answer_.set(answer_delay);
-                if (is_awake_) send_queued();
+                if (is_awake_) send_queued_frames();
               }),
-      retry_(chip, [this] { send_queued(); }) {
+      retry_(chip, [this] { send_queued_frames(); }) {
   pins.names[chip::kBasebandReceivePin] = "baseband_receive";
   pins.names[chip::kBasebandTransmitPin] = "baseband_transmit";
-  pins.names[chip::kBasebandLinePin] = "baseband_line";
+  pins.names[chip::kBasebandPowerStatePin] = "baseband_line";
   uart.on_byte = [this](u8 byte) { receive_byte(byte); };
 }
 
@@ -43,17 +43,17 @@ void Baseband::switch_on(bool on) {
   answers_.clear();
   answer_.cancel();
   retry_.cancel();
-  pins_.drive(chip::kBasebandLinePin, on);
+  pins_.drive(chip::kBasebandPowerStatePin, on);
 }
 
 void Baseband::send_packet(u8 type, const Payload& payload, u8 flags) {
   waiting_.push_back({type, payload, flags});
-  send_queued();
+  send_queued_frames();
 }
 
 // Sends the waiting frames when the other side is awake. A sleeping receiver does not receive data, but the change of
 // the line wakes it.
-void Baseband::send_queued() {
+void Baseband::send_queued_frames() {
   if (!is_on_ || waiting_.empty()) return;
   if (!is_awake_) {
     send({0});

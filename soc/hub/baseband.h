@@ -23,7 +23,7 @@ class Baseband {
   void switch_on(bool on = true);
   // Wakes the other side first if it is asleep.
   void send_packet(u8 type, const Payload& payload, u8 flags = 0);
-  void send_noise(const Payload& bytes) { send(bytes); }  // sends bytes that are not a frame
+  void send_invalid_bytes(const Payload& bytes) { send(bytes); }  // sends bytes that are not a frame
 
   // Called for all received frames except link commands.
   std::function<void(u8 type, const Payload& payload)> on_frame;
@@ -44,7 +44,7 @@ class Baseband {
   void handle_command(u8 command);
   void send(const Payload& bytes);
   void send_frame(u8 type, const Payload& payload, u8 flags = 0);
-  void send_queued();
+  void send_queued_frames();
 
   ChipInterface& chip_;
   Pins& pins_;

@@ -50,7 +50,7 @@ u32 Bmi284::read_register(u32 number) {
     case kTrimReady: return 1;
     default: break;
   }
-  if (number >= kLastSampleData && number < kLastSampleData + 8) return read_data(number);
+  if (number >= kLatestSampleData && number < kLatestSampleData + 8) return read_data(number);
   return registers_[number / 2 % registers_.size()];
 }
 
@@ -101,11 +101,11 @@ u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
   constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis
   const Sample sample = sample_at(chip_.now(), kRange, 1);
-  if (number == kLastSampleData) return static_cast<u16>(sample.temperature);
-  const u32 axis = (number - kLastSampleData) / 2 - 1;
+  if (number == kLatestSampleData) return static_cast<u16>(sample.temperature);
+  const u32 axis = (number - kLatestSampleData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
   double push = 0;
-  if (accelerometer_is_sound && test != kNoTest) push = test == kDeflectForwards ? kPush[axis] : -kPush[axis];
+  if (accelerometer_is_sound && test != kNoTest) push = test == kPositiveDeflection ? kPush[axis] : -kPush[axis];
   return static_cast<u16>(sample.acceleration[axis] + std::lround(push / kRange * 32768));
 }
 

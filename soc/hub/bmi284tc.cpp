@@ -12,7 +12,7 @@ constexpr u32 kEntryWords = 12;
 constexpr Time kMinInterval = 625 * kMicrosecond;
 constexpr u32 kRateCount = 6;
 // Registers of the temperature calibration.
-constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;
+constexpr u32 kFirstCoefficientRegister = 0x122, kLastCoefficientRegister = 0x198;
 
 union EntryHeader {
   u32 word = 0;
@@ -65,7 +65,7 @@ void Bmi284tc::write_register(u32 number, u32 value) {
 void Bmi284tc::reset() {
   registers_.fill(0);
   for (u32 word = 0; word < trim.size(); ++word) at(trim_register(word)) = trim[word];
-  for (u32 number = kFirstCoefficient; number <= kLastCoefficient; number += 2)
+  for (u32 number = kFirstCoefficientRegister; number <= kLastCoefficientRegister; number += 2)
     at(number) = static_cast<u16>(0x0123 * number);
   set_watermark_register(0);
   update_power();

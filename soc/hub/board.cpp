@@ -10,11 +10,12 @@ struct UnconnectedSpiChip : SpiChip {
 
 HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     : options(options),
-      pins(chip, chip::kFirstPinLine),
-      command_bus(chip, command_bus_wires, chip::kCommandBusLine),
-      shim(chip, {chip::kAlwaysOnShimLine + 2, chip::kAlwaysOnShimLine + 1, chip::kAlwaysOnShimLine},
-           Shim::kAlwaysOnGroupOffset),
-      baseband_uart(chip, chip::kBasebandUartLine),
+      pins(chip, chip::kFirstPinInterrupt),
+      command_bus(chip, command_bus_wires, chip::kCommandBusInterrupt),
+      shim(chip,
+           {chip::kAlwaysOnShimInterrupt + 2, chip::kAlwaysOnShimInterrupt + 1, chip::kAlwaysOnShimInterrupt},
+           Shim::kAlwaysOnInterruptGroupOffset),
+      baseband_uart(chip, chip::kBasebandUartInterrupt),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
       microphone(chip, shim, pins),
@@ -97,14 +98,14 @@ void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channe
 }
 
 void HubBoard::add_sequencer(u32 number) {
-  const u32 line = chip::sequencer_line(number);
+  const u32 line = chip::sequencer_interrupt(number);
   const bool has_spi = number < chip::kSpiCount;
   Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
   Sequencer& sequencer =
       sequencers.emplace_back(chip_, Sequencer::InterruptLines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
     TwoWireBus& bus = buses[number - chip::kSpiCount];
-    interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_line(number));
+    interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_interrupt(number));
     sequencer.connect(bus_interfaces.back());
   }
   chip_.core.add_device(chip::sequencer(number), Sequencer::kWindowSize, sequencer);

@@ -8,15 +8,16 @@ enum Register : u32 {
   kPowerUpSequenceStatus = 0x0430,
   kInterrupts = 0x1014,
   kInterruptMask = 0x1094,
-  kBypass = 0x2000,
+  kBoostBypass = 0x2000,
   kChannels = 0x4400
 };
 constexpr u32 kTopAndBoostEnabledBits = 0x1F, kRunSequenceBit = 1 << 5, kSequenceDoneStatus = 1 << 6;
-constexpr u32 kAudioPortBits = 0x4101, kChannelBits[] = {0x02, 0xC4};
+constexpr u32 kAudioPortMask = 0x4101, kChannelMasks[] = {0x02, 0xC4};
 constexpr u32 kClockEvents = 3 << 4, kBoostFailureEvent = 1 << 21;
 }  // namespace
 
-Cs35l92::Cs35l92(ChipInterface& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
+Cs35l92::Cs35l92(ChipInterface& chip)
+    : ChipWithRegisters({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
   reset();
 }
 
@@ -40,7 +41,7 @@ bool Cs35l92::start(bool reading) {
   if (!reading) ++accesses_;
   const bool is_refused = accesses_ - 1 - first_refused_ < refused_;
   answers = !is_stuck && !is_refused && is_released_ && chip_.now() - released_ >= kStartupTime;
-  return RegisterChip::start(reading);
+  return ChipWithRegisters::start(reading);
 }
 
 u32 Cs35l92::get(u32 number) const {
@@ -49,7 +50,7 @@ u32 Cs35l92::get(u32 number) const {
 }
 
 bool Cs35l92::is_playing(u32 channel) const {
-  const u32 wanted = kAudioPortBits | kChannelBits[channel];
+  const u32 wanted = kAudioPortMask | kChannelMasks[channel];
   return is_released_ && !has_boost_fault_ &&
          (get(kGlobalEnable) & kTopAndBoostEnabledBits) == kTopAndBoostEnabledBits &&
          (get(kChannels) & wanted) == wanted;
@@ -70,8 +71,8 @@ u32 Cs35l92::read_register(u32 number) {
 }
 
 void Cs35l92::write_register(u32 number, u32 value) {
-  if (number == kGlobalEnable || number == kChannels || number == kBypass) before_change();
-  has_boost_fault_ &= number != kBypass || value & 1;
+  if (number == kGlobalEnable || number == kChannels || number == kBoostBypass) before_change();
+  has_boost_fault_ &= number != kBoostBypass || value & 1;
   if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunSequenceBit) != 0;
   if (number != kInterrupts) registers_[number] = value;
   if (number == kInterrupts) events_ &= ~value;

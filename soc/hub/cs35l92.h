@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class Cs35l92 : public RegisterChip {
+class Cs35l92 : public ChipWithRegisters {
  public:
   explicit Cs35l92(ChipInterface& chip);
 

@@ -12,7 +12,7 @@ constexpr Time kCycleTime = 2780 * kMicrosecond;
 constexpr u32 kGainSwitchedFlag = 0x8000, kLowestGain = 3;
 }  // namespace
 
-Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
+Ct836::Ct836(ChipInterface& chip) : ChipWithFifo(chip, {}, kSampleSize) {
   set_watermark(kSampleSize);
   reset();
 }
@@ -20,7 +20,7 @@ Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
 void Ct836::reset() {
   registers_.fill(0);
   registers_[kDeviceId] = kCt836ChipId;
-  set_period(0);
+  set_sample_period(0);
   flush();
 }
 
@@ -44,7 +44,7 @@ void Ct836::write_register(u32 number, u32 value) {
   registers_[number] = static_cast<u8>(value);
   if (number == kGain && value & kRestoreSelectedGainBit) has_switched_gain_ = false;
   if (number == kControl || number == kPeriod)
-    set_period(registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kPeriod]) : 0);
+    set_sample_period(registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kPeriod]) : 0);
 }
 
 // Measures the light. When the light is too bright for the gain, the chip switches to the lowest gain and stays there

@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class Ct836 : public FifoChip {
+class Ct836 : public ChipWithFifo {
  public:
   // `kCountsPerLux` is the number of counts per lux and integration cycle. `kGainFactors` contains the gain for each
   // gain code.

@@ -12,7 +12,7 @@ constexpr u32 kShortestPeriodCode = 3, kPeriodCodeCount = 32;
 }  // namespace
 
 EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
-    : FifoChip(chip, {}, kSampleSize), wrist_(wrist) {
+    : ChipWithFifo(chip, {}, kSampleSize), wrist_(wrist) {
   reset();
 }
 
@@ -20,7 +20,7 @@ void EarlyBap482::reset() {
   registers_.fill(0);
   registers_[kDeviceId] = kEarlyBap482ChipIds[0];
   set_watermark(0);
-  set_period(0);
+  set_sample_period(0);
   flush();
 }
 
@@ -36,7 +36,7 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   const u32 code = registers_[kFilter] % kPeriodCodeCount;
   const bool runs = value & kRunningMask && code >= kShortestPeriodCode;
   set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
-  set_period(runs ? kMinPeriod << (code - kShortestPeriodCode) : 0);
+  set_sample_period(runs ? kMinPeriod << (code - kShortestPeriodCode) : 0);
 }
 
 std::vector<u32> EarlyBap482::measure(Time now) {

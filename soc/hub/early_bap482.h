@@ -7,7 +7,7 @@
 
 namespace soc {
 
-class EarlyBap482 : public FifoChip {
+class EarlyBap482 : public ChipWithFifo {
  public:
   EarlyBap482(ChipInterface& chip, const Wrist& wrist);
 

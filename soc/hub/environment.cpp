@@ -28,7 +28,8 @@ Environment::Environment(ChipInterface& chip, const Wrist& wrist, Pins& pins, st
   }
 }
 
-void Environment::attach_chip(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin, const char* pin_name) {
+void Environment::attach_chip(ChipWithFifo& chip, TwoWireBus& bus, u32 address, u32 pin,
+                              const char* pin_name) {
   pins_.names[pin] = pin_name;
   chip.data_ready = [this, pin](bool level) { pins_.drive(pin, level); };
   bus.connect(address, chip);

@@ -33,7 +33,7 @@ class Environment {
   Tmp117 package_temperature, radio_temperature;
 
  private:
-  void attach_chip(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin, const char* pin_name);
+  void attach_chip(ChipWithFifo& chip, TwoWireBus& bus, u32 address, u32 pin, const char* pin_name);
 
   Pins& pins_;
 };

@@ -16,7 +16,7 @@ std::array<s16, 3> counts(Vector vector, double range) {
 
 InertialChip::InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
-    : FifoChip(chip, layout, kFifoCapacity * entry_words), entry_words_(entry_words), wrist_(wrist) {
+    : ChipWithFifo(chip, layout, kFifoCapacity * entry_words), entry_words_(entry_words), wrist_(wrist) {
   enable_fifo(false);
 }
 
@@ -25,7 +25,7 @@ void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time peri
   acceleration_divisor_ = divisor(power.accelerometer_decimated, decimation.accelerometer);
   rotation_divisor_ = divisor(power.gyroscope_decimated, decimation.gyroscope);
   has_rotation_ = power.gyroscope;
-  set_period(power.on || power.gyroscope ? period : 0);
+  set_sample_period(power.on || power.gyroscope ? period : 0);
 }
 
 void InertialChip::set_watermark_register(u32 value) {

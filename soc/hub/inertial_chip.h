@@ -9,7 +9,7 @@
 
 namespace soc {
 
-class InertialChip : public FifoChip {
+class InertialChip : public ChipWithFifo {
  public:
   double temperature = 25;  // temperature of the chip, in degrees Celsius
 

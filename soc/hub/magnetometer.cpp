@@ -18,7 +18,7 @@ s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
 }  // namespace
 
 Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
-    : FifoChip(chip, {}, kFifoFrameCapacity * sizeof(Frame)),
+    : ChipWithFifo(chip, {}, kFifoFrameCapacity * sizeof(Frame)),
       wrist_(wrist),
       kind_(kind),
       coils_(chip, [this] {
@@ -33,7 +33,7 @@ void Magnetometer::reset() {
   registers_[kDeviceId] = kind_ == Kind::hscdtd602a ? 0x40 : 0x44;
   registers_[compass::kRevision] = 0x4C;
   coils_.cancel();
-  set_period(0);
+  set_sample_period(0);
   set_watermark(0);
   enable_fifo(false);
 }
@@ -61,7 +61,7 @@ void Magnetometer::write_register(u32 number, u32 value) {
     case kControl: {
       const Control control{static_cast<u8>(value)};
       if (control.tests_coils) flush();
-      return set_period(control.mode ? kSamplePeriods[control.rate] : 0);
+      return set_sample_period(control.mode ? kSamplePeriods[control.rate] : 0);
     }
     default: return;
   }

@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class Magnetometer : public FifoChip {
+class Magnetometer : public ChipWithFifo {
  public:
   enum class Kind { hscdtd602a, tld3170 };
 

@@ -25,7 +25,7 @@ constexpr u64 kCrystalFrequency = 24'000'000,
               kReferenceFrequencies[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
 
 enum InterfaceRegister : u64 {
-  kShift = 0x08,
+  kSampleShift = 0x08,
   kFlush = 0x0C,
   kControl = 0x10,
   kChannels = 0x14,
@@ -71,14 +71,16 @@ u64 Microphone::clock_frequency() const {
   if (!(chip_.window("always-on control").get(kClockGateOffset) & 1)) return 0;
   const u64 divider = power(kDivider) & 0x3FF;
   if (!divider || !(power(kDivider) & kDividerEnabledBit)) return 0;
-  const bool source_runs = uses_crystal() ? has_crystal : (power(kReference) & kClockEnabledBit) != 0;
+  const bool source_runs =
+      is_clocked_by_crystal() ? has_crystal : (power(kReference) & kClockEnabledBit) != 0;
   if (!source_runs || !(power(kClockDoubler) & kClockEnabledBit)) return 0;
-  const u64 source = uses_crystal() ? kCrystalFrequency : kReferenceFrequencies[power(kReference) >> 24 & 15];
+  const u64 source =
+      is_clocked_by_crystal() ? kCrystalFrequency : kReferenceFrequencies[power(kReference) >> 24 & 15];
   return 2 * source / divider;
 }
 
 u64 Microphone::sample_rate() const { return clock_frequency() / decimator_.ratio(); }
-bool Microphone::uses_crystal() const { return !(power(kSource) >> 24 & 1); }
+bool Microphone::is_clocked_by_crystal() const { return !(power(kSource) >> 24 & 1); }
 
 bool Microphone::is_connected() const {
   return std::ranges::all_of(kMicrophonePins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
@@ -96,7 +98,7 @@ s16 Microphone::next_sample() {
       [&] { return std::clamp(sound(started_ + static_cast<double>(cycles_++) / rate), -1.0, 1.0); });
   constexpr u32 kUpperHalf = 16;
   const s64 word = std::lround(32767 * std::clamp(sample, -1.0, 1.0)) << kUpperHalf;
-  return static_cast<s16>(word >> (interface_.get(kShift) >> 8 & 0x1F));
+  return static_cast<s16>(word >> (interface_.get(kSampleShift) >> 8 & 0x1F));
 }
 
 bool Microphone::write_sample(std::span<u8> unit) {

@@ -31,7 +31,7 @@ class Microphone {
 
   u64 clock_frequency() const;  // in Hz; 0 while it is off
   u64 sample_rate() const;
-  bool uses_crystal() const;
+  bool is_clocked_by_crystal() const;
   bool has_crystal = true;  // whether the crystal runs; it stops while the host sleeps
 
  private:

@@ -34,19 +34,19 @@ struct SessionCommand {
   u32 peer;   // offset of the peer's address in the command; 0 if the model reads no address
 };
 const std::map<u32, SessionCommand> kSessionCommands = {
-    {kRangeEnablePeerToPeer, {kPeerToPeerSession, 26, 40}},
-    {kRangeEnablePointToShare, {kSharedSession, 26, 40}},
-    {kRangeEnableKeyBased, {kKeyBasedSession, 40, 0}},
-    {kRangeEnableGeneralized, {kGeneralizedSession, 56, 76}},
-    {kRangeEnableGeneralizedND, {kGeneralizedNDSession, 56, 76}},
-    {kRangeEnableFira, {kFiraSession, 62, 0}},
+    {kEnablePeerToPeerRanging, {kPeerToPeerSession, 26, 40}},
+    {kEnablePointToShareRanging, {kSharedSession, 26, 40}},
+    {kEnableKeyBasedRanging, {kKeyBasedSession, 40, 0}},
+    {kEnableGeneralizedRanging, {kGeneralizedSession, 56, 76}},
+    {kEnableGeneralizedNDRanging, {kGeneralizedNDSession, 56, 76}},
+    {kEnableFiraRanging, {kFiraSession, 62, 0}},
 };
 
 // Returns the minimum size of a command. Shorter commands are refused.
 u64 min_command_size(u32 id) {
   if (const auto kind = kSessionCommands.find(id); kind != kSessionCommands.end())
     return kind->second.start + sizeof(u64);
-  if (id == kRangeDisable) return sizeof(RangeDisable);
+  if (id == kDisableRanging) return sizeof(DisableRangingCommand);
   return id == kRadioSleep ? sizeof(u32) + 1 : 0;
 }
 }  // namespace
@@ -132,12 +132,12 @@ void RangingRadio::boot(RadioBootCommand command) {
     firmware[segment].clear();
     set_status(status);
   };
-  switch (RadioBoot{+command.command}) {
-    case RadioBoot::begin: return set_status(kReady | 1 << 6);
-    case RadioBoot::first_segment: return await(0, kAwaitsData);
-    case RadioBoot::second_segment: return await(1, kAwaitsData);
-    case RadioBoot::start: return set_status(kStarted);
-    case RadioBoot::third_segment: return await(2, kAwaitsLastData);
+  switch (RadioBootCommandCode{+command.command}) {
+    case RadioBootCommandCode::begin: return set_status(kReady | 1 << 6);
+    case RadioBootCommandCode::first_firmware_segment: return await(0, kAwaitsData);
+    case RadioBootCommandCode::second_firmware_segment: return await(1, kAwaitsData);
+    case RadioBootCommandCode::start: return set_status(kStarted);
+    case RadioBootCommandCode::third_firmware_segment: return await(2, kAwaitsLastData);
   }
 }
 
@@ -204,9 +204,9 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   this->answer(fault, bytes_of(answer), sequence);
   if (status) return;
   if (is_start) start(id, message);
-  if (id == kRangeDisable) stop(answer.session);
+  if (id == kDisableRanging) stop(answer.session);
   if (id == kRadioSleep) may_sleep = std::to_integer<bool>(message[sizeof answer.header]);
-  if (id == kRadioUpdate) ++updates;
+  if (id == kUpdateSharedSession) ++updates;
   if (const auto session = sessions_.find(answer.session); id == kRadioSubrate && session != sessions_.end())
     session->second.next_subrate = reader.read<u8>();
 }

@@ -9,7 +9,7 @@ enum PortRegister : u64 {
   kClockGenerator = 0x000,
   kClockSource = 0x004,
   kFrameGenerator = 0x100,
-  kPhases = 0x108,
+  kClockPhases = 0x108,
   kReceivers = 0x200,
   kTransmitters = 0x300,
   kPins = 0x600,
@@ -56,7 +56,7 @@ u64 SerialPorts::frame_rate(u32 port) const {
   const bool master_runs = master >> 31 & 1,
              generator_runs = ports_.get(kRegisterStride * clock + kClockGenerator) & kEnabledBit;
   if (!master_runs || !generator_runs || (selection & 7) != kMasterClockSource || !divisor) return 0;
-  const u64 bits_per_frame = (get(kPhases) + 1) + (get(kPhases + 4) + 1);
+  const u64 bits_per_frame = (get(kClockPhases) + 1) + (get(kClockPhases + 4) + 1);
   return kMasterFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
 }
 
@@ -67,7 +67,7 @@ bool SerialPorts::is_connected_to_pins(u32 port) const {
          frame_rate(frames);
 }
 
-u32 SerialPorts::processor_outputs(u32 port) const {
+u32 SerialPorts::connected_processor_outputs(u32 port) const {
   if (!(ports_.get(kRegisterStride * port + kPins) & kDataPinBit)) return 0;
   return ports_.get(kRegisterStride * port + kProcessorOutputs) & 0xFFF;
 }

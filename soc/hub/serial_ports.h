@@ -26,7 +26,7 @@ class SerialPorts {
   bool is_connected_to_pins(
       u32 port) const;  // whether the port's data and both its clocks are connected to pins
   // Returns the transmitters of the audio processor that are connected to the port's pin, one bit each.
-  u32 processor_outputs(u32 port) const;
+  u32 connected_processor_outputs(u32 port) const;
   std::function<void()> changed;  // called when one of these values may have changed
 
  private:

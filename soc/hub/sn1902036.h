@@ -6,7 +6,7 @@
 
 namespace soc {
 
-class Sn1902036 : public FifoChip {
+class Sn1902036 : public ChipWithFifo {
  public:
   explicit Sn1902036(ChipInterface& chip);
 

@@ -5,12 +5,12 @@
 
 namespace soc {
 
-class Tmp117 : public RegisterChip {
+class Tmp117 : public ChipWithRegisters {
  public:
   static constexpr Time kConversionTime = 15'500 * kMicrosecond;
 
   explicit Tmp117(ChipInterface& chip)
-      : RegisterChip({.value_bytes = 2}),
+      : ChipWithRegisters({.value_bytes = 2}),
         conversion_(chip, [this] { finish_conversion(); }),
         reset_(chip, [this] { reset(); }) {
     reset();
@@ -22,7 +22,7 @@ class Tmp117 : public RegisterChip {
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }
-  bool start(bool reading) override { return !reset_.is_set() && RegisterChip::start(reading); }
+  bool start(bool reading) override { return !reset_.is_set() && ChipWithRegisters::start(reading); }
 
  private:
   union Configuration {

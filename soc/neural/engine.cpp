@@ -15,7 +15,7 @@ constexpr u64 kTaskManagerRegisters =
 constexpr u64 kListAddressRegister = 0x1'D000, kListSizeRegister = 0x1'D004, kEnqueueRegister = 0x1'D008,
               kControlRegister = 0x1'D00C;
 // Upper bits of the register kEventCountRegister, which are always set and not part of the number.
-constexpr u64 kReservedBits = 0xFF80;
+constexpr u64 kReservedEventCountBits = 0xFF80;
 constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
 constexpr u64 kDebugCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028, kDebugTimeRegister = 0x1'D02C,
               kDebugTimeHighRegister = 0x1'D030;
@@ -48,7 +48,7 @@ u64 NeuralEngine::read(u64 offset, int width) {
   if (offset >= kQueueRegisters && (offset - kQueueRegisters) % kQueueRegistersSize == kPendingNetworkOffset)
     return pending(static_cast<u32>((offset - kQueueRegisters) / kQueueRegistersSize));
   switch (offset) {
-    case kEventCountRegister: return kReservedBits | events_.size();
+    case kEventCountRegister: return kReservedEventCountBits | events_.size();
     case kEventRegister: return read_event();
     case kDebugCountRegister: return debug_events_.size();
     case kDebugEventRegister:
@@ -152,8 +152,8 @@ void NeuralEngine::run_next_task() {
     const auto is_requested = [&](u32 type) { return network.task.debug.debug_events >> type & 1; };
     if (network.tasks == 1)
       network.run.started = chip_.now();
-    else if (current_ != previous && is_requested(kSwitched))
-      push_debug_event(kSwitched, network.run.network, task, previous % kQueueCount);
+    else if (current_ != previous && is_requested(kTaskSwitched))
+      push_debug_event(kTaskSwitched, network.run.network, task, previous % kQueueCount);
     if (is_requested(kStarted)) push_debug_event(kStarted, network.run.network, task);
     is_running_ = true;
     if (!hangs || !hangs(network.run)) task_ends_.set(task_time);
@@ -161,9 +161,9 @@ void NeuralEngine::run_next_task() {
 }
 
 namespace {
-constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
+constexpr u32 kHasBaseAddressFlag = DescriptorHeader::kHasBaseAddressFlag;
 u64 base_address(const EngineRun& run, u32 selector) {  // returns 0 if there is no base address
-  return selector & kHasBaseFlag ? run.bars[selector % kHasBaseFlag] : 0;
+  return selector & kHasBaseAddressFlag ? run.bars[selector % kHasBaseAddressFlag] : 0;
 }
 }  // namespace
 
@@ -219,7 +219,7 @@ bool NeuralEngine::transfer(Network& network) {
     u32 selector = engine.kernel;
     if (writes) selector = engine.destination;
     if (number == EngineTransfer::kTileSource) selector = engine.source;
-    if (!(control & 1) || !(selector & kHasBaseFlag)) continue;
+    if (!(control & 1) || !(selector & kHasBaseAddressFlag)) continue;
     const u64 base = base_address(network.run, selector);
     if (!base) return false;
     network.run.accesses.push_back(
@@ -278,8 +278,8 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
 // Clearing a status bit acknowledges all events so far, including those that were not read.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
-  chip_.set_line(chip::kNeuralEngineLine, status & kEventsStatus);
-  chip_.set_line(chip::kNeuralDebugLine, status & kDebugEventsStatus);
+  chip_.set_line(chip::kNeuralEngineInterrupt, status & kEventsStatus);
+  chip_.set_line(chip::kNeuralDebugInterrupt, status & kDebugEventsStatus);
 }
 
 void NeuralEngine::reset_core() {

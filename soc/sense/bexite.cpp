@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 enum Register : u32 {
-  kStartSteps = 0x24,
+  kStartSequence = 0x24,
   kNextStep = 0x27,
   kStatus = 0x2C,
   kStart = 0x2D,
@@ -18,24 +18,24 @@ enum Register : u32 {
   kSelectors = 0xB4,
   kRun = 0xBD,
   kGains = 0xD1,
-  kMonitor = 0xF2,
+  kStartMonitor = 0xF2,
 };
 constexpr struct {
   u32 settings, levels;  // register numbers
-} kResourceRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
+} kSlotGroupRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
 constexpr u32 kSlotCountMasks[] = {15, 7}, kMeasureBothHalvesBit = 2;
 
-constexpr u16 kStartStepsBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
+constexpr u16 kStartSequenceBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
 constexpr u32 kPeriodUnitsPerSecond = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
-constexpr s64 kMaxValue = 0x7F'FFFF;
+constexpr s64 kMaxSampleValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of its LEDs. It then measures only this share of the light.
-constexpr double kModulatedFraction = 0.25;
+constexpr double kModulatedLightShare = 0.25;
 }  // namespace
 
-u32 Bexite::sample_port() const { return 0xFD; }
+u32 Bexite::sample_port_number() const { return 0xFD; }
 u32 Bexite::status_register() const { return kStatus; }
 FrontEndChip::Registers Bexite::reset_values() { return {{kStatus, kBexiteReady}}; }
 
@@ -51,27 +51,27 @@ void Bexite::write(u16& stored, u32 number, u16 value) {
   }
   const u32 changed = stored ^ value;
   stored = value;
-  if (number == kStartSteps && changed & value & kStartStepsBit) complete_start_step(1 << 2);
-  // The firmware clears kStartStepsBit when it has completed the chip's set-up. From then on, the monitor register has
-  // its final value.
-  if (number == kStartSteps && changed & ~value & kStartStepsBit) registers_[kMonitor] = 100 << 4;
-  if (number == kNextStep && changed & kNextStepBit && get(0, kStartSteps) & kStartStepsBit)
+  if (number == kStartSequence && changed & value & kStartSequenceBit) complete_start_step(1 << 2);
+  // The firmware clears kStartSequenceBit when it has completed the chip's set-up. From then on, the monitor register
+  // has its final value.
+  if (number == kStartSequence && changed & ~value & kStartSequenceBit) registers_[kStartMonitor] = 100 << 4;
+  if (number == kNextStep && changed & kNextStepBit && get(0, kStartSequence) & kStartSequenceBit)
     complete_start_step(value & kNextStepBit ? 1 << 3 : 1 << 4);
 }
 
-bool Bexite::applies_to_next_frame(u32 number) const { return number > kErrors; }
+bool Bexite::is_latched_per_frame(u32 number) const { return number > kErrors; }
 bool Bexite::is_run_requested() const { return get(0, kRun) & kRunBit; }
 
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
 // first resource's period is the shorter one. So the second period only applies if the first resource is off.
 Time Bexite::period() const {
-  const bool is_first_idle = !(get(0, kResourceRegisters[0].settings) & kSlotCountMasks[0]);
+  const bool is_first_idle = !(get(0, kSlotGroupRegisters[0].settings) & kSlotCountMasks[0]);
   const u32 period = get(0, kPeriod + is_first_idle) & kPeriodMask;
   return kSecond * std::max(period, kMinPeriod) / kPeriodUnitsPerSecond;
 }
 bool Bexite::is_measured_now(u32 resource) const {
   const u32 first = get(0, kPeriod) & kPeriodMask, second = get(0, kPeriod + 1) & kPeriodMask;
-  const bool is_alone = !(get(0, kResourceRegisters[0].settings) & kSlotCountMasks[0]) || !first;
+  const bool is_alone = !(get(0, kSlotGroupRegisters[0].settings) & kSlotCountMasks[0]) || !first;
   return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
 }
 
@@ -80,29 +80,29 @@ void Bexite::on_frame_measured() { ++frames_; }
 // Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
 // second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
-  const u32 settings = get(0, kResourceRegisters[resource].settings);
+  const u32 settings = get(0, kSlotGroupRegisters[resource].settings);
   const u32 halves = (settings >> 12 & 3) == kMeasureBothHalvesBit ? 2 : 1;
   const bool is_modulated = resource && !(settings >> 8 & 1);
-  const u32 level = get(0, kResourceRegisters[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
+  const u32 level = get(0, kSlotGroupRegisters[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kExternalSelectors) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
   for (u32 half = 0; half < halves; ++half) {
     const Light light = this->light(level / 255.0, half, is_infrared);
     const double gain = kGainFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
-    const double shares[] = {is_modulated ? kModulatedFraction * (light.lit - light.dark) : light.lit,
+    const double shares[] = {is_modulated ? kModulatedLightShare * (light.lit - light.dark) : light.lit,
                              light.dark};
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
       const s64 value = std::llround(shares[i] * kFullScaleCounts * gain);
       BexiteSampleWord word;
-      word.value = static_cast<u64>(std::min(value, kMaxValue));
+      word.value = static_cast<u64>(std::min(value, kMaxSampleValue));
       word.resource = resource;
       word.slot = slot;
       word.half = half;
       word.is_second = i;
       word.level = level;
-      word.is_clipped = value > kMaxValue;
-      word.has_selector_error = value > kMaxValue && is_external;
+      word.is_clipped = value > kMaxSampleValue;
+      word.has_selector_error = value > kMaxSampleValue && is_external;
       samples.push_back(word.word);
     }
   }
@@ -113,7 +113,7 @@ std::vector<u16> Bexite::measure(bool is_configured) {
   std::vector<u64> samples;
   u32 channel = 0;
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
-    const u32 slots = get(0, kResourceRegisters[resource].settings) & kSlotCountMasks[resource];
+    const u32 slots = get(0, kSlotGroupRegisters[resource].settings) & kSlotCountMasks[resource];
     for (u32 slot = 0; slot < slots; ++slot, ++channel)
       if (is_measured_now(resource)) measure_slot(resource, slot, channel, samples);
   }

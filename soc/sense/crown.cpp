@@ -10,9 +10,10 @@ constexpr u32 kFrameTriggerLine = 0;  // number of the sequencer's trigger line 
 
 Crown::Crown(Chip& chip, Pins& pins)
     : sensor(chip),
-      display_sync(chip, chip::kDisplaySyncLine),
+      display_sync(chip, chip::kDisplaySyncInterrupt),
       sequencer(chip,
-                {chip::kCrownSequencerLine, chip::kCrownSequencerLine + 2, chip::kCrownSequencerLine + 4},
+                {chip::kCrownSequencerInterrupt, chip::kCrownSequencerInterrupt + 2,
+                 chip::kCrownSequencerInterrupt + 4},
                 &serial_interface_),
       pins_(pins) {
   chip.core.add_device(chip::kCrownSerialInterfaceAddress, 0x100, serial_interface_);

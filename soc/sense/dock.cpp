@@ -18,15 +18,15 @@ enum Register : u64 {
 };
 constexpr u32 kNotificationsEnabledBit = 1 << 8;
 // All except kGeometry belong to the third of the dock's instances, which the coprocessor uses.
-enum BlockRegister : u64 {
+enum DockRegister : u64 {
   kGeometry = 0x04,
   kEventMask = 0x1'0000,
   kEvents = 0x1'0004,
   kNotificationMask = 0x1'0008,
   kPendingNotifications = 0x1'000C,
 };
-constexpr u32 kThreeInstanceGeometry = 0x13;
-constexpr u32 kSpaceEvent = 1, kDataEvent = 2, kNotifiedEvent = 1;
+constexpr u32 kGeometryOfThreeInstances = 0x13;
+constexpr u32 kSpaceAvailableEvent = 1, kDataAvailableEvent = 2, kNotifiedEvent = 1;
 
 u64 transfer_size(u64 offset, u64 first) {
   const u64 count = (offset - first) / sizeof(u32);
@@ -86,8 +86,8 @@ void Dock::notify() {
 }
 
 u32 Dock::events() const {
-  const u32 events = (free_space() >= get(kSpaceThreshold) ? kSpaceEvent : 0) |
-                     (from_host_.size() >= get(kDataThreshold) ? kDataEvent : 0);
+  const u32 events = (free_space() >= get(kSpaceThreshold) ? kSpaceAvailableEvent : 0) |
+                     (from_host_.size() >= get(kDataThreshold) ? kDataAvailableEvent : 0);
   return events & static_cast<u32>(event_registers.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {
@@ -98,7 +98,7 @@ void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_no
 
 u64 Dock::EventRegisters::read(u64 offset, int width) {
   switch (offset) {
-    case kGeometry: return kThreeInstanceGeometry;
+    case kGeometry: return kGeometryOfThreeInstances;
     case kEvents: return dock_.events();
     case kPendingNotifications: return dock_.pending_notifications();
     default: return Storage::read(offset, width);

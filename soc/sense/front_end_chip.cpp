@@ -95,7 +95,7 @@ void FrontEndChip::receive_word(u16 sent) {
   } else if (writes_left_) {
     const u32 number = page_ << 8 | address_++;
     --writes_left_;
-    has_new_settings_ |= applies_to_next_frame(number);
+    has_new_settings_ |= is_latched_per_frame(number);
     write(registers_[number], number, sent);
   } else if (port_left_) {
     --port_left_;
@@ -129,7 +129,7 @@ void FrontEndChip::execute_command(u16 command) {
       for (u32 i = 0; i < count; ++i) answers_.push_back(get(page_, address_ + i));
       break;
     case kStreamFromPort:
-      if (address_ != sample_port()) {
+      if (address_ != sample_port_number()) {
         answer(port(address_));
         break;
       }

@@ -14,7 +14,7 @@ enum Register : u32 {
   kSequenceLength = 0x11,
   kPeriod = 0x12,
   kFrameCounterRegister = 0x13,
-  kBringUp = 0x2E,
+  kStartControl = 0x2E,
   kIndirectData = 0x31,
   kIndirectResult = 0x32,
   kTemperature = 0x48,
@@ -24,18 +24,18 @@ enum Register : u32 {
   kPatternLength = 0x58,
   kPatternSlots = 0xA0,
   kRevision = 0xE9,
-  kSlotCurrent = 1,  // registers of each slot on page 1
+  kSlotLedCurrent = 1,  // registers of each slot on page 1
   kSlotModulation = 2,
   kSlotPhotodiodes = 4,
 };
 constexpr u32 kSlotSize = 12, kSubMeasurementCount = 4, kNoPhotodiode = 15;
-constexpr u16 kIndirectDoneResult = 4, kHealthyValue = 1, kRoomTemperatureValue = 1850;
+constexpr u16 kIndirectAccessDone = 4, kHealthyMonitorValue = 1, kRoomTemperatureValue = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of an LED. It then measures only this share of the light, but no daylight.
-constexpr double kModulatedFraction = 2 / std::numbers::pi;
+constexpr double kModulatedLightShare = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
   return static_cast<u64>(std::min<s64>(std::llround(share * kFullScaleCounts * gain), kMaxValue));
@@ -45,8 +45,8 @@ u64 counts(double share, double gain) {
 FrontEndChip::Registers OrvanePrimary::reset_values() {
   return {{kRevision, revision},
           {kTemperature, kRoomTemperatureValue},
-          {kMonitor, kHealthyValue},
-          {kSecondMonitor, kHealthyValue},
+          {kMonitor, kHealthyMonitorValue},
+          {kSecondMonitor, kHealthyMonitorValue},
           {kStatus, kOrvaneStarted}};
 }
 
@@ -57,12 +57,12 @@ void OrvanePrimary::write(u16& stored, u32 number, u16 value) {
   }
   if (number == kFrameCounterRegister || (number >= kTemperature && number <= kSecondMonitor)) return;
   stored = number == kIndirectResult ? u16{0} : value;
-  if (number == kIndirectData) registers_[kIndirectResult] = kIndirectDoneResult;
+  if (number == kIndirectData) registers_[kIndirectResult] = kIndirectAccessDone;
 }
 
-bool OrvanePrimary::applies_to_next_frame(u32 number) const {
+bool OrvanePrimary::is_latched_per_frame(u32 number) const {
   return number > kStatus + 1 && number != kFrameCounterRegister &&
-         (number < kBringUp || number > kIndirectResult);
+         (number < kStartControl || number > kIndirectResult);
 }
 
 bool OrvanePrimary::is_run_requested() const { return get(0, kRun) & 1; }
@@ -84,12 +84,12 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
     const bool is_driven = get(1, kSlotSize * slot) & 15,
                is_modulated = get(1, kSlotSize * slot + kSlotModulation) & 1;
-    const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0;
+    const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotLedCurrent) & 0xFF) / 255.0 : 0;
     for (u32 sub = 0; sub < kSubMeasurementCount && count < kOrvaneSampleCount; ++sub) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);
-      if (is_modulated) light = {.dark = 0, .lit = kModulatedFraction * (light.lit - light.dark)};
+      if (is_modulated) light = {.dark = 0, .lit = kModulatedLightShare * (light.lit - light.dark)};
       const double gain = kGainFactors[setting & 7];
       const u64 dark = counts(light.dark, gain), lit = counts(light.lit, gain);
       OrvaneTag tag;

@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 constexpr u32 kStatusRegister = 0x00, kSecondStatusRegister = 0x01, kPeriodRegister = 0x12,
-              kTailPortNumber = 0xF1;
+              kRemainingSamplesPortNumber = 0xF1;
 constexpr double kFullScaleCounts = 1 << 22;
 constexpr u64 kLevelMask = 0xFF'FFFF;
 
@@ -32,7 +32,7 @@ void OrvaneAuxiliary::write(u16& stored, u32 number, u16 value) {
   stored = number <= kSecondStatusRegister ? static_cast<u16>(stored & ~value) : value;
 }
 
-bool OrvaneAuxiliary::applies_to_next_frame(u32 number) const { return number > kSecondStatusRegister; }
+bool OrvaneAuxiliary::is_latched_per_frame(u32 number) const { return number > kSecondStatusRegister; }
 bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
@@ -72,7 +72,7 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
 }
 
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
-  if (number != kTailPortNumber) return FrontEndChip::port(number);
+  if (number != kRemainingSamplesPortNumber) return FrontEndChip::port(number);
   AuxSingleSampleTag tag;
   tag.is_valid = measured_mode_ == kAuxSingleMeasurement && !empty_frames;
   tag.is_last = is_last_;

@@ -12,7 +12,7 @@ namespace soc {
 namespace {
 // The node at which each channel measures noise
 constexpr u8 kNoiseNodes[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
-constexpr u8 kFirstLineNumber = 100;  // the line number that the controller reports for node 0
+constexpr u8 kFirstElectrodeNumber = 100;  // the line number that the controller reports for node 0
 // Types of packets: kUnconfirmedPacket for frames, kConfirmedPacket for reports.
 constexpr u8 kUnconfirmedPacket = 1, kConfirmedPacket = 3;
 
@@ -66,14 +66,14 @@ class RawTouchController : public TouchController {
   }
 
   std::optional<Bytes> answer(u8 report) override {
-    enum : u8 { kDataMode = 0x4F, kLineNumbers = 0x46, kNodeNumbers = 0x4C, kGlassDescription = 0xDE };
+    enum : u8 { kDataMode = 0x4F, kElectrodeNumbers = 0x46, kNodeNumbers = 0x4C, kGlassDescription = 0xDE };
     if (report == kGlassDescription) return description();
-    if (report != kLineNumbers && report != kNodeNumbers) return std::nullopt;
+    if (report != kElectrodeNumbers && report != kNodeNumbers) return std::nullopt;
     const bool is_for_channels = !set[kDataMode].empty() && set[kDataMode][0] == 2;
     Bytes bytes;
     for (u8 i = 0; i < (is_for_channels ? std::size(kNoiseNodes) : glass.rows * glass.columns); ++i) {
       const u8 node = is_for_channels ? kNoiseNodes[i] : i;
-      bytes.push_back(report == kLineNumbers ? static_cast<u8>(kFirstLineNumber + node) : i);
+      bytes.push_back(report == kElectrodeNumbers ? static_cast<u8>(kFirstElectrodeNumber + node) : i);
     }
     return bytes;
   }

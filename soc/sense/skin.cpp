@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 constexpr u32 kPhotodiodeCount = 4;
 // How strongly a movement along each axis shifts the tissue in front of each photodiode.
-constexpr Skin::Acceleration kTissueShifts[kPhotodiodeCount] = {
+constexpr Skin::Acceleration kTissueShiftByAcceleration[kPhotodiodeCount] = {
     {0.8, 0.3, 0.5}, {0.4, 0.8, -0.4}, {0.6, -0.5, 0.6}, {-0.3, 0.7, 0.6}};
 }  // namespace
 
@@ -38,7 +38,7 @@ double Skin::measure_reflected_fraction(double seconds, u32 photodiode) {
   const double pulse = 2 * pulse_wave(phase_ - 0.02 * place) - 1;
   double shift = 0;
   for (std::size_t axis = 0; axis < tissue_.size(); ++axis)
-    shift += kTissueShifts[place][axis] * (tissue_[axis] - usual_[axis]);
+    shift += kTissueShiftByAcceleration[place][axis] * (tissue_[axis] - usual_[axis]);
   return reflectance * (1 - pulse_depth * pulse) * (1 + looseness * std::tanh(shift));
 }
 

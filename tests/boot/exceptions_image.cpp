@@ -25,7 +25,7 @@ u32 fault(_ksq_thread_context*, u32 type) {
 u32 repair(_ksq_thread_context* frame, u32 type) {
   report(kHandler, type);
   const u64 page = KSQ_mmu_virt_to_phys(virtual_page(const_cast<u64*>(&content)));
-  ignore(KSQ_mmu_map(physical_page(page), virtual_page(frame->fault_address), 1, kConstantMappingFlags));
+  ignore(KSQ_mmu_map(physical_page(page), virtual_page(frame->fault_address), 1, kReadOnlyMappingFlags));
   return KSQ_EXCEPTION_RETRY;
 }
 

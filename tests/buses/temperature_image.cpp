@@ -22,13 +22,13 @@ constexpr u32 kResultRegister = 0, kConfiguration = 1, kIdentityRegister = 15;
 constexpr u32 kOneShot = 0xC00, kReady = 1 << 13;
 constexpr s64 kLimit = 50'000, kPeriod = 500'000;  // microseconds
 
-TwoWireInterface bus{{serial_interface(kSequencer), 0x1000}, serial_interface_line(kSequencer)};
+TwoWireInterface bus{{serial_interface(kSequencer), 0x1000}, serial_interface_interrupt(kSequencer)};
 Sequencer scm{{sequencer(kSequencer), 0x1000},
               {.parent = &bus,
                .mode = Sequencer::kNotifiesParent,
-               .done_line = sequencer_line(kSequencer),
-               .threshold_line = sequencer_line(kSequencer) + 1,
-               .error_line = sequencer_line(kSequencer) + 2}};
+               .done_line = sequencer_interrupt(kSequencer),
+               .threshold_line = sequencer_interrupt(kSequencer) + 1,
+               .error_line = sequencer_interrupt(kSequencer) + 2}};
 
 _ksq_semaphore finished;
 volatile bool has_failed;

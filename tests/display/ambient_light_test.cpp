@@ -98,7 +98,7 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
   // The panel's highest level means 600 nits.
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);
   EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set("OLED-backlight-calibration",
-                                                          host::display_bytes(measured)),
+                                                          host::to_display_bytes(measured)),
             IoStatus::ok);
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white * 1000 / 600, 1);
 }

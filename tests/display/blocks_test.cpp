@@ -178,21 +178,21 @@ TEST_F(PipeBlocks, TimingGeneratorStartsFramesIfABootArgumentRequestsIt) {
 }
 
 TEST_F(PipeBlocks, RetainThePanelSignalSettingsOfTheBootLoader) {
-  constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
+  constexpr u64 kPanelSyncControl = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
   for (const auto& [offset, value] :
-       {std::pair{kPanelSignal, 0x1'0111u}, {kSize, 484u << 16 | 396}, {kSignalLine, kLine}})
+       {std::pair{kPanelSyncControl, 0x1'0111u}, {kSize, 484u << 16 | 396}, {kSignalLine, kLine}})
     machine.pipe.set(offset, value);
   boot();
   show(1);
-  EXPECT_EQ(reg(kPanelSignal), 0x1'0111u);
+  EXPECT_EQ(reg(kPanelSyncControl), 0x1'0111u);
   EXPECT_EQ(reg(kSignalLine), kLine);
   driver.switch_power(false);
-  EXPECT_EQ(reg(kPanelSignal) & 0xF, 0u);
+  EXPECT_EQ(reg(kPanelSyncControl) & 0xF, 0u);
   EXPECT_EQ(reg(kSignalLine), 0u);
   driver.switch_power(true);
   show(2);
-  EXPECT_EQ(reg(kPanelSignal), 0x1'0111u);
+  EXPECT_EQ(reg(kPanelSyncControl), 0x1'0111u);
   EXPECT_EQ(reg(kSignalLine), kLine);
 }
 

@@ -8,7 +8,7 @@
 #include "host/text.h"
 
 namespace {
-using host::display_bytes;
+using host::to_display_bytes;
 using namespace LTQ;
 
 constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
@@ -177,7 +177,7 @@ TEST(Brightness, HostsValueOverridesAnAutomaticChangeInProgress) {
 TEST(Brightness, IgnoresInvalidCommands) {
   Display display;
   const auto send = [&](u16 command, std::string_view payload) {
-    return display.root().command(command, display_bytes(payload));
+    return display.root().command(command, to_display_bytes(payload));
   };
   const auto echo = send(kLTQCommandPing, "hello");
   EXPECT_EQ(host::text_of(echo.data), "hello");
@@ -209,11 +209,11 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   };
   // The entries are for levels up to 851, the panel's highest level.
   const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);
-  EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(by_value)), IoStatus::ok);
+  EXPECT_EQ(expert.set("display-backlight-compensation", to_display_bytes(by_value)), IoStatus::ok);
   // Until the host has sent the measured brightness of the panel's highest level, this level stands for 1000 nits.
   EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // the highest level means 600 nits
-  EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured)), IoStatus::ok);
+  EXPECT_EQ(expert.set("OLED-backlight-calibration", to_display_bytes(measured)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x02\x58\0\0", 4));
   EXPECT_EQ(expert.property("backlight-calibration-parameters")["lMaxPanel"].number, 65'536'000u);
 
@@ -227,12 +227,12 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   EXPECT_EQ(display.panel.brightness(), 377u);
   // Now the panel's highest brightness level means 1000 nits.
   const std::string_view measured_again("\0\0\0\1\3\xE8\0\0\3\x53\0\0", 12);
-  EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured_again)), IoStatus::ok);
+  EXPECT_EQ(expert.set("OLED-backlight-calibration", to_display_bytes(measured_again)), IoStatus::ok);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 299u);
 
   const std::string_view of_another_version("\0\0\0\2\3\x53\0\0aaaabbbbcccc", 20);
-  EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(of_another_version)), IoStatus::ok);
+  EXPECT_EQ(expert.set("display-backlight-compensation", to_display_bytes(of_another_version)), IoStatus::ok);
   EXPECT_THROW(expert.property("display-backlight-compensation-v1"), std::runtime_error);
 }
 

@@ -85,7 +85,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
   // Checks the reports to the host about the light that each colour has lost, for the whole panel and for its regions.
   static void expect_reports(Run& run, const std::vector<u32>& age) {
     host::BurnInHost& burn_in = run.driver.burn_in;
-    run.driver.recalculate_compensation();
+    run.driver.recalculate_burn_in_compensation();
     BimRecord wear{};
     TbimRecord parts{};
     EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostStatus());
@@ -125,9 +125,9 @@ TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
       age.pixels[i][colour] = static_cast<float>(i % kWidth / 40 * (colour + 1)) * 1e6f;
   const std::vector<u32> history = history_of(age);
   EXPECT_GT(unevenness(run), 0.2f);
-  run.driver.start_burn_in(is_at_host() ? host::PanelHistory::seal(history) : history);
+  run.driver.start_burn_in_tracking(is_at_host() ? host::PanelHistoryStore::seal(history) : history);
   EXPECT_GT(unevenness(run), 0.2f);
-  run.driver.recalculate_compensation();
+  run.driver.recalculate_burn_in_compensation();
   run.machine.session.run_for(soc::kSecond);  // loading the history triggers a frame
   EXPECT_LT(unevenness(run), 0.002f);
 
@@ -157,7 +157,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
   std::vector<u32> history;
   {
     Run run(true);
-    run.driver.start_burn_in();
+    run.driver.start_burn_in_tracking();
     EXPECT_TRUE(run.machine.pipe.controller.is_in_normal_mode());
     EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostStatus());
     const host::Surface picture = face(run.driver);
@@ -172,7 +172,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
     expect_reports(run, age);
   }
   Run next;  // the same panel after a restart
-  next.driver.start_burn_in(history);
+  next.driver.start_burn_in_tracking(history);
   EXPECT_EQ(next.driver.burn_in.read_history().words, history);
 }
 
@@ -181,7 +181,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictureCount = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
-  run.driver.start_burn_in();
+  run.driver.start_burn_in_tracking();
   soc::Oled& panel = run.machine.pipe.panel;
   const host::Surface faces[] = {face(run.driver), filled(run.driver, kWidth, kHeight, kGrey)};
   std::vector<u32> counted(first_sample() + 3 * kSamples), lived(3 * kSamples);
@@ -240,13 +240,13 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
 
 TEST_P(PanelAgeing, ContinuesFromTheHistoryWhenTheDriverRestarts) {
   Run run;
-  run.driver.start_burn_in();
+  run.driver.start_burn_in_tracking();
   const host::Surface picture = face(run.driver);
   show_an_hour(run, picture);
   const auto history = run.driver.burn_in.read_history().words;
   run.driver.restart_display();
   run.driver.panel_history.samples.clear();
-  run.driver.start_burn_in(history);
+  run.driver.start_burn_in_tracking(history);
   show_an_hour(run, picture);
   const auto later = run.driver.burn_in.read_history().words;
   const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
@@ -257,15 +257,15 @@ TEST_P(PanelAgeing, ContinuesFromTheHistoryWhenTheDriverRestarts) {
 
 TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
-  auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
+  auto history = host::PanelHistoryStore::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
   // A history that the host stores has a checksum, which no longer matches. A history that the firmware stores has
   // none, so the test makes it too short instead.
   if (!is_at_host()) history.erase(history.begin());
   try {
-    run.driver.start_burn_in(history);
+    run.driver.start_burn_in_tracking(history);
   } catch (const std::runtime_error&) {  // the driver may report the damaged history immediately
-    run.driver.start_burn_in();
+    run.driver.start_burn_in_tracking();
   }
   const auto words = run.driver.burn_in.read_history().words;
   EXPECT_TRUE(
@@ -291,7 +291,7 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.connect();
-  machine.driver.start_burn_in();
+  machine.driver.start_burn_in_tracking();
   machine.driver.wait(machine.driver.show({}, 1));
   EXPECT_EQ(machine.pipe.get(kWear), 32u);
   TempCompRecord warm{};

@@ -187,8 +187,8 @@ struct Settings : testing::TestWithParam<Disturbance> {
     subpixels.panel_id.fill('p');
     driver.provider["spuc-data"] = subpixels.pack();
     driver.connect();
-    driver.start_burn_in();
-    driver.recalculate_compensation();
+    driver.start_burn_in_tracking();
+    driver.recalculate_burn_in_compensation();
     machine.session.run_for(soc::kSecond);
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }

@@ -6,7 +6,7 @@
 #include "host/display/machine.h"
 
 namespace {
-using host::display_bytes;
+using host::to_display_bytes;
 
 struct Display : host::DisplayMachine {
   explicit Display(u32 role = 1) {
@@ -26,8 +26,9 @@ TEST(DisplayExpert, PublishesTheDisplaysIndexAndPort) {
 
 TEST(DisplayExpert, LogsBootStages) {
   Display display;
-  EXPECT_EQ(display.expert().command(kExpertPing, display_bytes("hello")).data.size(), 5u);
-  EXPECT_EQ(display.expert().command(kExpertBootStage, display_bytes("12")).status, IoStatus::bad_argument);
+  EXPECT_EQ(display.expert().command(kExpertPing, to_display_bytes("hello")).data.size(), 5u);
+  EXPECT_EQ(display.expert().command(kExpertBootStage, to_display_bytes("12")).status,
+            IoStatus::bad_argument);
   constexpr u32 kStage = 2;
   EXPECT_EQ(display.expert().command(kExpertBootStage, bytes_of(kStage)).status, IoStatus::ok);
   EXPECT_TRUE(
@@ -39,7 +40,7 @@ TEST(DisplayExpert, SplitsThePanelsFactoryDataIntoProperties) {
   std::string record(66, 0);
   record[3] = 2;
   record.replace(12, 4, "volt");
-  EXPECT_EQ(display.expert().set("display-eeprom-compensation", display_bytes(record)), IoStatus::ok);
+  EXPECT_EQ(display.expert().set("display-eeprom-compensation", to_display_bytes(record)), IoStatus::ok);
   EXPECT_EQ(display.expert().property("vbatt-current").text, "volt");
   EXPECT_TRUE(
       display.session.run_until([&] { return display.session.syslog.has_line("GXV: dcvrr-d loading!"); }));

@@ -565,7 +565,7 @@ TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
   }
   driver.connect_host_driver();
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
-  driver.start_burn_in();
+  driver.start_burn_in_tracking();
 }
 
 TEST_F(HostCalls, AreAcceptedInAnyOrder) {

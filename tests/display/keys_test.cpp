@@ -9,7 +9,7 @@ namespace {
 using host::DisplayAnswer;
 
 std::vector<std::byte> bytes(std::string_view text) {
-  const auto all = host::display_bytes(text);
+  const auto all = host::to_display_bytes(text);
   return {all.begin(), all.end()};
 }
 
@@ -27,7 +27,7 @@ class Keys : public testing::Test {
 
   u16 send(u16 type, u32 key, std::string_view data = "", u32 answer_size = 0) {
     std::vector<std::byte> payload(sizeof(u32));
-    for (const auto part : {bytes_of(key), host::display_bytes(data)})
+    for (const auto part : {bytes_of(key), host::to_display_bytes(data)})
       payload.insert(payload.end(), part.begin(), part.end());
     const u32 interface = sessions["zlksmc-service"].interface;
     return sessions.send(interface, {.category = PacketCategory::command,
@@ -44,7 +44,7 @@ class Keys : public testing::Test {
     display.session.management.request_power(KSQ_POWER_SLEEP);
     display.session.run_for(100 * soc::kMillisecond);
     EXPECT_FALSE(display.chip.core.is_off());
-    display.controller.set_silent(false);
+    display.controller.hold_back_answers(false);
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
     display.chip.start(chip::kRamAddress);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
@@ -74,7 +74,7 @@ TEST_F(Keys, SupportReadingWritingAndCombinedWriteReadRequests) {
 }
 
 TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
-  display.controller.set_silent(true);
+  display.controller.hold_back_answers(true);
   const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
   display.session.run_for(soc::kSecond);
   EXPECT_TRUE(sessions.answers.empty());
@@ -91,7 +91,7 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
 }
 
 TEST_F(Keys, SleepWaitsForASingleActiveCommand) {
-  display.controller.set_silent(true);
+  display.controller.hold_back_answers(true);
   const u16 command = send(kReadKey, 'FAN0', "", 4);
   display.session.run_for(soc::kMillisecond);
   sleep_and_wake();

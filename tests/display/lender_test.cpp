@@ -25,7 +25,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
     const u32 size = 5000;
     const auto allocation =
         Reader(session.command(kPacketAllocateMemory, bytes_of(size)).data).read<MemoryAllocation>();
-    const auto name = host::display_bytes("name");
+    const auto name = host::to_display_bytes("name");
     std::ranges::copy(name, display.session.memory.at(allocation.address, size).bytes.begin());
     const OutOfLineLocations locations{
         .input = allocation.cookie, .output_size = 300, .input_size = 4, .input_is_cookie = 1};
@@ -84,7 +84,7 @@ TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
   for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
     std::vector<std::byte> payload(sizeof(u32));
     const OutOfLineLocations locations{.output_size = size};
-    for (const auto part : {bytes_of(locations), host::display_bytes("name")})
+    for (const auto part : {bytes_of(locations), host::to_display_bytes("name")})
       payload.insert(payload.end(), part.begin(), part.end());
     EXPECT_EQ(
         sessions
@@ -101,7 +101,7 @@ TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
   };
   const u64 before = display.object_count();
-  const auto answer = sessions["system"].command(400, host::display_bytes("12345"));
+  const auto answer = sessions["system"].command(400, host::to_display_bytes("12345"));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(answer.data.data()), answer.data.size()), "54321");
   EXPECT_EQ(display.object_count(), before);
@@ -110,7 +110,7 @@ TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
 // The host could take an answer from before its restart for the answer to a new command with the same number.
 TEST_F(Lender, DoesNotAnswerCommandsOfAnEndedConnection) {
   const auto receive = std::exchange(sessions.link.on_record, [](const RingRecord&) {});
-  const u16 number = sessions["system"].begin_command(400, host::display_bytes("1"));
+  const u16 number = sessions["system"].begin_command(400, host::to_display_bytes("1"));
   display.session.run_for(soc::kMillisecond);
   sessions.link.on_record = receive;
   sessions.connect();

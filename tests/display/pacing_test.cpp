@@ -18,7 +18,7 @@ struct Pacing : testing::Test {
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
     machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
-    if (counts_wear) driver.start_burn_in();
+    if (counts_wear) driver.start_burn_in_tracking();
     set(GXV::RuntimeProperty::enableNormalMode, true);
     driver.wait(driver.show({}, 100));
     set(GXV::RuntimeProperty::enableAOT, true);

@@ -340,14 +340,14 @@ TEST(Panel, DisplayServicesRespondWhileThePanelWaitsForPower) {
   Display display;
   host::PanelDriver panel(display);
   display.system.connect();
-  display.controller.set_silent(true);
+  display.controller.hold_back_answers(true);
   const u16 number = host::AvSession(display.sessions(37), "pyxav-power-zorc")
                          .begin({.index = 0, .size = 32}, [](AVRecord& fields) { fields.set(1, u32{1}); });
   display.session.run_for(soc::kSecond);
   EXPECT_FALSE(display.panel.is_powered());
   EXPECT_EQ(display.system["system"].property("name").text, "system");
   display.controller.delay = 2 * soc::kMillisecond;
-  display.controller.set_silent(false);
+  display.controller.hold_back_answers(false);
   EXPECT_EQ(display.sessions(37).await_answer(number).status, IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());

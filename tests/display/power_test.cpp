@@ -83,7 +83,7 @@ TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   const std::string domain = service.property("power-gates").text;
   const auto turn_on_with = [&](std::string_view gates) {
     machine.driver.switch_power(false);
-    EXPECT_EQ(service.set("power-gates", host::display_bytes(gates)), IoStatus::ok);
+    EXPECT_EQ(service.set("power-gates", host::to_display_bytes(gates)), IoStatus::ok);
     machine.driver.switch_power(true);
     machine.session.run_for(soc::kSecond / 10);
     return machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister);

@@ -46,7 +46,7 @@ class RandomHost : public DisplayMachine {
         for (u32 x = 0; x < width; ++x) surfaces_.back().pixel(x, y) = static_cast<u32>(random_());
     }
     if (is_external_) plug();
-    if (options.counts_wear) driver.start_burn_in();
+    if (options.counts_wear) driver.start_burn_in_tracking();
   }
 
   void perform_random_action() {

@@ -7,7 +7,7 @@
 #include "kit/system/commands.h"
 
 namespace {
-using host::display_bytes;
+using host::to_display_bytes;
 
 struct Display : host::DisplayMachine {
   explicit Display(std::string_view boot_arguments) {
@@ -50,11 +50,11 @@ TEST(Services, ReturnCompleteAnswersEvenIfTheHostExpectsFewerBytes) {
   payload[0] = 7;
   const auto& service = display.system["test-service"];
   for (const u32 expected : {0, 24, 200}) {
-    const auto echo = service.command(kTestEcho, display_bytes(payload), expected);
+    const auto echo = service.command(kTestEcho, to_display_bytes(payload), expected);
     EXPECT_EQ(echo.data.size(), 100u) << expected;
     EXPECT_EQ(echo.data[0], std::byte{7});
   }
-  EXPECT_EQ(service.send_command_with_large_answer(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
+  EXPECT_EQ(service.send_command_with_large_answer(kTestEcho, to_display_bytes(payload), 64).data.size(), 64u)
       << "which is all the room that the host's buffer has";
 }
 
@@ -91,7 +91,7 @@ TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
     request += std::string("late\0", 5);
     display.system.send(
         service,
-        {.category = PacketCategory::command, .type = kTestCreate, .payload = display_bytes(request)});
+        {.category = PacketCategory::command, .type = kTestCreate, .payload = to_display_bytes(request)});
     display.session.run_for(20 * soc::kMillisecond);
     display.system.link.enable_reading(true);
     EXPECT_TRUE(display.session.run_until([&] { return display.system.has_session("late"); })) << answers;
@@ -125,7 +125,7 @@ TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
   const auto request_name = [&] {  // requests the property "name" of the service "late"
     constexpr std::string_view kRequest =
         "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
-    display.system["system"].report(kPrintPropertyToLog, display_bytes(kRequest));
+    display.system["system"].report(kPrintPropertyToLog, to_display_bytes(kRequest));
   };
   const auto has_logged = [&] { return display.session.syslog.has_line("[ZLK]late"); };
   request_name();

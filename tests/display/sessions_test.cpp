@@ -9,8 +9,8 @@
 #include "kit/system/commands.h"
 
 namespace {
-using host::display_bytes;
 using host::DisplaySession;
+using host::to_display_bytes;
 
 struct Display : host::DisplayMachine {
   Display() {
@@ -26,15 +26,15 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   const DisplaySession& system = display.system["system"];
   EXPECT_EQ(to_text(system.properties), "{reg-chunk: no}");
   EXPECT_EQ(system.property("name").text, "system");
-  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, display_bytes("name")).data), "system");
+  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, to_display_bytes("name")).data), "system");
 
-  EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
+  EXPECT_EQ(system.set("gain", to_display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
   // If an answer does not fit into the host's buffer, kGetNamedProperty cuts it off, and kGetServices returns an error.
-  EXPECT_EQ(
-      host::text_of(system.send_command_with_large_answer(kGetNamedProperty, display_bytes("name"), 3).data),
-      "sys");
+  EXPECT_EQ(host::text_of(
+                system.send_command_with_large_answer(kGetNamedProperty, to_display_bytes("name"), 3).data),
+            "sys");
   EXPECT_EQ(static_cast<u32>(system.send_command_with_large_answer(kGetServices, {}, 1000).status),
             0xE000'02BC);
   const auto root = system.get_object(kGetServices);
@@ -70,7 +70,7 @@ TEST(Sessions, AcceptCommandsAnnouncedByMessageInsteadOfDoorbell) {
   const std::string payload = std::string(4, 0) + "name";
   const PacketHeaders headers({.category = PacketCategory::command, .type = kGetNamedProperty},
                               payload.size(), 1, 0, PacketVersion::display);
-  const std::array parts{headers.bytes(), display_bytes(payload)};
+  const std::array parts{headers.bytes(), to_display_bytes(payload)};
   EXPECT_EQ(display.system.link.send(parts, system.interface, kRingWithoutDoorbell), RingStatus::written);
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(flags, 0u);
@@ -103,7 +103,7 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   const auto logs_an_error = [&](const std::string& rest) {
     answered.clear();
     const std::string message = command(1, 4) + command(2, 4) + rest;
-    EXPECT_EQ(display.system.link.send({{display_bytes(message)}}, system.interface), RingStatus::written);
+    EXPECT_EQ(display.system.link.send({{to_display_bytes(message)}}, system.interface), RingStatus::written);
     display.session.run_for(soc::kMillisecond);
     EXPECT_EQ(answered, (std::vector<u16>{1, 2}));
     return display.session.syslog.has_line("too small for payload");
@@ -121,7 +121,7 @@ TEST(Sessions, IgnoreAnEmptyRecord) {
   const u16 number =
       display.system.send(system.interface, {.category = PacketCategory::command,
                                              .type = kGetNamedProperty,
-                                             .payload = display_bytes(std::string(4, 0).append(marker))});
+                                             .payload = to_display_bytes(std::string(4, 0).append(marker))});
   const auto memory = display.session.memory.at(chip::kDisplayHostRamAddress, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
   // Position of the record's payload. In the payload, the marker follows the message's header (16 bytes), the packet's
@@ -157,9 +157,9 @@ TEST(Sessions, RefuseInvalidCommands) {
       {999, "", IoStatus::unsupported},
   };
   for (const auto& [type, payload, status] : cases)
-    EXPECT_EQ(system.command(type, display_bytes(payload)).status, status) << type << ' ' << payload;
+    EXPECT_EQ(system.command(type, to_display_bytes(payload)).status, status) << type << ' ' << payload;
   const DisplaySession nobody(display.system, 77, "nobody", {});
-  EXPECT_EQ(nobody.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::no_device);
+  EXPECT_EQ(nobody.command(kGetNamedProperty, to_display_bytes("name")).status, IoStatus::no_device);
 }
 
 TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
@@ -183,7 +183,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
     const auto answer = display.system.await_answer(
         display.system.send(system.interface, {.category = PacketCategory::command_with_buffers,
                                                .type = kGetNamedProperty,
-                                               .payload = display_bytes(payload)}));
+                                               .payload = to_display_bytes(payload)}));
     EXPECT_EQ(static_cast<u32>(answer.status), 0xE000'02C2) << &locations - cases;
   }
   EXPECT_EQ(system.property("name").text, "system");
@@ -201,7 +201,7 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
 
   // The session is named after the service. If the host has overwritten that name, the session is named after the
   // service's class.
-  EXPECT_EQ(display.system["system"].set("name", display_bytes("?")), IoStatus::ok);
+  EXPECT_EQ(display.system["system"].set("name", to_display_bytes("?")), IoStatus::ok);
   display.system.disconnect();
   display.system.connect();
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
@@ -223,7 +223,7 @@ TEST(Sessions, EndWhenTheHostWithdrawsTheirService) {
     const std::string name = std::string("pyx-control") + std::string(21, 0);
     reports.clear();
     sessions.send(kOffered,
-                  {.category = PacketCategory::report, .type = 0x30, .payload = display_bytes(name)});
+                  {.category = PacketCategory::report, .type = 0x30, .payload = to_display_bytes(name)});
     display.session.run_for(soc::kMillisecond);
     sessions.send(kOffered, {.category = PacketCategory::report, .type = 50, .payload = bytes_of(kNothing)});
     EXPECT_EQ(reports, std::vector<u16>{18});
@@ -248,7 +248,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
     return static_cast<u32>(
         system
             .send_command_with_large_answer(
-                type, display_bytes(std::string(reinterpret_cast<const char*>(&length), 4) + name + value),
+                type, to_display_bytes(std::string(reinterpret_cast<const char*>(&length), 4) + name + value),
                 64)
             .status);
   };
@@ -268,7 +268,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
     objects.append(i + 1 < count ? std::string("\0\0\0\x09", 4) : std::string("\0\0\0\x89", 4));
   EXPECT_EQ(set(kSetPropertyObject, "many", objects), 0xE000'02BD);
   EXPECT_EQ(system.property("name").text, "system");
-  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, display_bytes("name")).data), "system");
+  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, to_display_bytes("name")).data), "system");
 }
 
 // The clients on these endpoints need memory for a copy of each command.
@@ -279,9 +279,10 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForACommand) {
     display.sessions(endpoint).connect();
     ASSERT_TRUE(display.session.run_until([&] { return !display.sessions(endpoint).all().empty(); }));
     const DisplaySession& session = display.sessions(endpoint).all().begin()->second;
-    EXPECT_EQ(static_cast<u32>(session.send_command_with_large_answer(0xC0, display_bytes(data), 64).status),
-              0xE000'02BD);
-    EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::ok) << endpoint;
+    EXPECT_EQ(
+        static_cast<u32>(session.send_command_with_large_answer(0xC0, to_display_bytes(data), 64).status),
+        0xE000'02BD);
+    EXPECT_EQ(session.command(kGetNamedProperty, to_display_bytes("name")).status, IoStatus::ok) << endpoint;
   }
 }
 
@@ -387,7 +388,7 @@ void set_property(const DisplaySession& session, const std::string& name, std::s
   const std::string setting = std::string(reinterpret_cast<const char*>(&length), 4) + name;
   EXPECT_EQ(session
                 .send_command_with_large_answer(kSetNamedProperty,
-                                                display_bytes(setting + std::string(size, 'x')), 64)
+                                                to_display_bytes(setting + std::string(size, 'x')), 64)
                 .status,
             IoStatus::ok);
 }
@@ -402,9 +403,9 @@ TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
                         {.category = PacketCategory::command, .type = 999, .payload = bytes_of(i)});
   std::string request(sizeof(u32), 0);
   request += "endless";
-  const u16 number = display.system.send(
-      system.interface,
-      {.category = PacketCategory::command, .type = kGetPropertyObject, .payload = display_bytes(request)});
+  const u16 number = display.system.send(system.interface, {.category = PacketCategory::command,
+                                                            .type = kGetPropertyObject,
+                                                            .payload = to_display_bytes(request)});
   display.session.run_for(10 * soc::kMillisecond);
   display.system.link.enable_reading(true);
   EXPECT_EQ(display.system.await_answer(number).status, IoStatus::no_space);
@@ -433,14 +434,14 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
       const std::string payload = std::string(4, 0) + name;
       numbers.push_back(sessions.send(session.interface, {.category = PacketCategory::command,
                                                           .type = kGetNamedProperty,
-                                                          .payload = display_bytes(payload)}));
+                                                          .payload = to_display_bytes(payload)}));
     }
     display.session.run_for(10 * soc::kMillisecond);
     sessions.link.enable_reading(true);
     EXPECT_EQ(sessions.await_answer(numbers[0]).data.size(), 9000u);
     EXPECT_EQ(sessions.await_answer(numbers[1]).data.size(), 9000u);
     EXPECT_EQ(static_cast<u32>(sessions.await_answer(numbers[2]).status), 0xE000'02DB);
-    EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("long")).data.size(), 9000u);
+    EXPECT_EQ(session.command(kGetNamedProperty, to_display_bytes("long")).data.size(), 9000u);
   }
 }
 

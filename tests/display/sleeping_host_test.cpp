@@ -203,7 +203,7 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
 TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
-  driver.start_burn_in();  // also starts normal mode, in which the display's controller shows the frames
+  driver.start_burn_in_tracking();  // also starts normal mode, in which the display's controller shows the frames
   driver.link.answer(driver_calls::keeps_frame_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) queue_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = queue_frame(0, 8 * soc::kSecond);

@@ -49,8 +49,8 @@ TEST(DisplaySpeed, BrightnessChangeStaysWithinTheInstructionLimit) {
   machine.session.image.patches().set('bArg', "bics_mode=1");
   machine.session.boot();
   driver.connect();
-  driver.start_burn_in();
-  driver.recalculate_compensation();
+  driver.start_burn_in_tracking();
+  driver.recalculate_burn_in_compensation();
   const auto change = [&](u32 frames) {
     for (u32 i = 0; i < frames; ++i) {
       driver.link.call(host_calls::set_fixed_point, kBrightness, (550 + i) << 16);

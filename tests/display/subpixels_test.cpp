@@ -95,7 +95,7 @@ TEST_F(Subpixels, AreCorrectedWithDataFromTheHost) {
 TEST_F(Subpixels, AreCorrectedWithDataFromTheFactory) {
   data.sample = [](u32 colour, u32, u32) { return 30 * static_cast<s32>(colour) - 40; };
   driver.provider["spuc-data"] = data.pack();
-  driver.start_burn_in();  // from then on, the firmware can use the host's memory
+  driver.start_burn_in_tracking();  // from then on, the firmware can use the host's memory
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(machine.session.syslog.has_line("set_background_state_gated(get_data)"));
   driver.wait(driver.show({{all_grey(120)}}));

@@ -32,7 +32,7 @@ struct Display {
     machine.session.run_for(soc::kMillisecond);
     // The calibration is refused, because the history of the panel's wear is not loaded yet.
     EXPECT_EQ(enter(0), HostStatus(GXV_NOT_READY));
-    driver.start_burn_in(history);
+    driver.start_burn_in_tracking(history);
     driver.link.call(host_calls::set_fixed_point, kBrightness, kNits << 16);
     TempCompRecord temperature{};
     temperature.version = 1;

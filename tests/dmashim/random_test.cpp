@@ -129,7 +129,7 @@ TEST(AnyHost, CannotStopTheFirmware) {
   Arena arena(session, random);
   Segments segments(session, random, arena);
   for (u32 i = 0; i < 500; ++i) segments.change_one();
-  const host::Buffer responses = session.memory.allocate(kEndpointCount * kMaxTag * sizeof(BufferTimes)),
+  const host::Buffer responses = session.memory.allocate(kEndpointCount * kMaxTag * sizeof(BufferTimestamps)),
                      rest = session.memory.allocate(1 << 16);
   driver.set(kSegmentListPage, segments.memory, Segments::kSizeInUnits);
   driver.set(kResponsePage, responses, kEndpointCount * kMaxTag);

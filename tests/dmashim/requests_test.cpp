@@ -22,7 +22,7 @@ struct Requests : testing::Test, BareMachine {
   void share_memory() {
     segments = session.memory.allocate(kSizeInUnits * kSegmentUnitSize);
     driver.set(kSegmentListPage, segments, kSizeInUnits);
-    driver.set(kResponsePage, session.memory.allocate(kSlots * sizeof(BufferTimes)), kSlots);
+    driver.set(kResponsePage, session.memory.allocate(kSlots * sizeof(BufferTimestamps)), kSlots);
   }
   template <typename Record>
   void put(u32 unit, const Record& record) {
@@ -73,7 +73,7 @@ TEST_F(Requests, ParametersCanBeSetOnlyOnceAndWithinLimits) {
   for (const u32 parameter : {1, 12, 15}) expect_error(set(parameter, 1, kPerfEndpoint), kBadParameter);
 
   const u32 page = session.memory.allocate(2 << 20).address / 4096;
-  const struct { u32 parameter, most; } limits[] = {{kSegmentListUnits, 87381}, {kResponseSlots, 65536}};
+  const struct { u32 parameter, most; } limits[] = {{kSegmentListUnitCount, 87381}, {kResponseSlots, 65536}};
   for (const auto& [count, most] : limits) {
     expect_acknowledge(set(count - 1, 0));  // zero leaves the parameter unset
     expect_acknowledge(set(count - 1, page));

@@ -77,8 +77,14 @@ TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
 }
 
 TEST(AllStreams, WorkSimultaneouslyOnAllDevices) {
-  const Devices devices = {{kSpi, 6}, {kUart, 9},          {kMca, 12},          {kDpa, 5},
-                           {kPdm, 1}, {kAlwaysOnKrov, 13}, {kAlwaysOnSpare, 2}, {kAlwaysOnPdm, 1}};
+  const Devices devices = {{kSpi, 6},
+                           {kUart, 9},
+                           {kMca, 12},
+                           {kDpa, 5},
+                           {kPdm, 1},
+                           {kAlwaysOnKrov, 13},
+                           {kAlwaysOnReserved, 2},
+                           {kAlwaysOnPdm, 1}};
   Machine machine(devices);
   struct Stream {
     host::ShimStream& stream;

@@ -20,8 +20,8 @@ struct GpuControl : testing::Test {
     machine.driver.control(command);
     serve();
   }
-  void measure_stops(u32 index, GpuLatencyCommand::Operation operation) {
-    send(GpuDeviceControl::kLatencyCommand, GpuLatencyCommand{.index = index, .operation = operation});
+  void measure_stops(u32 index, GpuChangeLatencyCommand::Operation operation) {
+    send(GpuDeviceControl::kChangeLatencies, GpuChangeLatencyCommand{.index = index, .operation = operation});
   }
   void serve() {
     const GpuRing& ring = *machine.driver.control_ring().record;
@@ -60,10 +60,10 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
 
 TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
-  measure_stops(kCompute, GpuLatencyCommand::kCount);
-  measure_stops(kVertex, GpuLatencyCommand::kCount);
-  measure_stops(8, GpuLatencyCommand::kCount);
-  measure_stops(kVertex, GpuLatencyCommand::kIgnore);
+  measure_stops(kCompute, GpuChangeLatencyCommand::kCount);
+  measure_stops(kVertex, GpuChangeLatencyCommand::kCount);
+  measure_stops(8, GpuChangeLatencyCommand::kCount);
+  measure_stops(kVertex, GpuChangeLatencyCommand::kIgnore);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
   host::GpuQueue& less_urgent = machine.driver.add_queue(kCompute, 2);
@@ -74,7 +74,7 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
     ASSERT_TRUE(machine.wait_for(urgent));
   }
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
-  measure_stops(kCompute, GpuLatencyCommand::kClear);
+  measure_stops(kCompute, GpuChangeLatencyCommand::kClear);
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
 }
 
@@ -91,7 +91,7 @@ TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
   };
   const host::GpuStamp first = preempt(3 * soc::kMillisecond);
   machine.session.run_for(100 * soc::kMicrosecond);
-  measure_stops(kCompute, GpuLatencyCommand::kCount);
+  measure_stops(kCompute, GpuChangeLatencyCommand::kCount);
   EXPECT_FALSE(first.is_reached());
   ASSERT_TRUE(machine.wait_for(first));
   for (const soc::Time stopping_time : {700, 1500, 700})

@@ -68,7 +68,7 @@ struct GpuRegisterSamples : GpuCounters {
                                                                       .ring_size = kWords * sizeof(u64),
                                                                       .scratch = scratch.address,
                                                                       .scratch_size = 0x8000});
-    control(GpuDeviceControl::kSetSampleMode, mode);
+    control(GpuDeviceControl::kSetCounterSampleMode, mode);
     control(GpuDeviceControl::kSetRegisterList);
     control(GpuDeviceControl::kStartSampling);
     machine.session.run_for(50 * soc::kMicrosecond);
@@ -201,7 +201,8 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   u64 sum = 0;
   for (u32 turn = 0; turn <= kTurns; ++turn) sum += use_before_next_work();
   const u64 cycles = kTurns * kDuration / soc::kMicrosecond * machine.gpu.megahertz;
-  EXPECT_NEAR(static_cast<double>(sum), static_cast<double>(cycles) / soc::GpuJob::kBusyUnitCycles / 2, 2);
+  EXPECT_NEAR(static_cast<double>(sum), static_cast<double>(cycles) / soc::GpuJob::kCyclesPerBusyTimeUnit / 2,
+              2);
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
   EXPECT_EQ(use_before_next_work(), 0u) << "the GPU was off";
 }
@@ -233,13 +234,13 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
 // in the buffer, and restores it when counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
-  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
+  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
   *buffer.record = {
       .base = kBase, .size = kSize, .position = kBase + 0x100, .second_position = kBase + 0x200};
   state.selectors[0] = {.values = {11, 22, 33}, .count = 3};
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
+          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCounterSampleBuffer)});
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
@@ -267,12 +268,12 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
 // A restarted GPU has lost its position in the buffer.
 TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
-  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
+  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
   *buffer.record = {.base = kBase, .size = 0x10000, .position = kBase, .second_position = kBase};
   machine.enable_power_control();
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
+          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCounterSampleBuffer)});
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
@@ -372,13 +373,13 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   constexpr u64 kPeriod = 0x4300;  // the power controller's register, in ticks
   constexpr u32 kMicroseconds = 50, kTicks = 24 * kMicroseconds, kPower = 4;
   state.settings.power_sample_period = kMicroseconds;
-  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
+  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
   buffer.record->base = buffer.address;
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
-  control(GpuDeviceControl::kSetSampleMode, GpuSetSampleModeCommand{.groups = kPower});
+  control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
   control(GpuDeviceControl::kStartSampling);
   std::vector<u32> program;
   count(program, true, 0, 0);

@@ -121,11 +121,12 @@ TEST(GpuHost, CannotRemapTheFirmwaresOwnMemory) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   for (const u16 flags : {u16{0}, GpuMemory::kMappedFlag})
-    machine.send_memory({.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
+    machine.send_memory_description(
+        {.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
   const host::GpuStamp stamp = queue.submit({.duration = kMicrosecond});
   EXPECT_TRUE(machine.wait_for(stamp));
 
-  machine.send_memory({.address = 0x12'3456'0000, .pages = 1});
+  machine.send_memory_description({.address = 0x12'3456'0000, .pages = 1});
   ASSERT_TRUE(machine.session.run_until_stopped());
   EXPECT_EQ(machine.session.crash_logs.logs.at(0).message,
             "Unable to unmap VA_1234560000 num_pages:1, status:0x8000000B");

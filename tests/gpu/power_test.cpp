@@ -225,7 +225,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
 // The GPU is already off when the coprocessor is requested to sleep. Switching it off again would read registers
 // without power and report its energy twice.
 TEST_F(GpuPower, DoesNotPowerOffTheGpuTwiceBeforeTheCoprocessorSleeps) {
-  machine.configuration->keeps_power_off_time = 1;
+  machine.configuration->continues_control_period = 1;
   machine.driver.power->uses_energy_counters = 1;
   session.boot();
   run(soc::kMillisecond);

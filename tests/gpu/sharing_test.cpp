@@ -25,9 +25,9 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
   EXPECT_EQ(times.begin, ticks(machine.gpu.runs.front().begin));
   EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
   constexpr u64 kCycles = 1100 * 800, kUrgentCycles = 100 * 800;
-  EXPECT_EQ(less_urgent.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnitCycles);
+  EXPECT_EQ(less_urgent.busy() + urgent.busy(), kCycles / soc::GpuJob::kCyclesPerBusyTimeUnit);
   EXPECT_NEAR(static_cast<double>(urgent.busy()),
-              static_cast<double>(kUrgentCycles) / soc::GpuJob::kBusyUnitCycles, 1);
+              static_cast<double>(kUrgentCycles) / soc::GpuJob::kCyclesPerBusyTimeUnit, 1);
 }
 
 // The measured time must not depend on how often the firmware checks the running work.

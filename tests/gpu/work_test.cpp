@@ -149,7 +149,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
     const host::GpuStamp stamp = waiting.submit({.duration = soc::kMicrosecond, .after = {last, reached}});
     for (u32 i = 0; i < kShortWork; ++i) busy.submit({.duration = 500});
     machine.session.run_for(60 * soc::kMicrosecond + delay);
-    machine.send_memory({.address = memory.firmware_address, .pages = 1});
+    machine.send_memory_description({.address = memory.firmware_address, .pages = 1});
     ASSERT_TRUE(machine.wait_for(stamp));
   }
 }
@@ -167,7 +167,7 @@ TEST(GpuWork, ChannelCanBeReusedAfterTheHostRemovedItsQueue) {
   const u64 pages = (machine.next_address - begin) / kGpuPageSize;
   removed.submit_barriers({.after = {never}});
   machine.session.run_for(100 * soc::kMicrosecond);
-  machine.send_memory({.address = begin, .pages = static_cast<u16>(pages)});
+  machine.send_memory_description({.address = begin, .pages = static_cast<u16>(pages)});
   host::GpuQueue& next = machine.driver.add_queue_on_same_channel(removed);
   EXPECT_TRUE(machine.wait_for(next.submit({.duration = soc::kMicrosecond})));
 }

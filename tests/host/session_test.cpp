@@ -84,7 +84,7 @@ TEST_F(Session, GetsACrashLogOfARunningImage) {
   EXPECT_NE(log().version.find(" - Client: tests/host/session"), std::string::npos) << log().version;
   ASSERT_TRUE(log().thread("power"));
   const auto is_current = [](const host::CrashLog::Thread& thread) {
-    return thread.id & CrashThread::kCurrentThreadFlag;
+    return thread.id & CrashLogThread::kCurrentThreadFlag;
   };
   EXPECT_EQ(std::ranges::count_if(log().threads, is_current), 1);
   const auto& messages = log().routes.at(0).messages;

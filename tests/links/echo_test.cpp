@@ -54,7 +54,7 @@ struct Links : testing::Test {
   Link display{session,
                32,
                {LinkHandshake::send_ready, LinkActivation::controlled_by_both},
-               {kTagLast, {4, 4}, kDisplayTag}};
+               {kHeaderEndsWithTag, {4, 4}, kDisplayTag}};
   Link hub{session, 33, {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client}};
   std::minstd_rand random;
 };

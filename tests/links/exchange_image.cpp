@@ -21,7 +21,7 @@
 #include "tests/links/exchange.h"
 #include "tests/probe.h"
 
-PATCH_RECORD Patch<u32> is_owner{'TOwn'};
+PATCH_RECORD Patch<u32> owns_ring_memory{'TOwn'};
 PATCH_RECORD Patch<u32> pause_between{'TPau'};  // pause after each packet, in microseconds
 
 alignas(kPageSize) std::byte shared_memory[kSharedSize];
@@ -35,7 +35,7 @@ u32 size_of(u32 number) { return number * 7919 % kMaxSize; }
 struct Exchange final : LinkEndpoint {
   using LinkEndpoint::LinkEndpoint;
 
-  LinkMemory owner_memory(u64) override { return {KSQ_vm_virt_to_phys(shared_memory), shared_memory}; }
+  LinkMemory owner_ring_memory(u64) override { return {KSQ_vm_virt_to_phys(shared_memory), shared_memory}; }
 
   void deliver(const RingRecord& record) override {
     PacketReader packets(record.payload);
@@ -58,7 +58,7 @@ struct Exchange final : LinkEndpoint {
 Exchange& exchange() {
   static Exchange owner({.handshake = LinkHandshake::send_ready, .rings = {.reads = 4096, .writes = 8192}});
   static Exchange client({.handshake = LinkHandshake::wait_for_ready});
-  return is_owner.read() ? owner : client;
+  return owns_ring_memory.read() ? owner : client;
 }
 
 void open_link() {

@@ -10,11 +10,11 @@ namespace {
 constexpr u64 kSecondRam = chip::kRamAddress + (256 << 20);
 
 struct Coprocessor {
-  Coprocessor(u64 address, bool is_owner, u32 pause, bool retention = true)
+  Coprocessor(u64 address, bool owns_ring_memory, u32 pause, bool retention = true)
       : address(address),
         chip({.ram = address, .retention = retention}),
         session("tests/links/exchange", chip, address) {
-    session.image.patches().set('TOwn', is_owner);
+    session.image.patches().set('TOwn', owns_ring_memory);
     session.image.patches().set('TPau', pause);
   }
   u32 received() const {

@@ -27,7 +27,7 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
       const host::Buffer plane = provide_buffer(kPool, tag);
       ASSERT_EQ(host.returned_buffers.size(), 1u);
       const auto& [argument, message] = host.returned_buffers[0];
-      EXPECT_EQ(argument, kBufferReturnedArgument);
+      EXPECT_EQ(argument, kReturnedBufferArgument);
       EXPECT_EQ(message.kind, BufferMessage::kReturned);
       EXPECT_EQ(message.buffers[0].addresses[0], plane.address);
       EXPECT_EQ(message.buffers[0].tag, tag);
@@ -89,7 +89,7 @@ TEST_F(NeuralBuffers, OfTheSameGroupAreReturnedInOneMessage) {
     machine.session.run_for(kPause * soc::kMicrosecond);
     ASSERT_EQ(host.returned_buffers.size(), 1u);
     const auto& [argument, message] = host.returned_buffers[0];
-    EXPECT_EQ(argument, kBuffersDeliveredArgument | kPin);
+    EXPECT_EQ(argument, kDeliveredBuffersArgument | kPin);
     EXPECT_EQ(message.kind, BufferMessage::kExchanged);
     ASSERT_EQ(message.count, kExchanged);
     EXPECT_EQ(message.payload_length, 3u);

@@ -49,7 +49,7 @@ TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
   };
   EXPECT_EQ(log_of(request_configuration), "");
   EXPECT_EQ(
-      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
+      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{7}).record.on, 0u); }),
       "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] 7\n[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n");
   EXPECT_EQ(log_of(request_configuration),
             "[QTX] CMD = 0x03 [CVRB_CMD_CONFIG_GET]\n[QTX]  CMD = 0x03 [CVRB_CMD_CONFIG_GET] ack 0\n");
@@ -65,12 +65,13 @@ TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
       << start;
   EXPECT_NE(start.find(": START PROCESSED @ "), std::string::npos) << start;
   EXPECT_EQ(
-      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
+      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{0}).record.on, 1u); }),
+      "");
 }
 
 // The firmware has memory for 768 texts. While the host does not read them, further ones are lost.
 TEST_F(NeuralCommands, DoNotOverwriteLogTextsThatTheHostHasNotRead) {
-  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   machine.session.run_for(soc::kMillisecond);
   host.texts.clear();
   const auto read = std::exchange(machine.platform.on_doorbells, nullptr);

@@ -12,9 +12,9 @@ host::NeuralFile file() {
   const host::NeuralTask task;
   return host::NeuralFile(
       {.operations = {{.tasks = {task}}, {.tasks = {task, task}, .bars = {{0, 1}, {1, 10}, {3, 2}}}},
-       .procedures = {{.operation = 1}, {.actions = {host::NeuralBytes(8)}}},
-       .kernel = host::NeuralBytes(16),
-       .kernel_properties = {host::NeuralBytes(8)}});
+       .procedures = {{.operation = 1}, {.actions = {host::NeuralFileContent(8)}}},
+       .kernel = host::NeuralFileContent(16),
+       .kernel_properties = {host::NeuralFileContent(8)}});
 }
 
 struct DamagedPrograms : NeuralPrograms {

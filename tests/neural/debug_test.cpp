@@ -40,8 +40,8 @@ TEST_F(NeuralDebug, ListsTheFrameworksObjects) {
                {kTasks, " 0x001000 | TASKTERMINATOR\n"},
                {kInterrupts, "\n    [00][04] count = 0 - registered callbacks = 1\n"},
                {kInterrupts, "\n    [03][16] count = "},
-               {kPools, "\n  Mailboxes: Total: 128, Available = "},
-               {kPools, "\n  Signals: Total: 1536, Available = 1522\n"},
+               {kBufferPools, "\n  Mailboxes: Total: 128, Available = "},
+               {kBufferPools, "\n  Signals: Total: 1536, Available = 1522\n"},
                {kSharedMemory, "len=0x018000[98304]"}};
   for (const auto& each : texts) {
     const std::string text = debugger.text(each.look);
@@ -120,15 +120,15 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
   const u64 good = debugger.environment().handle;
   for (const u64 handle :
        {u64{1}, u64{0x4000}, good + 8, good - 1, u64{0x3FFF'FFF8}, ~u64{0}, u64{1} << 40}) {
-    for (const u16 look : {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel,
-                           kSetLevel, kSetLevelRecursive, kStateMachineLevel, kSetStateMachineLevel,
-                           kStateMachineLog, kSpecialFunction}) {
-      SpecialFunction record{{}, 0, handle, {}};
+    for (const u16 look : {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLogLevel,
+                           kSetLogLevel, kSetLogLevelRecursively, kStateMachineLogLevel,
+                           kSetStateMachineLogLevel, kStateMachineLog, kRunDebugFunction}) {
+      DebugFunctionCall record{{}, 0, handle, {}};
       EXPECT_EQ(debugger.send_command(look, record), kNotFound) << look;
     }
   }
-  SpecialFunction record{{}, 0, good, {1, 2, 3, 4}};
-  EXPECT_EQ(debugger.send_command(kSpecialFunction, record), kSuccess);
+  DebugFunctionCall record{{}, 0, good, {1, 2, 3, 4}};
+  EXPECT_EQ(debugger.send_command(kRunDebugFunction, record), kSuccess);
 }
 
 TEST_F(NeuralDebug, DescribesTheStateMachines) {
@@ -139,10 +139,10 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
   EXPECT_EQ(debugger.send_command(kStateMachineByIndex, none), kNotFound);
   EXPECT_EQ(debugger.send_command(kStateMachineByIndex, last), kSuccess);
   EXPECT_STREQ(last.name, "QTXFSM");
-  LevelRecord level{{}, 0, last.handle, 300};
-  EXPECT_EQ(debugger.send_command(kSetStateMachineLevel, level), kSuccess);
+  LogLevelRecord level{{}, 0, last.handle, 300};
+  EXPECT_EQ(debugger.send_command(kSetStateMachineLogLevel, level), kSuccess);
   EXPECT_EQ(level.level, 10u);
-  EXPECT_EQ(debugger.send_command(kStateMachineLevel, level), kSuccess);
+  EXPECT_EQ(debugger.send_command(kStateMachineLogLevel, level), kSuccess);
   EXPECT_EQ(level.level, 255u);
 }
 
@@ -152,7 +152,7 @@ TEST_F(NeuralDebug, TruncatesTextThatDoesNotFitIntoTheHostsBuffer) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
   const auto request_text = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});
-    buffer.at<TextRecord>() = {{0, kPools, 9, is_verbose}, room};
+    buffer.at<TextRecord>() = {{0, kBufferPools, 9, is_verbose}, room};
     return logged([&] { machine.host.send_debug_request({buffer.address, length, 0}); });
   };
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kTextOffset), 24); };

@@ -80,7 +80,7 @@ TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
 
 TEST_F(Loading, LogsAllSectionsOnRequest) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
-  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   load(program);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(
@@ -98,7 +98,7 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
   set_property(4260, 0);
   const host::NeuralProgram complete = place(file);
   ASSERT_NE(load(complete), kNoId);
-  const host::NeuralBytes right(complete.text.bytes.begin(), complete.text.bytes.end());
+  const host::NeuralFileContent right(complete.text.bytes.begin(), complete.text.bytes.end());
   set_property(4260, 1);
   set_property(4265, 1);
   EXPECT_EQ(load(unchecked), kNoId);
@@ -165,7 +165,7 @@ TEST_F(Loading, SimultaneousCallsDoNotOverwriteEachOthersDescriptors) {
                       {.tasks = tasks(1, 1500), .type = 1},
                       {.tasks = tasks(2, 1000), .bars = {{0, 1}, {1, 10}, {2, 11}, {5, 2}}}},
        .procedures = {{.operation = 0}, {.operation = 2}},
-       .kernel = host::NeuralBytes(100)});
+       .kernel = host::NeuralFileContent(100)});
   const host::NeuralProgram program = place(file);
   const u32 loaded = load(program);
   ASSERT_NE(loaded, kNoId);
@@ -297,8 +297,9 @@ TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
-    const u32 loaded = load(place(NeuralFile(
-        {.operations = {{.tasks = tasks(1)}}, .procedures = {{}, {.actions = {host::NeuralBytes(size)}}}})));
+    const u32 loaded =
+        load(place(NeuralFile({.operations = {{.tasks = tasks(1)}},
+                               .procedures = {{}, {.actions = {host::NeuralFileContent(size)}}}})));
     if (loaded == kNoId)
       size /= 2;
     else if (size >= kRoom)
@@ -355,7 +356,7 @@ TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
 // does not have. Operations bypass the graph engine, unless the host disables this (property 4288).
 TEST_F(Loading, ProceduresWithUnsupportedActionListsCannotBeCalled) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},
-                         .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
+                         .procedures = {{.actions = {host::NeuralFileContent(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
   EXPECT_FALSE(run(call_of(loaded, process, 0)));
   EXPECT_TRUE(has_logged("bypass mode only works for type0 or type3"));

@@ -80,7 +80,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
         return;
       case 4: return machine.engine.push_event(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
       case 5: return machine.engine.push_debug_event(pick(16), pick(256), pick(100));
-      case 6: send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
+      case 6: send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{pick(2)}); return;
       case 7: send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
       case 8: return set_property(0x1101, pick(12));  // how often the firmware runs each call
       case 9: return sleep();

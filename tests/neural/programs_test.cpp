@@ -72,7 +72,7 @@ TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
         machine.engine.push_event(soc::NeuralEngine::kFinished, kUnknownNetwork, i);
     hear(doorbells);
   };
-  host::NeuralDebugger(machine.session, host).text(neural_debug::kPools);
+  host::NeuralDebugger(machine.session, host).text(neural_debug::kBufferPools);
   EXPECT_NE(create_process(loaded), kNoId);
 }
 

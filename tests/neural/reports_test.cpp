@@ -263,7 +263,7 @@ TEST_F(NeuralReports, FirmwareCopiesHostFilesToTestItsFileAccess) {
     file.resize(size);
     for (u32 i = 0; i < size; ++i) file[i] = static_cast<std::byte>(i * 7 + size);
   }
-  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheckRequest{1});
   ASSERT_TRUE(
       machine.session.run_until([&] { return host.files.contains("ref99/iobuf2.bin"); }, 10 * soc::kSecond));
   machine.session.run_for(soc::kMillisecond);
@@ -275,7 +275,7 @@ TEST_F(NeuralReports, FirmwareCopiesHostFilesToTestItsFileAccess) {
   // If "actionbuf.bin" is missing, the firmware ends the check of the host's files early, and then executes the next
   // call.
   host.files.erase("actionbuf.bin");
-  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheckRequest{1});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));

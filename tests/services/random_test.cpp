@@ -25,7 +25,8 @@ class RandomFaults {
   }
 
   void toggle_interrupts() {
-    constexpr u32 kLines[] = {chip::kInboxLine, chip::kInboxOverflowLine, chip::kInboxUnderflowLine};
+    constexpr u32 kLines[] = {chip::kInboxInterrupt, chip::kInboxOverflowInterrupt,
+                              chip::kInboxUnderflowInterrupt};
     toggle_lines_randomly(chip_, kLines, random_);
   }
 

@@ -15,7 +15,7 @@
 
 namespace {
 constinit CommandBus command_bus({kCommandBus, 0x1000},
-                                 {.line = kCommandBusLine, .time_limit = 25'000, .control_bits = 3});
+                                 {.line = kCommandBusInterrupt, .time_limit = 25'000, .control_bits = 3});
 constinit Uart uart({kUart, 0x1000}, {.line = kUartLine});
 constinit DmaController dma({kDma, 0x1000}, kDmaLine, 4);
 constinit DmaShim shim({kShim, 0x2000}, 7, {kShimRequestLine, kShimDoneLine, kShimUnavailableLine});
@@ -25,7 +25,7 @@ constinit DmaShimChannel to_line(
     {.number = kShimChannel, .direction = ShimDirection::transmit, .fifo_size = 64, .threshold = 64});
 constinit DmaShimChannel from_line(kChannel, shim,
                                    {.number = kShimChannel, .fifo_size = 64, .threshold = 32});
-constinit DockChannel dock_channel({kDockChannel, 0x1'4000}, kDockLine, 2);
+constinit DockChannel dock_channel({kDockChannel, 0x1'4000}, kDockInterrupt, 2);
 constinit DockFifo dock_fifo({kDockFifo, 0x1'0000}, 0);
 
 template <typename Action>

@@ -40,11 +40,11 @@ struct Machine : ProbedMachine {
   }
 
   soc::TwoWireBus wires;
-  soc::CommandBus command_bus{chip, wires, kCommandBusLine};
+  soc::CommandBus command_bus{chip, wires, kCommandBusInterrupt};
   soc::Uart uart{chip, kUartLine};
   soc::DmaController dma{chip, kDmaLine};
   soc::Shim shim{chip, {kShimUnavailableLine, kShimDoneLine, kShimRequestLine}, soc::Shim::kFirstBankOffset};
-  soc::Dock dock{chip, kDockLine};
+  soc::Dock dock{chip, kDockInterrupt};
 };
 
 // A sensor with a few consecutive registers.

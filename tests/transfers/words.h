@@ -7,7 +7,8 @@ constexpr u64 kCommandBus = 0x31'0000'0000, kUart = 0x31'0001'0000, kDma = 0x31'
 constexpr u64 kShim = 0x31'0010'0000;
 constexpr u64 kDockChannel = 0x31'0020'0000, kDockFifo = 0x31'0022'0000;
 
-constexpr u32 kCommandBusLine = 0x1'0010, kUartLine = 0x1'0011, kDmaLine = 0x1'0012, kDockLine = 0x1'0013;
+constexpr u32 kCommandBusInterrupt = 0x1'0010, kUartLine = 0x1'0011, kDmaLine = 0x1'0012,
+              kDockInterrupt = 0x1'0013;
 constexpr u32 kShimRequestLine = 0x1'0014, kShimDoneLine = 0x1'0015, kShimUnavailableLine = 0x1'0016;
 
 enum class Scenario : u32 { command_bus = 1, uart, dma, shim, dock };

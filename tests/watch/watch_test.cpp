@@ -49,7 +49,7 @@ struct WatchTest : testing::Test {
   WatchTest() {
     change_light();
     watch.boot();
-    watch.start_features();
+    watch.start_host_services();
   }
 
   template <typename Number>
@@ -92,19 +92,19 @@ struct WatchTest : testing::Test {
   }
 
   // Restarts an image in the middle of its work, and possibly another one at the same time.
-  void reload(host::Machine& machine, host::Machine& other, const Pause& pause) {
+  void reload_firmware(host::Machine& machine, host::Machine& other, const Pause& pause) {
     watch.turn_crown(30, 0.2);
     pause.begin(watch);
     run_for_up_to(100);
-    watch.reload(machine);
+    watch.reload_firmware(machine);
     run_for_up_to(100);
-    if (&other != &machine) watch.reload(other);
+    if (&other != &machine) watch.reload_firmware(other);
     ASSERT_TRUE(watch.simulation.run_until([&] { return machine.session.is_up() && other.session.is_up(); }));
     run_for_up_to(300);
     pause.end(watch);
     run_for_up_to(100);
-    watch.start_features(machine);
-    if (&other != &machine) watch.start_features(other);
+    watch.start_host_services(machine);
+    if (&other != &machine) watch.start_host_services(other);
   }
 
   Watch watch{{"hubfw", "sensefw_wx74", "dispfw"}};
@@ -230,7 +230,7 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
       SCOPED_TRACE(std::string(name) + " starts again, then " + other_name + ", while " + pause.what);
       const bool light_changes_later = up_to(1);
       if (!light_changes_later) change_light();
-      ASSERT_NO_FATAL_FAILURE(reload(*machine, *other, pause));
+      ASSERT_NO_FATAL_FAILURE(reload_firmware(*machine, *other, pause));
       if (light_changes_later) change_light();
       expect_crown_detents();
       watch.set_crown_mode(host::CrownMode::none);  // the crown needs the most simulation time

@@ -18,9 +18,9 @@ struct Score {
 };
 
 // Compares the activity of each epoch with the real one.
-class Judge : public ActivityListener {
+class AccuracyCounter : public ActivityListener {
  public:
-  Judge(ActivityCode real, Score& score) : real_(real), score_(score) {}
+  AccuracyCounter(ActivityCode real, Score& score) : real_(real), score_(score) {}
 
   void on_activity_changed(const ActivityResult& result) override {
     constexpr u64 kSettled = 30 * kSecond;  // cycling is only recognised after eight epochs
@@ -42,9 +42,9 @@ class Judge : public ActivityListener {
   u64 last_time_ = 0;
 };
 
-void classify(const Performance& performance, WatchPlacement worn, Score& score) {
+void classify(const ActivityRecording& performance, WatchPlacement worn, Score& score) {
   constexpr double kSeconds = 60;
-  Judge judge(performance.code, score);
+  AccuracyCounter judge(performance.code, score);
   SpectrumConsumers consumers;
   const auto activity = std::make_unique<QVRActivityAggregate>(judge, consumers);
   activity->set_orientation({worn.arm, worn.crown});
@@ -61,13 +61,13 @@ void print_accuracy(u32 seed) {
   constexpr std::pair<ActivityCode, const char*> kNames[] = {
       {kStill, "still"},     {kLightMovement, "gentle"}, {kWalking, "walking"},
       {kRunning, "running"}, {kCycling, "cycling"},      {kExercise, "exercise"}};
-  const auto performances = make_performances(kPeople, seed);
+  const auto performances = make_activity_recordings(kPeople, seed);
   std::fprintf(stderr, "Correctly classified epochs, in percent\n%-22s", "");
   for (const auto& [code, name] : kNames) std::fprintf(stderr, "%9s", name);
   for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       std::map<ActivityCode, Score> scores;
-      for (const Performance& performance : performances)
+      for (const ActivityRecording& performance : performances)
         classify(performance, {arm, crown}, scores[performance.code]);
       std::fprintf(stderr, "\n%-5s arm, crown %-5s", arm ? "right" : "left", crown ? "right" : "left");
       for (const auto& [code, name] : kNames) std::fprintf(stderr, "%9.1f", scores[code].percent());

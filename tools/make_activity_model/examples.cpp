@@ -26,7 +26,7 @@ constexpr struct {
     {kExercise, Wrist::raised, Wrist::exercising},
 };
 
-struct Observer {
+struct FeatureCollector {
   QVRMotionFrontEnd front_end;
   QVRActivityFeatureExtractor extractor{front_end};
   SpectrumConsumers consumers;
@@ -38,9 +38,9 @@ struct Observer {
   } curious;
 };
 
-void observe(const Performance& performance, std::vector<Example>& examples) {
+void add_examples(const ActivityRecording& performance, std::vector<Example>& examples) {
   constexpr double kSeconds = 40;
-  const auto observer = std::make_unique<Observer>();
+  const auto observer = std::make_unique<FeatureCollector>();
   observer->extractor.attach(observer->consumers);
   observer->consumers.attach(observer->curious);
   std::array<Vector3, QVRMotionFrontEnd::kBatchSize> batch;
@@ -60,8 +60,8 @@ void observe(const Performance& performance, std::vector<Example>& examples) {
 }
 }  // namespace
 
-std::vector<Performance> make_performances(u32 people, u32 seed) {
-  std::vector<Performance> performances;
+std::vector<ActivityRecording> make_activity_recordings(u32 people, u32 seed) {
+  std::vector<ActivityRecording> performances;
   std::mt19937 random(seed);
   const auto about_one = [&](double spread) {
     return std::uniform_real_distribution<double>(1 - spread, 1 + spread)(random);
@@ -77,6 +77,7 @@ std::vector<Performance> make_performances(u32 people, u32 seed) {
 std::vector<Example> make_examples(u32 seed) {
   constexpr u32 kPeople = 12;
   std::vector<Example> examples;
-  for (const Performance& performance : make_performances(kPeople, seed)) observe(performance, examples);
+  for (const ActivityRecording& performance : make_activity_recordings(kPeople, seed))
+    add_examples(performance, examples);
   return examples;
 }

@@ -7,13 +7,13 @@
 #include "soc/hub/wrist.h"
 
 // A person who does one activity.
-struct Performance {
+struct ActivityRecording {
   ActivityCode code;
   std::vector<soc::Wrist::Phase> phases;
   u32 noise_seed;
 };
 // Returns all activities of each person. People differ in pace and strength.
-std::vector<Performance> make_performances(u32 people, u32 seed);
+std::vector<ActivityRecording> make_activity_recordings(u32 people, u32 seed);
 
 struct Example {
   ActivityCode code;

@@ -4,7 +4,7 @@
 #include <numbers>
 
 namespace {
-Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class) {
+Covariance class_covariance(const std::vector<Example>& examples, u32 of_class) {
   // Minimum relative variance, since simulated movements are more regular than real ones.
   constexpr double kFloor = 0.0025;
   const auto& mean = GaussianClasses::kMeans[of_class];
@@ -54,7 +54,7 @@ Covariance inverted(Covariance m, double& determinant) {
 // class's covariance matrix, so the inverse matrix is scaled until its determinant matches the constant.
 Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class) {
   double found;
-  Covariance inverse = inverted(spread_around_mean(examples, of_class), found);
+  Covariance inverse = inverted(class_covariance(examples, of_class), found);
   const double density =
       GaussianClasses::kNormalisers[of_class] * std::pow(2 * std::numbers::pi, kFeatureCount / 2.0);
   const double scale = std::pow(found * density * density, 1.0 / kFeatureCount);

@@ -13,15 +13,15 @@ using Node = BoostedTrees::Node;
 // splits, and the first leaf. The training determines the rest.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
-constexpr u32 kNodes = 231, kDeepest = 7;
+constexpr u32 kNodes = 231, kMaxTreeDepth = 7;
 constexpr struct {
   u8 input;
   float threshold;
   u32 nodes_below;  // number of nodes in the branch for values up to the threshold
-} kKnown[] = {{7, 80.5f, 6}, {5, 2.45017f, 2}, {5, 1.54769f, 0}};
-constexpr float kFirstLeaf = -0.884479f;
+} kKnownSplits[] = {{7, 80.5f, 6}, {5, 2.45017f, 2}, {5, 1.54769f, 0}};
+constexpr float kFirstLeafValue = -0.884479f;
 
-constexpr double kRate = 0.3;
+constexpr double kLearningRate = 0.3;
 
 struct Sample {
   CyclingInputs inputs;
@@ -55,7 +55,7 @@ class Learner {
       for (Sample& sample : samples_) sample.gain = Gain::of_sample(sample.sum, sample.is_cycling);
       const u32 end = tree + 1 < std::size(kRoots) ? kRoots[tree + 1] : kNodes;
       forest_.roots.push_back(kRoots[tree]);
-      grow(all_, end - kRoots[tree], 0);
+      grow_subtree(all_, end - kRoots[tree], 0);
     }
     return forest_;
   }
@@ -63,24 +63,25 @@ class Learner {
  private:
   // Grows a tree with the given number of nodes. Nodes are stored in this order: the root, the subtree for values up to
   // the root's threshold, the subtree for greater values.
-  s16 grow(const Samples& samples, u32 nodes, u32 depth) {
+  s16 grow_subtree(const Samples& samples, u32 nodes, u32 depth) {
     if (!nodes) return add_leaf(samples);
     const u32 at = static_cast<u32>(forest_.nodes.size());
-    const bool is_known = at < std::size(kKnown);
-    const Split split = is_known ? Split{kKnown[at].input, kKnown[at].threshold} : best_split(samples, at);
+    const bool is_known = at < std::size(kKnownSplits);
+    const Split split =
+        is_known ? Split{kKnownSplits[at].input, kKnownSplits[at].threshold} : best_split(samples, at);
     Samples below, above;
     for (Sample* sample : samples)
       (sample->inputs[split.input] > split.threshold ? above : below).push_back(sample);
 
-    const u32 room = (1u << (kDeepest - 1 - depth)) - 1, rest = nodes - 1;
+    const u32 room = (1u << (kMaxTreeDepth - 1 - depth)) - 1, rest = nodes - 1;
     const double unsure = total(below).curvature, all = total(samples).curvature;
     u32 nodes_below = static_cast<u32>(std::lround(rest * (all > 0 ? unsure / all : 0.5)));
-    nodes_below = is_known ? kKnown[at].nodes_below
+    nodes_below = is_known ? kKnownSplits[at].nodes_below
                            : std::clamp(nodes_below, rest - std::min(rest, room), std::min(rest, room));
 
     forest_.nodes.push_back({split.input, split.threshold, 0, 0});
-    const s16 otherwise = grow(below, nodes_below, depth + 1);
-    const s16 greater = grow(above, rest - nodes_below, depth + 1);
+    const s16 otherwise = grow_subtree(below, nodes_below, depth + 1);
+    const s16 greater = grow_subtree(above, rest - nodes_below, depth + 1);
     forest_.nodes[at].otherwise = otherwise;
     forest_.nodes[at].above = greater;
     return static_cast<s16>(at);
@@ -88,7 +89,8 @@ class Learner {
 
   s16 add_leaf(const Samples& samples) {
     const bool is_first = forest_.leaves.empty();
-    const float value = is_first ? kFirstLeaf : static_cast<float>(kRate * total(samples).best_output());
+    const float value =
+        is_first ? kFirstLeafValue : static_cast<float>(kLearningRate * total(samples).best_output());
     for (Sample* sample : samples) sample->sum += value;
     forest_.leaves.push_back(value);
     return static_cast<s16>(1 - static_cast<s32>(forest_.leaves.size()));
@@ -96,7 +98,7 @@ class Learner {
 
   // Returns the split that separates the samples best, or an arbitrary split if none separates them.
   Split best_split(Samples samples, u32 node) const {
-    Split best = middle(static_cast<u8>(node % std::tuple_size_v<CyclingInputs>));
+    Split best = median_split(static_cast<u8>(node % std::tuple_size_v<CyclingInputs>));
     double most = total(samples).score() + 1e-6;
     for (u8 input = 0; input < std::tuple_size_v<CyclingInputs>; ++input) {
       std::ranges::sort(samples, {}, [&](const Sample* sample) { return sample->inputs[input]; });
@@ -112,7 +114,7 @@ class Learner {
     }
     return best;
   }
-  Split middle(u8 input) const {
+  Split median_split(u8 input) const {
     Samples samples = all_;
     std::ranges::nth_element(samples, samples.begin() + samples.size() / 2, {},
                              [&](const Sample* sample) { return sample->inputs[input]; });
@@ -125,4 +127,4 @@ class Learner {
 };
 }  // namespace
 
-Forest learn_cycling(const std::vector<Example>& examples) { return Learner(examples).learn(); }
+Forest train_cycling_forest(const std::vector<Example>& examples) { return Learner(examples).learn(); }

@@ -13,4 +13,4 @@ struct Forest {
 
   BoostedTrees trees() const { return {roots, nodes, leaves}; }
 };
-Forest learn_cycling(const std::vector<Example>& examples);
+Forest train_cycling_forest(const std::vector<Example>& examples);

@@ -13,11 +13,11 @@ using Lanes [[gnu::vector_size(4 * kLanes)]] = float;
 using LaneBits [[gnu::vector_size(4 * kLanes)]] = u32;
 using LaneIntegers [[gnu::vector_size(4 * kLanes)]] = s32;
 
-inline Lanes every(float value) { return Lanes{} + value; }
-inline Lanes largest_of(Lanes a, Lanes b) { return a > b ? a : b; }
-inline Lanes smallest_of(Lanes a, Lanes b) { return a < b ? a : b; }
-inline Lanes limited(Lanes x, float low, float high) {
-  return smallest_of(largest_of(x, every(low)), every(high));
+inline Lanes all_lanes(float value) { return Lanes{} + value; }
+inline Lanes max_of(Lanes a, Lanes b) { return a > b ? a : b; }
+inline Lanes min_of(Lanes a, Lanes b) { return a < b ? a : b; }
+inline Lanes clamp_lanes(Lanes x, float low, float high) {
+  return min_of(max_of(x, all_lanes(low)), all_lanes(high));
 }
 inline float total(const Lanes& lanes) {
   float sum = 0;
@@ -26,7 +26,7 @@ inline float total(const Lanes& lanes) {
 }
 
 inline Lanes exponential(Lanes x) {
-  const Lanes power = limited(x * 1.44269504f, -126, 126);  // of two
+  const Lanes power = clamp_lanes(x * 1.44269504f, -126, 126);  // of two
   const LaneIntegers whole = __builtin_convertvector(power + 126.5f, LaneIntegers) - 126;
   const Lanes rest = (power - __builtin_convertvector(whole, Lanes)) * 0.693147181f;
   const Lanes factor =
@@ -36,7 +36,7 @@ inline Lanes exponential(Lanes x) {
 // Returns the cosine of an angle in turns.
 inline Lanes cosine(Lanes turns) {
   const LaneIntegers whole =
-      __builtin_convertvector(turns + (turns < 0 ? every(-0.5f) : every(0.5f)), LaneIntegers);
+      __builtin_convertvector(turns + (turns < 0 ? all_lanes(-0.5f) : all_lanes(0.5f)), LaneIntegers);
   const Lanes angle = (turns - __builtin_convertvector(whole, Lanes)) * 6.28318531f, square = angle * angle;
   return 1 - square *
                  (1 / 2.f -

@@ -8,7 +8,7 @@
 using namespace heart_rate_network;
 
 namespace {
-constexpr u32 kSlice = HeartRateNetwork::kSlice;
+constexpr u32 kSliceLength = HeartRateNetwork::kSliceLength;
 }
 
 // The values of a blob, and the gradients of one slice.
@@ -17,12 +17,12 @@ struct Signal {
       : channels(channels),
         width(width),
         values(channels, width * seconds),
-        gradients(channels, width * kSlice + 8) {}
+        gradients(channels, width * kSliceLength + 8) {}
 
   // Slices are processed backwards. The first gradients of a slice are kept behind those of the slice before it. A
   // layer may already have written the gradients of its last row.
-  void begin_slice(bool is_last) {
-    Lanes *const begin = gradients.row(0), *const end = gradients.row(width * kSlice);
+  void begin_time_slice(bool is_last) {
+    Lanes *const begin = gradients.row(0), *const end = gradients.row(width * kSliceLength);
     std::copy_n(begin, 8 * channels, end);
     std::fill(begin, end, Lanes{});
     std::copy_n(gradients.row(-1), channels, end - channels);
@@ -31,7 +31,7 @@ struct Signal {
   }
 
   u32 channels, width;  // width: rows per second
-  Series values, gradients;
+  SignalRows values, gradients;
 };
 
 struct Layer {
@@ -53,18 +53,18 @@ struct Convolution : Layer {
         biases(biases ? *biases : 0) {}
 
   void run(const float* all, u32 begin) override {
-    const u32 rows = output.width * kSlice;
+    const u32 rows = output.width * kSliceLength;
     Lanes* const to = output.values.row(begin * output.width);
     for (u32 row = 0; row < rows; ++row)
       for (u32 i = 0; i < output.channels; ++i)
-        to[row * output.channels + i] = has_biases ? every(all[biases + i]) : Lanes{};
+        to[row * output.channels + i] = has_biases ? all_lanes(all[biases + i]) : Lanes{};
     add_weighted_inputs(sizes, all + weights, input.values.row(begin * input.width), rows, to);
     if (is_rectified)
-      for (u32 i = 0; i < rows * output.channels; ++i) to[i] = largest_of(to[i], Lanes{});
+      for (u32 i = 0; i < rows * output.channels; ++i) to[i] = max_of(to[i], Lanes{});
   }
 
   void propagate_back(const float* all, u32 begin, float* gradients) override {
-    const u32 rows = output.width * kSlice, count = rows * output.channels;
+    const u32 rows = output.width * kSliceLength, count = rows * output.channels;
     Lanes* const from = output.gradients.row(0);
     if (is_rectified) {
       const Lanes* const results = output.values.row(begin * output.width);
@@ -88,12 +88,13 @@ struct Convolution : Layer {
   u32 biases;
 };
 
-struct Average : Layer {
-  Average(Signal& input, Signal& output) : input(input), output(output), count(input.width / output.width) {}
+struct AverageLayer : Layer {
+  AverageLayer(Signal& input, Signal& output)
+      : input(input), output(output), count(input.width / output.width) {}
   void run(const float*, u32 begin) override {
     const Lanes* from = input.values.row(begin * input.width);
     Lanes* to = output.values.row(begin * output.width);
-    for (u32 row = 0; row < output.width * kSlice; ++row, from += count * input.channels)
+    for (u32 row = 0; row < output.width * kSliceLength; ++row, from += count * input.channels)
       for (u32 i = 0; i < input.channels; ++i) {
         Lanes sum = {};
         for (u32 j = 0; j < count; ++j) sum += from[j * input.channels + i];
@@ -101,7 +102,7 @@ struct Average : Layer {
       }
   }
   void propagate_back(const float*, u32, float*) override {
-    for (u32 row = 0; row < input.width * kSlice; ++row)
+    for (u32 row = 0; row < input.width * kSliceLength; ++row)
       for (u32 i = 0; i < input.channels; ++i)
         input.gradients.row(row)[i] += output.gradients.row(row / count)[i] / static_cast<float>(count);
   }
@@ -110,15 +111,15 @@ struct Average : Layer {
 };
 
 // Adds an earlier value.
-struct Addition : Layer {
-  Addition(Signal& input, Signal& earlier, u32 delay, Signal& output)
+struct AdditionLayer : Layer {
+  AdditionLayer(Signal& input, Signal& earlier, u32 delay, Signal& output)
       : input(input), earlier(earlier), delay(delay), output(output) {}
-  u32 count() const { return output.channels * output.width * kSlice; }
+  u32 count() const { return output.channels * output.width * kSliceLength; }
   void run(const float*, u32 begin) override {
     const u32 row = begin * output.width;
     const Lanes *const a = input.values.row(row), *const b = earlier.values.row(s64{row} - delay);
     Lanes* const to = output.values.row(row);
-    for (u32 i = 0; i < count(); ++i) to[i] = largest_of(a[i] + b[i], Lanes{});
+    for (u32 i = 0; i < count(); ++i) to[i] = max_of(a[i] + b[i], Lanes{});
   }
   void propagate_back(const float*, u32 begin, float*) override {
     const Lanes* const results = output.values.row(begin * output.width);
@@ -142,7 +143,7 @@ struct Normalisation : Layer {
   void run(const float* all, u32 begin) override {
     const Lanes* from = input.values.row(begin * input.width);
     Lanes* to = output.values.row(begin * output.width);
-    for (u32 row = 0; row < input.width * kSlice; ++row)
+    for (u32 row = 0; row < input.width * kSliceLength; ++row)
       for (u32 i = 0; i < input.channels; ++i) {
         const auto& [scale, bias, mean, deviation] = coefficients(all, i);
         *to++ = bias + scale / deviation * (*from++ - mean);
@@ -152,7 +153,7 @@ struct Normalisation : Layer {
     const Lanes *from = output.gradients.row(0), *values = input.values.row(begin * input.width);
     Lanes* to = input.gradients.row(0);
     std::vector<Lanes> scales(input.channels), biases(input.channels);
-    for (u32 row = 0; row < input.width * kSlice; ++row)
+    for (u32 row = 0; row < input.width * kSliceLength; ++row)
       for (u32 i = 0; i < input.channels; ++i) {
         const auto& [scale, bias, mean, deviation] = coefficients(all, i);
         scales[i] += *from * (*values++ - mean) / deviation;
@@ -165,7 +166,7 @@ struct Normalisation : Layer {
     }
   }
   void measure(float* all, u32 seconds) override {
-    const u32 first = kWarmUp * input.width, rows = seconds * input.width - first;
+    const u32 first = kWarmUpSeconds * input.width, rows = seconds * input.width - first;
     const auto mean_of = [&](auto value) {
       float sum = 0;
       for (u32 row = 0; row < rows; ++row) sum += total(value(input.values.row(first + row)));
@@ -188,16 +189,17 @@ struct Normalisation : Layer {
   u32 parameters;
 };
 
-struct Join : Layer {
-  Join(Signal& first, Signal& second, Signal& output) : first(first), second(second), output(output) {}
+struct ConcatenationLayer : Layer {
+  ConcatenationLayer(Signal& first, Signal& second, Signal& output)
+      : first(first), second(second), output(output) {}
   void run(const float*, u32 begin) override {
-    for (u32 row = begin; row < begin + kSlice; ++row) {
+    for (u32 row = begin; row < begin + kSliceLength; ++row) {
       Lanes* const to = std::copy_n(first.values.row(row), first.channels, output.values.row(row));
       std::copy_n(second.values.row(row), second.channels, to);
     }
   }
   void propagate_back(const float*, u32, float*) override {
-    for (u32 row = 0; row < kSlice; ++row) {
+    for (u32 row = 0; row < kSliceLength; ++row) {
       const Lanes* from = output.gradients.row(row);
       for (u32 i = 0; i < first.channels; ++i) first.gradients.row(row)[i] += *from++;
       for (u32 i = 0; i < second.channels; ++i) second.gradients.row(row)[i] += *from++;
@@ -217,9 +219,9 @@ struct Recurrence : Layer {
         hidden_weights(weights + 4 * count * input.channels) {}
 
   void run(const float* all, u32 begin) override {
-    if (begin < kWarmUp) return;
+    if (begin < kWarmUpSeconds) return;
     input_side.run(all, begin);
-    for (u32 second = begin; second < begin + kSlice; ++second) {
+    for (u32 second = begin; second < begin + kSliceLength; ++second) {
       Lanes* const now = gates.values.row(second);
       add_weighted_inputs({4 * count, count, 1}, all + hidden_weights, output.values.row(s64{second} - 1), 1,
                           now);
@@ -235,8 +237,8 @@ struct Recurrence : Layer {
   }
 
   void propagate_back(const float* all, u32 begin, float* gradients) override {
-    if (begin < kWarmUp) return;
-    for (s64 row = kSlice - 1; row >= 0; --row) {
+    if (begin < kWarmUpSeconds) return;
+    for (s64 row = kSliceLength - 1; row >= 0; --row) {
       Lanes* const to = gates.gradients.row(row);
       for (u32 i = 0; i < count; ++i) {
         const auto [in, keep, out, candidate] = gates_of(gates.values.row(begin + row), i);
@@ -252,7 +254,7 @@ struct Recurrence : Layer {
       add_input_gradients({4 * count, count, 1}, all + hidden_weights, to, 1, output.gradients.row(row - 1));
     }
     add_weight_gradients({4 * count, count, 1}, output.values.row(s64{begin} - 1), gates.gradients.row(0),
-                         kSlice, gradients + hidden_weights);
+                         kSliceLength, gradients + hidden_weights);
     input_side.propagate_back(all, begin, gradients);
   }
 
@@ -270,10 +272,10 @@ struct Recurrence : Layer {
 };
 
 // The additional layer: weights and biases
-constexpr u32 kMotionFeatures = 89, kStepInputs = kBlobs[kMotionFeatures].channels;
+constexpr u32 kMotionFeatureBlob = 89, kStepInputCount = kBlobs[kMotionFeatureBlob].channels;
 }  // namespace
 
-Weights::Weights() : values_(steps() + (kStepInputs + 1) * kRates) {}
+Weights::Weights() : values_(steps() + (kStepInputCount + 1) * kHeartRateCount) {}
 u32 Weights::parameters() { return kTotalCounts.weights; }
 u32 Weights::steps() { return kTotalCounts.weights + kTotalCounts.parameters; }
 
@@ -308,12 +310,14 @@ HeartRateNetwork::HeartRateNetwork(u32 seconds) {
                             step.options & kBiased ? &parameters : nullptr));
         break;
       case Step::kDense: add(new Convolution(*input, *output(), 1, false, weights, nullptr)); break;
-      case Step::kAverage: add(new Average(*input, *output())); break;
+      case Step::kAverage: add(new AverageLayer(*input, *output())); break;
       case Step::kAdd:
-        add(new Addition(*input, *blobs[second].signal, blobs[second].delay, *output()));
+        add(new AdditionLayer(*input, *blobs[second].signal, blobs[second].delay, *output()));
         break;
       case Step::kNormalise: add(new Normalisation(*input, *output(), parameters)); break;
-      case Step::kConcatenateChannels: add(new Join(*input, *blobs[second].signal, *output())); break;
+      case Step::kConcatenateChannels:
+        add(new ConcatenationLayer(*input, *blobs[second].signal, *output()));
+        break;
       case Step::kRecur: {
         const u32 cells = kBlobs[to].channels;
         add(new Recurrence(*input, *output(), *add_signal(4 * cells, 1), *add_signal(cells, 1), weights,
@@ -326,25 +330,25 @@ HeartRateNetwork::HeartRateNetwork(u32 seconds) {
     weights += used.weights;
     parameters += used.parameters;
   }
-  steps_ = add_signal(kRates, 1);
-  const u32 biases = Weights::steps() + kStepInputs * kRates;
+  steps_ = add_signal(kHeartRateCount, 1);
+  const u32 biases = Weights::steps() + kStepInputCount * kHeartRateCount;
   layers_.emplace_back(
-      new Convolution(*blobs[kMotionFeatures].signal, *steps_, 1, false, Weights::steps(), &biases));
+      new Convolution(*blobs[kMotionFeatureBlob].signal, *steps_, 1, false, Weights::steps(), &biases));
 }
 HeartRateNetwork::~HeartRateNetwork() = default;
 
-Series& HeartRateNetwork::light() { return light_->values; }
-Series& HeartRateNetwork::motion() { return motion_->values; }
+SignalRows& HeartRateNetwork::light() { return light_->values; }
+SignalRows& HeartRateNetwork::motion() { return motion_->values; }
 
 void HeartRateNetwork::run(const Weights& weights, u32 seconds) {
-  for (u32 begin = 0; begin < seconds; begin += kSlice)
+  for (u32 begin = 0; begin < seconds; begin += kSliceLength)
     for (const auto& layer : layers_) layer->run(weights.begin(), begin);
 }
 const Lanes* HeartRateNetwork::heart_rates(u32 second) const { return heart_rates_->values.row(second); }
 const Lanes* HeartRateNetwork::steps(u32 second) const { return steps_->values.row(second); }
 
-void HeartRateNetwork::begin_slice(bool is_last) {
-  for (const auto& signal : signals_) signal->begin_slice(is_last);
+void HeartRateNetwork::begin_time_slice(bool is_last) {
+  for (const auto& signal : signals_) signal->begin_time_slice(is_last);
 }
 Lanes* HeartRateNetwork::heart_rate_gradients(u32 second) { return heart_rates_->gradients.row(second); }
 Lanes* HeartRateNetwork::step_gradients(u32 second) { return steps_->gradients.row(second); }
@@ -357,6 +361,6 @@ void HeartRateNetwork::propagate_back(const Weights& weights, u32 begin, Weights
 void HeartRateNetwork::measure_normalisation(Weights& weights, u32 seconds) {
   for (const auto& layer : layers_) {
     layer->measure(weights.begin(), seconds);
-    for (u32 begin = 0; begin < seconds; begin += kSlice) layer->run(weights.begin(), begin);
+    for (u32 begin = 0; begin < seconds; begin += kSliceLength) layer->run(weights.begin(), begin);
   }
 }

@@ -4,17 +4,17 @@
 #include <memory>
 #include <vector>
 
+#include "sense/network/heart_rate_network.h"
 #include "sense/network/heart_rate_weights.h"
 #include "tools/make_heart_rate_weights/lanes.h"
 
-constexpr u32 kInputRows = 32;  // of light and acceleration, per second
-constexpr u32 kWarmUp = 16;     // seconds before the first estimate
-constexpr u32 kLowestRate = 30, kRates = 163;
+constexpr u32 kInputRows = 32;      // of light and acceleration, per second
+constexpr u32 kWarmUpSeconds = 16;  // seconds before the first estimate
 
 // Rows of values for several channels. The rows before the first one are zero.
-class Series {
+class SignalRows {
  public:
-  Series(u32 channels, u32 rows) : channels_(channels), values_(channels * (rows + kMargin)) {}
+  SignalRows(u32 channels, u32 rows) : channels_(channels), values_(channels * (rows + kMargin)) {}
   Lanes* row(s64 number) { return &values_[static_cast<u64>(number + kMargin) * channels_]; }
   const Lanes* row(s64 number) const { return &values_[static_cast<u64>(number + kMargin) * channels_]; }
   u32 channels() const { return channels_; }
@@ -48,8 +48,8 @@ class HeartRateNetwork {
   explicit HeartRateNetwork(u32 seconds);
   ~HeartRateNetwork();
 
-  Series& light();
-  Series& motion();
+  SignalRows& light();
+  SignalRows& motion();
   // Calculates the output for the first `seconds`.
   void run(const Weights&, u32 seconds);
   // The logarithms of the shares of all heart rates, and of all numbers of steps per minute, with an unknown offset.
@@ -60,22 +60,22 @@ class HeartRateNetwork {
   // those with respect to the outputs.
   template <typename Function>
   void add_gradients(const Weights& weights, u32 seconds, Weights& gradients, Function output_gradients) {
-    for (u32 end = seconds; end; end -= kSlice) {
-      begin_slice(end == seconds);
-      for (u32 i = 0; i < kSlice; ++i)
-        output_gradients(end - kSlice + i, heart_rate_gradients(i), step_gradients(i));
-      propagate_back(weights, end - kSlice, gradients);
+    for (u32 end = seconds; end; end -= kSliceLength) {
+      begin_time_slice(end == seconds);
+      for (u32 i = 0; i < kSliceLength; ++i)
+        output_gradients(end - kSliceLength + i, heart_rate_gradients(i), step_gradients(i));
+      propagate_back(weights, end - kSliceLength, gradients);
     }
   }
 
   // Sets the normalising layers' means and deviations to those of their inputs.
   void measure_normalisation(Weights&, u32 seconds);
 
-  static constexpr u32 kSlice =
-      8;  // seconds that are calculated together. Series must consist of whole slices.
+  // Seconds that are calculated together. Sequences must consist of whole slices.
+  static constexpr u32 kSliceLength = 8;
 
  private:
-  void begin_slice(bool is_last);
+  void begin_time_slice(bool is_last);
   void propagate_back(const Weights&, u32 begin, Weights& gradients);
   Lanes* heart_rate_gradients(u32 second);
   Lanes* step_gradients(u32 second);

@@ -15,13 +15,13 @@
 namespace {
 constexpr u32 kSeconds = 32;
 
-void fill(Series& series, Random& random) {
+void fill(SignalRows& series, Random& random) {
   for (u32 row = 0; row < kSeconds * kInputRows; ++row)
     for (u32 i = 0; i < series.channels(); ++i) series.row(row)[i] = 0.3f * random.normal();
 }
 
 // Gives a second of one person's input to the firmware's network.
-void copy_second(const Series& series, u32 second, std::span<float> input) {
+void copy_second(const SignalRows& series, u32 second, std::span<float> input) {
   for (u32 i = 0; i < input.size(); ++i)
     input[i] = series.row(second * kInputRows + i / series.channels())[i % series.channels()][0];
 }
@@ -32,7 +32,7 @@ TEST(HeartRateTraining, UsesTheNetworkOfTheFirmware) {
   Random random(1);
   fill(network.light(), random);
   fill(network.motion(), random);
-  network.run(present_weights(), kSeconds);
+  network.run(load_current_weights(), kSeconds);
 
   std::vector<u8> memory(nn_network_size());
   nn_network* const firmware = nn_network_build(memory.data());
@@ -42,7 +42,7 @@ TEST(HeartRateTraining, UsesTheNetworkOfTheFirmware) {
     copy_second(network.motion(), second, nn_blob_by_index(firmware, kMotionInput));
     for (u32 i = 0; i < kRecurrentStateCount; ++i) {
       const std::span<float> state = nn_blob_by_index(firmware, kRecurrentStates + i);
-      if (second <= kWarmUp)
+      if (second <= kWarmUpSeconds)
         std::ranges::fill(state, 0);
       else
         std::ranges::copy(states[i], state.begin());
@@ -52,10 +52,10 @@ TEST(HeartRateTraining, UsesTheNetworkOfTheFirmware) {
       const std::span<float> state = nn_blob_by_index(firmware, kNewRecurrentStates + i);
       states[i].assign(state.begin(), state.end());
     }
-    if (second < kWarmUp) continue;
+    if (second < kWarmUpSeconds) continue;
     const std::span<float> shares = nn_blob_by_index(firmware, kHeartRateProbabilities);
     const Lanes* const logarithms = network.heart_rates(second);
-    for (u32 i = 1; i < kRates; ++i)
+    for (u32 i = 1; i < kHeartRateCount; ++i)
       ASSERT_NEAR(std::log(shares[i] / shares[0]), logarithms[i][0] - logarithms[0][0], 1e-3) << second;
   }
 }
@@ -65,18 +65,18 @@ TEST(HeartRateTraining, GradientsPredictHowResultsChange) {
   Random random(2);
   fill(network.light(), random);
   fill(network.motion(), random);
-  Weights weights = present_weights(), gradients;
+  Weights weights = load_current_weights(), gradients;
   // The sum of some outputs
   const auto result = [&] {
     network.run(weights, kSeconds);
     double sum = 0;
-    for (u32 second = kWarmUp; second < kSeconds; ++second)
+    for (u32 second = kWarmUpSeconds; second < kSeconds; ++second)
       sum += total(network.heart_rates(second)[second]) + total(network.steps(second)[second]);
     return sum;
   };
   result();
   network.add_gradients(weights, kSeconds, gradients, [](u32 second, Lanes* heart_rates, Lanes* steps) {
-    if (second >= kWarmUp) heart_rates[second] = steps[second] = every(1);
+    if (second >= kWarmUpSeconds) heart_rates[second] = steps[second] = all_lanes(1);
   });
 
   // Changes all weights a little, in the direction that changes the result most.
@@ -94,6 +94,6 @@ TEST(HeartRateTraining, GradientsPredictHowResultsChange) {
 
 // The last stages of the training can therefore begin with the weights of the file.
 TEST(HeartRateTraining, RoundingKeepsStoredWeights) {
-  const Weights weights = present_weights(), rounded = rounded_for_file(weights);
+  const Weights weights = load_current_weights(), rounded = rounded_for_file(weights);
   EXPECT_TRUE(std::equal(weights.begin(), weights.begin() + Weights::steps(), rounded.begin()));
 }

@@ -10,17 +10,17 @@ using Constant = std::integral_constant<u32, kValue>;
 // Calls a function for blocks of 0 to `count`, most of them with the size kSize. The size is a constant, so that the
 // compiler can keep a block in registers.
 template <u32 kSize, typename Function>
-void in_blocks(u32 count, Function function, u32 begin = 0) {
+void for_each_block(u32 count, Function function, u32 begin = 0) {
   for (; begin + kSize <= count; begin += kSize) function(begin, Constant<kSize>());
   if constexpr (kSize > 1) {
-    if (begin < count) in_blocks<kSize / 2>(count, function, begin);
+    if (begin < count) for_each_block<kSize / 2>(count, function, begin);
   }
 }
 
 template <u32 kRows, u32 kColumns, typename Function>
-void in_tiles(u32 rows, u32 columns, Function function) {
-  in_blocks<kRows>(rows, [&](u32 row, auto height) {
-    in_blocks<kColumns>(columns, [&](u32 column, auto width) { function(row, height, column, width); });
+void for_each_tile(u32 rows, u32 columns, Function function) {
+  for_each_block<kRows>(rows, [&](u32 row, auto height) {
+    for_each_block<kColumns>(columns, [&](u32 column, auto width) { function(row, height, column, width); });
   });
 }
 
@@ -32,12 +32,12 @@ Lanes sums_of_groups(const Lanes& a, const Lanes& b, std::integer_sequence<u32, 
 }
 // Returns the totals of vectors, each in one lane.
 template <u32 kGroup = 1>
-Lanes totals(const Lanes* vectors) {
+Lanes vector_totals(const Lanes* vectors) {
   if constexpr (kGroup == kLanes)
     return *vectors;
   else
-    return sums_of_groups<kGroup>(totals<2 * kGroup>(vectors),
-                                  totals<2 * kGroup>(vectors + kLanes / 2 / kGroup),
+    return sums_of_groups<kGroup>(vector_totals<2 * kGroup>(vectors),
+                                  vector_totals<2 * kGroup>(vectors + kLanes / 2 / kGroup),
                                   std::make_integer_sequence<u32, kLanes>());
 }
 }  // namespace
@@ -64,9 +64,9 @@ void add_weighted_inputs(const ProductSizes& sizes, const float* weights, const 
       for (u32 o = 0; o < width; ++o) outputs[(row + r) * output_count + output + o] = sums[r][o];
   };
   if (rows == 1)
-    in_tiles<1, 16>(rows, output_count, add);
+    for_each_tile<1, 16>(rows, output_count, add);
   else
-    in_tiles<4, 4>(rows, output_count, add);
+    for_each_tile<4, 4>(rows, output_count, add);
 }
 
 void add_input_gradients(const ProductSizes& sizes, const float* weights, const Lanes* output_gradients,
@@ -91,9 +91,9 @@ void add_input_gradients(const ProductSizes& sizes, const float* weights, const 
       for (u32 i = 0; i < width; ++i) input_gradients[(row + r) * input_count + input + i] = sums[r][i];
   };
   if (rows == 1)
-    in_tiles<1, 16>(rows, input_count, add);
+    for_each_tile<1, 16>(rows, input_count, add);
   else
-    in_tiles<4, 4>(rows, input_count, add);
+    for_each_tile<4, 4>(rows, input_count, add);
 }
 
 void add_weight_gradients(const ProductSizes& sizes, const Lanes* inputs, const Lanes* output_gradients,
@@ -115,11 +115,11 @@ void add_weight_gradients(const ProductSizes& sizes, const Lanes* inputs, const 
         for (u32 o = 0; o < height; ++o)
 #pragma unroll
           for (u32 i = 0; i < width; ++i) sums[o * width + i] += to[o] * from[i];
-      const Lanes gradients = totals(sums);
+      const Lanes gradients = vector_totals(sums);
       for (u32 o = 0; o < height; ++o)
         for (u32 i = 0; i < width; ++i)
           weight_gradients[((output + o) * input_count + input + i) * taps + tap] += gradients[o * width + i];
     }
   };
-  in_tiles<4, 4>(output_count, input_count, add);
+  for_each_tile<4, 4>(output_count, input_count, add);
 }

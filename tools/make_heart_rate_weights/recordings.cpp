@@ -18,8 +18,8 @@ std::vector<Recording> read_recordings(const std::filesystem::path& folder) {
   return {paths.begin(), paths.end()};
 }
 
-Truth play(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork& inputs) {
-  Truth truth{std::vector<Lanes>(seconds, every(-1)), std::vector<Lanes>(seconds)};
+ExpectedResults play(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork& inputs) {
+  ExpectedResults truth{std::vector<Lanes>(seconds, all_lanes(-1)), std::vector<Lanes>(seconds)};
   for (u32 lane = 0; lane < recordings.size(); ++lane) {
     const std::vector<Recording::Row>& rows = recordings[lane].rows;
     const u32 end = std::min(seconds, recordings[lane].seconds());
@@ -32,7 +32,7 @@ Truth play(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork&
       for (u32 i = 0; i < 3; ++i) inputs.motion().row(row)[i][lane] = rows[row].motion[i];
     }
   }
-  LightFilter filters[2];
+  LightSignalFilter filters[2];
   for (u32 row = 0; row < seconds * kInputRows; ++row)
     for (u32 i = 0; i < 2; ++i) inputs.light().row(row)[i] = filters[i].step(inputs.light().row(row)[i]);
   return truth;

@@ -3,17 +3,17 @@
 #include <cmath>
 #include <cstdio>
 
-void Results::add(const HeartRateNetwork& network, const Truth& truth) {
+void TestResults::add(const HeartRateNetwork& network, const ExpectedResults& truth) {
   constexpr float kAccepted = 0.06f;  // the firmware ignores estimates with a lower probability
   constexpr float kWrong = 10, kFastestWalk = 130;
-  for (u32 second = kWarmUp; second < truth.heart_rates.size(); ++second) {
+  for (u32 second = kWarmUpSeconds; second < truth.heart_rates.size(); ++second) {
     const Lanes* const rates = network.heart_rates(second);
     Lanes largest = rates[0], best = {}, sum = {};
-    for (u32 i = 1; i < kRates; ++i) {
-      best = rates[i] > largest ? every(static_cast<float>(i)) : best;
-      largest = largest_of(largest, rates[i]);
+    for (u32 i = 1; i < kHeartRateCount; ++i) {
+      best = rates[i] > largest ? all_lanes(static_cast<float>(i)) : best;
+      largest = max_of(largest, rates[i]);
     }
-    for (u32 i = 0; i < kRates; ++i) sum += exponential(rates[i] - largest);
+    for (u32 i = 0; i < kHeartRateCount; ++i) sum += exponential(rates[i] - largest);
     for (u32 i = 0; i < kLanes; ++i) {
       const float rate = truth.heart_rates[second][i], steps = truth.steps[second][i];
       if (rate < 0) continue;
@@ -21,7 +21,7 @@ void Results::add(const HeartRateNetwork& network, const Truth& truth) {
                                : !steps               ? kNoSteps
                                : steps < kFastestWalk ? kWalking
                                                       : kRunning];
-      const float error = std::abs(kLowestRate + best[i] - rate);
+      const float error = std::abs(kLowestHeartRate + best[i] - rate);
       ++errors.estimates;
       errors.sum += error;
       if (1 / sum[i] < kAccepted) continue;
@@ -32,8 +32,8 @@ void Results::add(const HeartRateNetwork& network, const Truth& truth) {
   }
 }
 
-void Results::add(const Results& others) {
-  for (u32 i = 0; i < kActivities; ++i) {
+void TestResults::add(const TestResults& others) {
+  for (u32 i = 0; i < kActivityCount; ++i) {
     errors_[i].estimates += others.errors_[i].estimates;
     errors_[i].accepted += others.errors_[i].accepted;
     errors_[i].wrong += others.errors_[i].wrong;
@@ -42,7 +42,7 @@ void Results::add(const Results& others) {
   }
 }
 
-void Results::print(const char* activity, const Errors& errors) {
+void TestResults::print(const char* activity, const Errors& errors) {
   if (!errors.estimates) return;
   std::fprintf(stderr,
                "  %s: mean error %.1f/min; the firmware accepts %.0f %% of the estimates, with a mean error "
@@ -52,7 +52,7 @@ void Results::print(const char* activity, const Errors& errors) {
                errors.accepted_sum / errors.accepted, 100. * errors.wrong / errors.accepted);
 }
 
-void Results::print() const {
+void TestResults::print() const {
   print("no steps", errors_[kNoSteps]);
   print("walking", errors_[kWalking]);
   print("running", errors_[kRunning]);

@@ -11,7 +11,7 @@
 #include "tools/make_heart_rate_weights/weights_file.h"
 
 namespace {
-constexpr u32 kGroups = 8;  // of 16 people, who are simulated at the same time
+constexpr u32 kSubjectGroupCount = 8;  // of 16 people, who are simulated at the same time
 
 // More people run, have unusual heart rates, cold skin or a loose strap.
 constexpr Population kActivePeople{.athletes = 0.45f,
@@ -46,7 +46,7 @@ struct Stage {
   u32 last_step = steps;  // a stage may end before its learning rate has fallen
 };
 // The network has to recognise steps and an undisturbed pulse before it can learn to distinguish them.
-constexpr Stage kFirstStages[] = {
+constexpr Stage kTrainingStages[] = {
     {1500, 56, 4e-3f, 1, 1, Subject::kSteps},
     {2500, 40, 3e-3f, 0, 0},
     {6000, 96, 2e-3f, 0.15f, 1},
@@ -57,18 +57,18 @@ constexpr Stage kRefinements[] = {
     {13000, 256, 1.2e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeople, 5200},
     {10000, 256, 1e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeopleWithExtremeRates},
 };
-constexpr u32 kLongest = std::ranges::max(kFirstStages, {}, &Stage::seconds).seconds;
+constexpr u32 kMaxSeconds = std::ranges::max(kTrainingStages, {}, &Stage::seconds).seconds;
 
 // Writes the gradients of the error with respect to the logarithms of the shares. Without a heart rate, all rates
 // should be equally likely, so that the firmware does not accept any.
 void write_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
   constexpr float kDeviation = 1.5f;  // of the wanted distribution around the heart rate
   Lanes largest = logarithms[0], sum = {}, wanted_sum = {};
-  for (u32 i = 1; i < kRates; ++i) largest = largest_of(largest, logarithms[i]);
-  Lanes shares[kRates], wanted[kRates], costs[kRates], cost = {};
-  for (u32 i = 0; i < kRates; ++i) {
-    const Lanes distance = (kLowestRate + static_cast<float>(i) - truth) / kDeviation;
-    wanted[i] = truth > 0 ? exponential(distance * distance / -2) : every(1);
+  for (u32 i = 1; i < kHeartRateCount; ++i) largest = max_of(largest, logarithms[i]);
+  Lanes shares[kHeartRateCount], wanted[kHeartRateCount], costs[kHeartRateCount], cost = {};
+  for (u32 i = 0; i < kHeartRateCount; ++i) {
+    const Lanes distance = (kLowestHeartRate + static_cast<float>(i) - truth) / kDeviation;
+    wanted[i] = truth > 0 ? exponential(distance * distance / -2) : all_lanes(1);
     wanted_sum += wanted[i];
     shares[i] = exponential(logarithms[i] - largest);
     sum += shares[i];
@@ -76,15 +76,15 @@ void write_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
   // Wrong rates cost more if their share is large, and if they are far away from the heart rate. The network therefore
   // distributes the shares among more rates when it is unsure.
   constexpr float kWrong = 10, kConfidence = 40, kDistance = 0.03f;
-  for (u32 i = 0; i < kRates; ++i) {
+  for (u32 i = 0; i < kHeartRateCount; ++i) {
     shares[i] /= sum;
-    const Lanes difference = kLowestRate + static_cast<float>(i) - truth,
-                distance = largest_of(difference, -difference);
+    const Lanes difference = kLowestHeartRate + static_cast<float>(i) - truth,
+                distance = max_of(difference, -difference);
     costs[i] = (distance > kWrong ? kConfidence * shares[i] : Lanes{}) +
                (truth > 0 ? kDistance * distance : Lanes{});
     cost += shares[i] * costs[i];
   }
-  for (u32 i = 0; i < kRates; ++i)
+  for (u32 i = 0; i < kHeartRateCount; ++i)
     gradients[i] = shares[i] - wanted[i] / wanted_sum + shares[i] * (costs[i] - cost);
 }
 
@@ -93,27 +93,27 @@ void write_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
 void add_acceptance_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
   constexpr float kAccepted = 0.06f, kTransition = 0.015f, kImportance = 0.1f;
   constexpr float kTolerated = 8, kMaxError = 60, kErrorWithoutPulse = 30;
-  Lanes largest = logarithms[0], best = {}, sum = {}, shares[kRates];
-  for (u32 i = 1; i < kRates; ++i) {
-    best = logarithms[i] > largest ? every(static_cast<float>(i)) : best;
-    largest = largest_of(largest, logarithms[i]);
+  Lanes largest = logarithms[0], best = {}, sum = {}, shares[kHeartRateCount];
+  for (u32 i = 1; i < kHeartRateCount; ++i) {
+    best = logarithms[i] > largest ? all_lanes(static_cast<float>(i)) : best;
+    largest = max_of(largest, logarithms[i]);
   }
-  for (u32 i = 0; i < kRates; ++i) sum += shares[i] = exponential(logarithms[i] - largest);
+  for (u32 i = 0; i < kHeartRateCount; ++i) sum += shares[i] = exponential(logarithms[i] - largest);
   const Lanes share = 1 / sum, accepted = sigmoid((share - kAccepted) / kTransition);
-  const Lanes difference = kLowestRate + best - truth;
-  const Lanes error = truth > 0 ? smallest_of(largest_of(difference, -difference), every(kMaxError))
-                                : every(kErrorWithoutPulse);
+  const Lanes difference = kLowestHeartRate + best - truth;
+  const Lanes error = truth > 0 ? min_of(max_of(difference, -difference), all_lanes(kMaxError))
+                                : all_lanes(kErrorWithoutPulse);
   const Lanes slope = kImportance * (error - kTolerated) * accepted * (1 - accepted) / kTransition * share;
-  for (u32 i = 0; i < kRates; ++i)
-    gradients[i] += slope * ((best == static_cast<float>(i) ? every(1) : Lanes{}) - shares[i] * share);
+  for (u32 i = 0; i < kHeartRateCount; ++i)
+    gradients[i] += slope * ((best == static_cast<float>(i) ? all_lanes(1) : Lanes{}) - shares[i] * share);
 }
 
-void add_gradients(const Weights& weights, const Stage& stage, const Truth& truth, HeartRateNetwork& network,
-                   Weights& gradients) {
+void add_gradients(const Weights& weights, const Stage& stage, const ExpectedResults& truth,
+                   HeartRateNetwork& network, Weights& gradients) {
   const float step_importance = stage.subject == Subject::kSteps ? 1 : 0.3f;
   network.run(weights, stage.seconds);
   network.add_gradients(weights, stage.seconds, gradients, [&](u32 second, Lanes* heart_rates, Lanes* steps) {
-    if (second < kWarmUp) return;
+    if (second < kWarmUpSeconds) return;
     if (stage.subject != Subject::kSteps)
       write_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
     if (stage.subject == Subject::kHeartRateAndConfidence) {
@@ -121,13 +121,13 @@ void add_gradients(const Weights& weights, const Stage& stage, const Truth& trut
       return;
     }
     write_gradients(network.steps(second), truth.steps[second], steps);
-    const Lanes importance = truth.steps[second] > 0 ? every(step_importance) : Lanes{};
-    for (u32 i = 0; i < kRates; ++i) steps[i] *= importance;
+    const Lanes importance = truth.steps[second] > 0 ? all_lanes(step_importance) : Lanes{};
+    for (u32 i = 0; i < kHeartRateCount; ++i) steps[i] *= importance;
   });
 }
 
 // Random weights that preserve the signals' strength from layer to layer. Otherwise, the last layers learn nothing.
-Weights first_weights(u32 seed) {
+Weights random_weights(u32 seed) {
   using namespace heart_rate_network;
   Weights weights;
   std::mt19937 random(seed);
@@ -193,36 +193,38 @@ class Optimiser {
   float steps_ = 0;
 };
 
-struct Group {
-  explicit Group(u32 seed) : random(seed) {}
+struct SubjectGroup {
+  explicit SubjectGroup(u32 seed) : random(seed) {}
   Random random;
-  HeartRateNetwork network{kLongest};
+  HeartRateNetwork network{kMaxSeconds};
   Weights gradients;
 };
 
-using Groups = std::vector<std::unique_ptr<Group>>;
+using SubjectGroups = std::vector<std::unique_ptr<SubjectGroup>>;
 
-Groups make_groups(u32 seed) {
-  Groups groups;
-  for (u32 i = 0; i < kGroups; ++i) groups.push_back(std::make_unique<Group>(seed * kGroups + i));
+SubjectGroups make_subject_groups(u32 seed) {
+  SubjectGroups groups;
+  for (u32 i = 0; i < kSubjectGroupCount; ++i)
+    groups.push_back(std::make_unique<SubjectGroup>(seed * kSubjectGroupCount + i));
   return groups;
 }
 
 class Training {
  public:
-  Training(Groups groups, const Weights& first_weights)
-      : groups_(std::move(groups)), weights_(first_weights), optimiser_(weights_) {}
+  Training(SubjectGroups groups, const Weights& random_weights)
+      : groups_(std::move(groups)), weights_(random_weights), optimiser_(weights_) {}
 
   // Calls `report` with the number of steps that are done.
   void run(const Stage& stage, const std::function<void(u32 steps)>& report) {
     u32 step = 0;
     float hardness = stage.first_hardness;
-    std::barrier all_done(kGroups, [&]() noexcept {
+    std::barrier all_done(kSubjectGroupCount, [&]() noexcept {
       Weights sum;
       for (const auto& group : groups_)
         for (u32 i = 0; i < sum.size(); ++i)
-          sum.begin()[i] += std::exchange(group->gradients.begin()[i], 0) /
-                            static_cast<float>(kGroups * kLanes * (stage.seconds - kWarmUp));
+          sum.begin()[i] +=
+              std::exchange(group->gradients.begin()[i], 0) /
+              static_cast<float>(kSubjectGroupCount * kLanes * (stage.seconds - kWarmUpSeconds));
       const float done = static_cast<float>(++step) / static_cast<float>(stage.steps);
       const float cosine = std::cos(std::numbers::pi_v<float> / 2 * done);
       optimiser_.step(sum, stage.speed * std::min(1.f, 20 * done) * (0.01f + 0.99f * cosine * cosine));
@@ -234,7 +236,8 @@ class Training {
     for (const auto& group : groups_)
       threads.emplace_back([&] {
         while (step < stage.last_step) {
-          const Truth truth = simulate(group->random, stage.seconds, hardness, group->network, stage.people);
+          const ExpectedResults truth =
+              simulate(group->random, stage.seconds, hardness, group->network, stage.people);
           add_gradients(weights_, stage, truth, group->network, group->gradients);
           all_done.arrive_and_wait();
         }
@@ -244,7 +247,7 @@ class Training {
   const Weights& result() const { return optimiser_.average(); }
 
  private:
-  Groups groups_;  // each has a thread
+  SubjectGroups groups_;  // each has a thread
   Weights weights_;
   Optimiser optimiser_;
 };
@@ -252,7 +255,7 @@ class Training {
 
 Weights train(u32 seed, const std::function<void(double done, const Weights&)>& report) {
   u32 all_steps = 0, done_steps = 0;
-  for (const Stage& stage : kFirstStages) all_steps += stage.last_step;
+  for (const Stage& stage : kTrainingStages) all_steps += stage.last_step;
   for (const Stage& stage : kRefinements) all_steps += stage.last_step;
   const auto run = [&](Training& training, const Stage& stage) {
     training.run(stage, [&](u32 steps) {
@@ -261,17 +264,17 @@ Weights train(u32 seed, const std::function<void(double done, const Weights&)>& 
     done_steps += stage.last_step;
   };
 
-  Groups groups = make_groups(seed);
-  Weights weights = first_weights(seed);
-  simulate(groups[0]->random, kFirstStages[1].seconds, 0, groups[0]->network);
-  groups[0]->network.measure_normalisation(weights, kFirstStages[1].seconds);
+  SubjectGroups groups = make_subject_groups(seed);
+  Weights weights = random_weights(seed);
+  simulate(groups[0]->random, kTrainingStages[1].seconds, 0, groups[0]->network);
+  groups[0]->network.measure_normalisation(weights, kTrainingStages[1].seconds);
   {
     Training training(std::move(groups), weights);
-    for (const Stage& stage : kFirstStages) run(training, stage);
+    for (const Stage& stage : kTrainingStages) run(training, stage);
     weights = training.result();
   }
   for (const Stage& stage : kRefinements) {
-    Training refinement(make_groups(++seed), rounded_for_file(weights));
+    Training refinement(make_subject_groups(++seed), rounded_for_file(weights));
     run(refinement, stage);
     weights = refinement.result();
   }

@@ -4,10 +4,10 @@
 #include <array>
 
 namespace {
-constexpr u32 kRowsPerFrame = kInputRows / kFrames;
-constexpr u32 kChannels = 2, kAxes = 3;
+constexpr u32 kSamplesPerFrame = kInputRows / kFrames;
+constexpr u32 kChannels = 2, kAxisCount = 3;
 // Two further movements only shake the light sensor.
-constexpr u32 kMovements = kAxes + 2;
+constexpr u32 kMovements = kAxisCount + 2;
 
 struct Complex {
   Lanes real, imaginary;
@@ -15,10 +15,10 @@ struct Complex {
     return {a.real * b.real - a.imaginary * b.imaginary, a.real * b.imaginary + a.imaginary * b.real};
   }
 };
-Complex wave(Lanes turns) { return {cosine(turns), cosine(turns - 0.25f)}; }
+Complex unit_vector(Lanes turns) { return {cosine(turns), cosine(turns - 0.25f)}; }
 
 template <u32 kCount>
-std::array<Curve, kCount> make_curves(Random& random, float seconds) {
+std::array<Curve, kCount> make_random_curves(Random& random, float seconds) {
   return [&]<u32... i>(std::integer_sequence<u32, i...>) {
     return std::array<Curve, kCount>{((void)i, Curve(random, seconds * kInputRows))...};
   }
@@ -26,9 +26,9 @@ std::array<Curve, kCount> make_curves(Random& random, float seconds) {
 }
 
 // Values for each second, which change gradually.
-class Course {
+class GradualValues {
  public:
-  explicit Course(u32 seconds) : values_(seconds + 1) {}
+  explicit GradualValues(u32 seconds) : values_(seconds + 1) {}
   Lanes& operator[](u32 second) { return values_[second]; }
   Lanes at_row(u32 row) const {
     const Lanes &last = values_[row / kInputRows], &next = values_[row / kInputRows + 1];
@@ -48,11 +48,11 @@ class Simulation {
         hardness_(hardness),
         population_(population) {}
 
-  Truth run(HeartRateNetwork& inputs) {
+  ExpectedResults run(HeartRateNetwork& inputs) {
     live();
     beat();
     move(inputs.motion());
-    shine(inputs.light());
+    simulate_light(inputs.light());
     return std::move(truth_);
   }
 
@@ -64,18 +64,19 @@ class Simulation {
                 max_rate = random_.uniform(population_.least_max_rate, 192);
     const LaneIntegers is_quick = random_.happens(0.04f);
     const Lanes delay = random_.magnitude(8, 60);
-    const Lanes share = 1 - exponential(-1 / (is_quick ? every(0.3f) : delay));  // approached per second
+    const Lanes share = 1 - exponential(-1 / (is_quick ? all_lanes(0.3f) : delay));  // approached per second
     Lanes next_change = {}, wanted = {}, rate = {}, steps = {}, strength = {}, busy = {};
     LaneIntegers has_steps = {};
     for (u32 second = 0; second <= seconds_; ++second) {
       const LaneIntegers changes = next_change <= static_cast<float>(second);
-      if (!second || total(changes ? every(1) : Lanes{}) > 0) {
+      if (!second || total(changes ? all_lanes(1) : Lanes{}) > 0) {
         const Lanes activity = second       ? random_.uniform(population_.least_activity, 1)
                                : is_athlete ? random_.uniform(0, 0.3f)
                                             : random_.uniform(0, 1);
         const Lanes effort = random_.uniform(0, 1);
         const LaneIntegers moves = activity > 0.35f, runs = activity > 0.7f;
-        const LaneIntegers exercises = moves & (activity < (is_athlete ? every(0.37f) : every(0.45f)));
+        const LaneIntegers exercises =
+            moves & (activity < (is_athlete ? all_lanes(0.37f) : all_lanes(0.45f)));
 
         // Two steps for each repetition of an exercise
         Lanes new_steps = random_.uniform(1.2f, 2.3f);
@@ -108,7 +109,7 @@ class Simulation {
         change(wanted, is_athlete ? trained : usual);
         change(steps, new_steps);
         change(strength, moves ? new_strength : Lanes{});
-        change(busy, gestures ? every(1) : every(0.05f));
+        change(busy, gestures ? all_lanes(1) : all_lanes(0.05f));
         change(next_change, static_cast<float>(second) + duration);
         has_steps = changes ? moves & ~exercises : has_steps;
         if (!second)
@@ -123,13 +124,14 @@ class Simulation {
     }
 
     // Some people take the watch off for a while.
-    const Lanes length = static_cast<float>(seconds_) * every(1), off = random_.uniform(-0.5f, 1) * length;
+    const Lanes length = static_cast<float>(seconds_) * all_lanes(1),
+                off = random_.uniform(-0.5f, 1) * length;
     const Lanes on = off + random_.magnitude(10, 200);
     const LaneIntegers takes_off = random_.happens(0.15f);
     for (u32 second = 0; second < seconds_; ++second) {
-      const Lanes time = every(static_cast<float>(second));
+      const Lanes time = all_lanes(static_cast<float>(second));
       const LaneIntegers is_off = takes_off & (time > off) & (time < on);
-      worn_[second] = is_off ? Lanes{} : every(1);
+      worn_[second] = is_off ? Lanes{} : all_lanes(1);
     }
     worn_[seconds_] = worn_[seconds_ - 1];
   }
@@ -144,13 +146,14 @@ class Simulation {
     for (u32 row = 0; row < rows_; ++row) {
       Lanes rate = rates_.at_row(row) + slowly * slow.step();
       breath_phase += breaths * exponential(0.15f * breath.step());
-      breath_phase -= breath_phase > 1 ? every(1) : Lanes{};
+      breath_phase -= breath_phase > 1 ? all_lanes(1) : Lanes{};
       breaths_[row] = cosine(breath_phase);
       // At rest, the rate changes with the breath.
-      rate += limited(1.3f - rate / 120, 0.05f, 1) * (with_breath * breaths_[row] + quickly * fast.step());
-      rate = limited(rate, 30, 192.4f);
+      rate +=
+          clamp_lanes(1.3f - rate / 120, 0.05f, 1) * (with_breath * breaths_[row] + quickly * fast.step());
+      rate = clamp_lanes(rate, 30, 192.4f);
       phase += rate / (60 * kInputRows);
-      phase -= phase > 1 ? every(1) : Lanes{};
+      phase -= phase > 1 ? all_lanes(1) : Lanes{};
       beats_[row] = phase;
       sums[row / kInputRows] += rate / kInputRows;
     }
@@ -162,18 +165,18 @@ class Simulation {
     }
   }
 
-  void move(Series& motion) {
+  void move(SignalRows& motion) {
     constexpr u32 kHarmonics = 8;  // of a stride, which consists of two steps
     std::array<std::array<Complex, kHarmonics>, kMovements> factors;
     const Lanes decline = random_.uniform(0.05f, 0.85f), difference = random_.magnitude(0.02f, 2);
     const Lanes arm_swing = random_.magnitude(0.2f, 5);
     for (auto& movement : factors) {
-      Lanes size = every(1);
+      Lanes size = all_lanes(1);
       for (u32 i = 0; i < kHarmonics; ++i) {
-        const auto [real, imaginary] = wave(random_.uniform(0, 1));
+        const auto [real, imaginary] = unit_vector(random_.uniform(0, 1));
         // The left step differs little from the right one.
-        const Lanes own =
-            size * random_.magnitude(0.15f, 1) * (i % 2 ? every(1) : difference) * (i ? every(1) : arm_swing);
+        const Lanes own = size * random_.magnitude(0.15f, 1) * (i % 2 ? all_lanes(1) : difference) *
+                          (i ? all_lanes(1) : arm_swing);
         movement[i] = {own * real, own * imaginary};
         size *= decline;
       }
@@ -183,14 +186,16 @@ class Simulation {
                 fidgeting = random_.magnitude(0.01f, 0.4f);
     Curve slow_pace(random_, 5 * kInputRows), fast_pace(random_, kInputRows),
         size(random_, 1.5f * kInputRows), burst(random_, 3 * kInputRows);
-    auto drifts = make_curves<kAxes>(random_, 20), turns = make_curves<kAxes>(random_, 2),
-         shakes = make_curves<kAxes>(random_, 0.25f), trembles = make_curves<kAxes>(random_, 0.09f);
-    const std::array<Lanes, kAxes> posture{random_.normal(), random_.normal(), random_.normal()};
+    auto drifts = make_random_curves<kAxisCount>(random_, 20),
+         turns = make_random_curves<kAxisCount>(random_, 2),
+         shakes = make_random_curves<kAxisCount>(random_, 0.25f),
+         trembles = make_random_curves<kAxisCount>(random_, 0.09f);
+    const std::array<Lanes, kAxisCount> posture{random_.normal(), random_.normal(), random_.normal()};
     Lanes phase = random_.uniform(0, 1);
     for (u32 row = 0; row < rows_; ++row) {
       phase += strides_.at_row(row) / kInputRows * (1 + slow * slow_pace.step() + fast * fast_pace.step());
-      phase -= phase > 1 ? every(1) : Lanes{};
-      const Complex stride = wave(phase);
+      phase -= phase > 1 ? all_lanes(1) : Lanes{};
+      const Complex stride = unit_vector(phase);
       const Lanes strength = strength_.at_row(row) * (1 + uneven * size.step());
       Complex harmonic = stride;
       std::array<Lanes, kMovements> swing = {};
@@ -201,28 +206,28 @@ class Simulation {
       }
 
       // Gestures turn the arm, so that gravity moves between the axes. Fidgeting is faster.
-      const Lanes bursts = busy_.at_row(row) * largest_of(burst.step(), Lanes{});
-      std::array<Lanes, kAxes> direction;
+      const Lanes bursts = busy_.at_row(row) * max_of(burst.step(), Lanes{});
+      std::array<Lanes, kAxisCount> direction;
       Lanes square = {};
-      for (u32 i = 0; i < kAxes; ++i) {
+      for (u32 i = 0; i < kAxisCount; ++i) {
         direction[i] = posture[i] + 0.2f * drifts[i].step() + turning * bursts * turns[i].step();
         square += direction[i] * direction[i];
       }
       const Lanes gravity = 1 / square_root(square + 1e-6f);
-      for (u32 i = 0; i < kAxes; ++i)
+      for (u32 i = 0; i < kAxisCount; ++i)
         motion.row(row)[i] = gravity * direction[i] + strength * swing[i] + 0.003f * random_.normal() +
                              fidgeting * bursts * (shakes[i].step() + 0.5f * trembles[i].step());
       for (u32 i = 0; i < kMovements; ++i)
-        movements_.row(row)[i] = i < kAxes ? motion.row(row)[i] : strength * swing[i];
+        movements_.row(row)[i] = i < kAxisCount ? motion.row(row)[i] : strength * swing[i];
     }
   }
 
-  void shine(Series& light) {
+  void simulate_light(SignalRows& light) {
     const auto artefacts = this->artefacts();
     constexpr u32 kHarmonics = 5;
     Lanes angles[kHarmonics], sizes[kHarmonics];
     const Lanes angle = random_.uniform(-0.5f, 0.5f), decline = random_.uniform(0.1f, 0.6f);
-    Lanes size = every(1);
+    Lanes size = all_lanes(1);
     for (u32 i = 0; i < kHarmonics; ++i, size *= decline) {
       angles[i] = static_cast<float>(i) * angle + 0.08f * random_.normal();
       sizes[i] = i ? size * random_.magnitude(0.6f, 1.6f) : size;
@@ -234,7 +239,7 @@ class Simulation {
                 noise = random_.magnitude(0.003f, population_.most_noise),
                 table = random_.magnitude(0.0001f, 1);
     Curve slow_size(random_, 10 * kFrames), fast_size(random_, 1.5f * kFrames);
-    std::vector<Lanes> strength(rows_ / kRowsPerFrame), gain(strength.size());
+    std::vector<Lanes> strength(rows_ / kSamplesPerFrame), gain(strength.size());
     Lanes exponent = {};
     for (u32 frame = 0; frame < strength.size(); ++frame) {
       strength[frame] = exponential(0.25f * slow_size.step() + 0.1f * fast_size.step());
@@ -246,17 +251,17 @@ class Simulation {
       // The pulse has another shape in each channel.
       Complex factors[kHarmonics];
       for (u32 i = 0; i < kHarmonics; ++i) {
-        factors[i] = wave(angles[i] + 0.024f * static_cast<float>(i) * random_.normal());
+        factors[i] = unit_vector(angles[i] + 0.024f * static_cast<float>(i) * random_.normal());
         factors[i] = {factors[i].real * sizes[i], factors[i].imaginary * sizes[i]};
       }
       const Lanes own_depth = (is_inverted ? -depth : depth) * random_.magnitude(0.5f, 2);
       const Lanes own_level = level * random_.magnitude(0.6f, 1.6f);
       Curve drift(random_, 4 * kFrames);
-      LightFilter filter;
+      LightSignalFilter filter;
       for (u32 frame = 0; frame < strength.size(); ++frame) {
-        const u32 row = frame * kRowsPerFrame + kRowsPerFrame - 1;
+        const u32 row = frame * kSamplesPerFrame + kSamplesPerFrame - 1;
         const Lanes worn = worn_[row / kInputRows];
-        const Complex beat = wave(beats_[row]);
+        const Complex beat = unit_vector(beats_[row]);
         Complex harmonic = beat;
         Lanes pulse = {};
         for (const Complex& factor : factors) {
@@ -267,9 +272,9 @@ class Simulation {
                                   drifting * drift.step() + noise * random_.normal();
         const Lanes change = own_depth * (pulse * strength[frame] * worn + hardness_ * disturbance);
         const Lanes seen =
-            own_level * gain[frame] * (worn > 0.5f ? every(1) : table) * (1 + hyperbolic_tangent(change));
-        for (u32 i = 0; i < kRowsPerFrame; ++i)
-          light.row(frame * kRowsPerFrame + i)[channel] = filter.step(seen);
+            own_level * gain[frame] * (worn > 0.5f ? all_lanes(1) : table) * (1 + hyperbolic_tangent(change));
+        for (u32 i = 0; i < kSamplesPerFrame; ++i)
+          light.row(frame * kSamplesPerFrame + i)[channel] = filter.step(seen);
       }
     }
   }
@@ -278,9 +283,9 @@ class Simulation {
   // of regular steps is then as pure and steady as a pulse. People at rest move a little, too.
   std::vector<Lanes> artefacts() {
     constexpr u32 kTaps = 24;
-    Lanes kernels[kChannels][kAxes][kTaps];
+    Lanes kernels[kChannels][kAxisCount][kTaps];
     const Lanes difference = random_.magnitude(0.1f, 3);  // between the channels
-    for (u32 axis = 0; axis < kAxes; ++axis) {
+    for (u32 axis = 0; axis < kAxisCount; ++axis) {
       const Lanes duration = random_.magnitude(0.7f, 12);
       for (u32 i = 0; i < kTaps; ++i) {
         const Lanes common = random_.normal(), decay = exponential(-static_cast<float>(i) / duration);
@@ -288,12 +293,12 @@ class Simulation {
       }
     }
     const Lanes cutoff = random_.magnitude(0.3f, 30), share = 1 - exponential(-6.28f / kInputRows * cutoff);
-    std::vector<Lanes> seen(rows_ / kRowsPerFrame * kChannels), result(seen.size());
+    std::vector<Lanes> seen(rows_ / kSamplesPerFrame * kChannels), result(seen.size());
     Lanes slow[kMovements] = {}, filtered[kChannels] = {}, moved = {}, seen_squares[kChannels] = {},
           squares[kChannels] = {};
-    for (u32 i = 0; i < kAxes; ++i) slow[i] = movements_.row(0)[i];
+    for (u32 i = 0; i < kAxisCount; ++i) slow[i] = movements_.row(0)[i];
     for (u32 row = 0; row < rows_; ++row) {
-      for (u32 i = 0; i < kAxes; ++i) {  // removes gravity
+      for (u32 i = 0; i < kAxisCount; ++i) {  // removes gravity
         Lanes& value = movements_.row(row)[i];
         slow[i] += 0.01f * (value - slow[i]);
         value -= slow[i];
@@ -303,20 +308,20 @@ class Simulation {
       for (u32 channel = 0; channel < kChannels; ++channel) {
         Lanes sum = {};
         for (u32 i = 0; i < kTaps; ++i)
-          for (u32 axis = 0; axis < kAxes; ++axis)
+          for (u32 axis = 0; axis < kAxisCount; ++axis)
             sum += kernels[channel][axis][i] * movements_.row(row - i)[axis];
         filtered[channel] += share * (sum - filtered[channel]);
-        if (row % kRowsPerFrame != kRowsPerFrame - 1) continue;
-        seen[row / kRowsPerFrame * kChannels + channel] = filtered[channel];
+        if (row % kSamplesPerFrame != kSamplesPerFrame - 1) continue;
+        seen[row / kSamplesPerFrame * kChannels + channel] = filtered[channel];
         seen_squares[channel] += filtered[channel] * filtered[channel];
-        const Lanes hidden = movements_.row(row)[kAxes + channel];
+        const Lanes hidden = movements_.row(row)[kAxisCount + channel];
         squares[channel] += hidden * hidden;
       }
     }
-    const float frames = static_cast<float>(rows_ / kRowsPerFrame);
+    const float frames = static_cast<float>(rows_ / kSamplesPerFrame);
     const Lanes strength =
         random_.magnitude(population_.least_artefacts, population_.most_artefacts) *
-        smallest_of(square_root(moved / (frames * kRowsPerFrame * kAxes)) / 0.15f, every(1));
+        min_of(square_root(moved / (frames * kSamplesPerFrame * kAxisCount)) / 0.15f, all_lanes(1));
     const Lanes loose = random_.uniform(0, population_.most_looseness);
     for (u32 channel = 0; channel < kChannels; ++channel) {
       Curve curve(random_, 6 * kFrames);
@@ -324,10 +329,10 @@ class Simulation {
       const Lanes factor = own / (square_root(seen_squares[channel] / frames) + 1e-6f);
       const Lanes hidden =
           own * random_.magnitude(0.02f, 1) / (square_root(squares[channel] / frames) + 1e-6f);
-      for (u32 frame = 0; frame < rows_ / kRowsPerFrame; ++frame) {
-        const u32 at = frame * kChannels + channel, row = frame * kRowsPerFrame + kRowsPerFrame - 1;
+      for (u32 frame = 0; frame < rows_ / kSamplesPerFrame; ++frame) {
+        const u32 at = frame * kChannels + channel, row = frame * kSamplesPerFrame + kSamplesPerFrame - 1;
         result[at] = exponential(loose * curve.step()) *
-                     (factor * seen[at] + hidden * movements_.row(row)[kAxes + channel]);
+                     (factor * seen[at] + hidden * movements_.row(row)[kAxisCount + channel]);
       }
     }
     return result;
@@ -337,31 +342,31 @@ class Simulation {
   u32 seconds_, rows_;
   float hardness_;
   const Population& population_;
-  Truth truth_{std::vector<Lanes>(seconds_), std::vector<Lanes>(seconds_)};
-  Course rates_{seconds_}, strides_{seconds_}, strength_{seconds_}, busy_{seconds_};
+  ExpectedResults truth_{std::vector<Lanes>(seconds_), std::vector<Lanes>(seconds_)};
+  GradualValues rates_{seconds_}, strides_{seconds_}, strength_{seconds_}, busy_{seconds_};
   std::vector<Lanes> worn_ = std::vector<Lanes>(seconds_ + 1);
   std::vector<Lanes> breaths_ = std::vector<Lanes>(rows_), beats_ = breaths_;
-  Series movements_{kMovements, rows_};
+  SignalRows movements_{kMovements, rows_};
 };
 }  // namespace
 
-Truth simulate(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
-               const Population& population) {
+ExpectedResults simulate(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
+                         const Population& population) {
   return Simulation(random, seconds, hardness, population).run(inputs);
 }
 
-Lanes LightFilter::step(Lanes light) {
+Lanes LightSignalFilter::step(Lanes light) {
   // The filters of sense/variants/first_generation/heart_rate/variance_arbiter.cpp
   constexpr struct {
     float inputs[3], outputs[2];
-  } kFilters[kSections] = {
+  } kFilters[kSectionCount] = {
       {{0.95166707f, -1.903334141f, 0.95166707f}, {-1.900996685f, 0.905671597f}},
       {{0.000168582f, 0.000337164f, 0.000168582f}, {-0.466459364f, 0}},
       {{1, 2, 1}, {-0.970518291f, 0.266656846f}},
       {{1, 2, 1}, {-1.09406805f, 0.427905947f}},
       {{1, 1, 0}, {-1.340700746f, 0.749794722f}},
   };
-  for (u32 i = 0; i < kSections; ++i) {
+  for (u32 i = 0; i < kSectionCount; ++i) {
     const auto& [inputs, outputs] = kFilters[i];
     Lanes(&last)[2] = last_[i];
     const Lanes result = inputs[0] * light + last[0];

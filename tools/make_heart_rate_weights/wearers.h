@@ -8,7 +8,7 @@
 constexpr u32 kFrames = 8;  // measurements of the light, per second
 
 // What the network should find, for each second.
-struct Truth {
+struct ExpectedResults {
   std::vector<Lanes>
       heart_rates;           // per minute, averaged over the last six seconds; 0: nobody wears the watch
   std::vector<Lanes> steps;  // per minute; 0: the wearer neither walks nor runs
@@ -37,14 +37,15 @@ struct Population {
 
 // Simulates 16 people. `hardness` is the strength of everything that hides the pulse: 0 for nothing, 1 for as much as
 // in reality.
-Truth simulate(Random&, u32 seconds, float hardness, HeartRateNetwork& inputs, const Population& = {});
+ExpectedResults simulate(Random&, u32 seconds, float hardness, HeartRateNetwork& inputs,
+                         const Population& = {});
 
 // Converts light (for each row, in the units of the network's input) to what the firmware gives to the network.
-class LightFilter {
+class LightSignalFilter {
  public:
   Lanes step(Lanes light);
 
  private:
-  static constexpr u32 kSections = 5;
-  Lanes last_[kSections][2] = {};
+  static constexpr u32 kSectionCount = 5;
+  Lanes last_[kSectionCount][2] = {};
 };

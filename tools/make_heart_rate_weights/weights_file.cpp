@@ -17,7 +17,7 @@ std::array<char, 24> stored_parameter(float parameter) {
 }
 }  // namespace
 
-Weights present_weights() {
+Weights load_current_weights() {
   Weights weights;
   float* const parameters = std::ranges::copy(kHeartRateWeights.weights, weights.begin()).out;
   std::ranges::copy(kHeartRateWeights.parameters, parameters);

@@ -2,7 +2,7 @@
 #pragma once
 #include "tools/make_heart_rate_weights/network.h"
 
-Weights present_weights();
+Weights load_current_weights();
 
 // Returns the weights that the firmware gets if the given ones are printed.
 Weights rounded_for_file(const Weights&);

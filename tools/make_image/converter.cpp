@@ -34,13 +34,13 @@ u32 section_flags(const Elf64_Shdr& section, std::string_view name) {
 }
 }  // namespace
 
-Converter::Converter(const ElfFile& elf) : elf_(elf) {
+ImageConverter::ImageConverter(const ElfFile& elf) : elf_(elf) {
   for (const auto& section : elf.sections()) add_section(section);
   for (const auto& symbol : elf.symbols()) add_symbol(symbol);
   write_uuid();
 }
 
-void Converter::add_section(const Elf64_Shdr& from) {
+void ImageConverter::add_section(const Elf64_Shdr& from) {
   ordinals_.push_back(0);
   const auto full_name = elf_.name(from);
   if (from.sh_flags & SHF_TLS) return;
@@ -74,7 +74,7 @@ void Converter::add_section(const Elf64_Shdr& from) {
   ordinals_.back() = ++section_count_;
 }
 
-Converter::Segment& Converter::segment_for(const Elf64_Shdr& from, std::string_view name) {
+ImageConverter::Segment& ImageConverter::segment_for(const Elf64_Shdr& from, std::string_view name) {
   macho::segment_command_64 command;
   copy_name(command.segname, name);
   if (segments_.empty() ||
@@ -90,7 +90,7 @@ Converter::Segment& Converter::segment_for(const Elf64_Shdr& from, std::string_v
   return segments_.back();
 }
 
-void Converter::add_symbol(const Elf64_Sym& from) {
+void ImageConverter::add_symbol(const Elf64_Sym& from) {
   const auto name = elf_.name(from);
   const auto kind = ELF64_ST_TYPE(from.st_info);
   const bool mapping_symbol = name.starts_with('$');
@@ -113,7 +113,7 @@ void Converter::add_symbol(const Elf64_Sym& from) {
 }
 
 // The image contains its UUID twice: in a load command, and in the information block that the running firmware reads.
-void Converter::write_uuid() {
+void ImageConverter::write_uuid() {
   std::ranges::copy(build_id(elf_), uuid_.uuid);
   uuid_.uuid[6] = (uuid_.uuid[6] & 0x0F) | 0x30;  // version 3: derived from a digest
   uuid_.uuid[8] = (uuid_.uuid[8] & 0x3F) | 0x80;
@@ -129,7 +129,7 @@ void Converter::write_uuid() {
   }
 }
 
-std::string Converter::image() {
+std::string ImageConverter::image() {
   std::string file;
   const auto header_size = sizeof(macho::mach_header_64) + commands(0).size();
   const auto commands = this->commands(round_up_to_page(header_size));
@@ -145,7 +145,7 @@ std::string Converter::image() {
 }
 
 // Returns the load commands of a file in which the first segment's content begins at `content_start`.
-std::string Converter::commands(std::size_t content_start) {
+std::string ImageConverter::commands(std::size_t content_start) {
   std::string commands;
   for (auto& segment : segments_) {
     auto& command = segment.command;

@@ -7,9 +7,9 @@
 #include "host/image/macho.h"
 #include "tools/make_image/elf_file.h"
 
-class Converter {
+class ImageConverter {
  public:
-  explicit Converter(const ElfFile& elf);
+  explicit ImageConverter(const ElfFile& elf);
   std::string image();
 
  private:

@@ -29,7 +29,7 @@ std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kC
   return contacts;
 }
 
-class Errors {
+class ContactErrors {
  public:
   // Compares the contacts in `nodes` with those in the frame without noise, which are `all_wanted`.
   void add(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodes], const FramePair& pair,
@@ -59,33 +59,33 @@ class Errors {
   }
 
   double position() const { return std::sqrt(distances_ / (contacts_ - lost_)); }
-  double strength() const { return 100 * std::sqrt(strengths_ / (contacts_ - lost_)); }
+  double mean_strength_error() const { return 100 * std::sqrt(strengths_ / (contacts_ - lost_)); }
   double length() const { return std::sqrt(lengths_ / (contacts_ - lost_)); }
-  double lost() const { return 1000 * lost_ / contacts_; }
+  double lost_contact_rate() const { return 1000 * lost_ / contacts_; }
   double false_contacts() const { return touched.false_contacts + untouched.false_contacts; }
 
   struct Group {
     double frames = 0, squares = 0, false_contacts = 0;
 
     double noise() const { return std::sqrt(squares / frames / kCleanGlassNodes); }
-    double false_rate() const { return 1000 * false_contacts / frames; }
+    double false_contact_rate() const { return 1000 * false_contacts / frames; }
   } touched, untouched;
 
  private:
   double contacts_ = 0, lost_ = 0, distances_ = 0, strengths_ = 0, lengths_ = 0;
 };
 
-struct Comparison {
-  Errors without;
-  std::vector<Errors> with;  // for each of the compared weights
+struct FilterComparison {
+  ContactErrors without;
+  std::vector<ContactErrors> with;  // for each of the compared weights
 };
-Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
+FilterComparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
   constexpr u32 kFrames = 200'000;
   const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
       grid_from_geometry({.row = length, .column = length, .bottom = length, .top = length, .side = length});
   FrameSource source(pitch, seed);
-  Comparison errors{.without = {}, .with = std::vector<Errors>(all.size())};
+  FilterComparison errors{.without = {}, .with = std::vector<ContactErrors>(all.size())};
   for (u32 i = 0; i < kFrames; ++i) {
     const FramePair pair = source.next();
     const auto wanted = contacts_in(grid, pair.clean);
@@ -116,28 +116,30 @@ FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double p
   for (const FrameKernelWeights& weights : trained)
     for (s32 percent = 75; percent <= 105; percent += 5)
       candidates.push_back(scaled(weights, static_cast<float>(percent) / 100));
-  const Comparison errors = compare(candidates, pitch, seed);
-  const auto rank = [&](const Errors& each) {
-    return std::pair(std::max(each.lost(), kAllowed * errors.without.lost()), each.false_contacts());
+  const FilterComparison errors = compare(candidates, pitch, seed);
+  const auto rank = [&](const ContactErrors& each) {
+    return std::pair(std::max(each.lost_contact_rate(), kAllowed * errors.without.lost_contact_rate()),
+                     each.false_contacts());
   };
   return candidates[static_cast<std::size_t>(std::ranges::min_element(errors.with, {}, rank) -
                                              errors.with.begin())];
 }
 
-void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed) {
-  const Comparison errors = compare({&weights, 1}, pitch, seed);
-  const Errors &before = errors.without, &after = errors.with[0];
+void print_effect_on_contacts(const FrameKernelWeights& weights, double pitch, u32 seed) {
+  const FilterComparison errors = compare({&weights, 1}, pitch, seed);
+  const ContactErrors &before = errors.without, &after = errors.with[0];
   const auto print = [](const char* name, double without, double with) {
     std::fprintf(stderr, "%-50s %8.3g %8.3g\n", name, without, with);
   };
   std::fprintf(stderr, "\nGlass with a node every %g mm                        without     with\n", pitch);
   print("noise of the untouched glass, in counts", before.untouched.noise(), after.untouched.noise());
   print("noise of the touched glass, in counts", before.touched.noise(), after.touched.noise());
-  print("false contacts in 1000 untouched frames", before.untouched.false_rate(),
-        after.untouched.false_rate());
-  print("false contacts in 1000 touched frames", before.touched.false_rate(), after.touched.false_rate());
-  print("lost contacts of 1000", before.lost(), after.lost());
+  print("false contacts in 1000 untouched frames", before.untouched.false_contact_rate(),
+        after.untouched.false_contact_rate());
+  print("false contacts in 1000 touched frames", before.touched.false_contact_rate(),
+        after.touched.false_contact_rate());
+  print("lost contacts of 1000", before.lost_contact_rate(), after.lost_contact_rate());
   print("error of the position, in nodes", before.position(), after.position());
-  print("error of the strength, in percent", before.strength(), after.strength());
+  print("error of the strength, in percent", before.mean_strength_error(), after.mean_strength_error());
   print("error of the length, in millimetres", before.length(), after.length());
 }

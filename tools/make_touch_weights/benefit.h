@@ -8,4 +8,4 @@
 // tries to subtract more or less noise than each of the trained networks.
 FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double pitch, u32 seed);
 
-void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed);
+void print_effect_on_contacts(const FrameKernelWeights& weights, double pitch, u32 seed);

@@ -7,7 +7,7 @@
 #include "tools/make_touch_weights/frames.h"
 
 namespace {
-struct Limits {
+struct NodeLimits {
   s16 lowest[kCleanGlassNodes], highest[kCleanGlassNodes];
 };
 
@@ -22,13 +22,13 @@ s32 peak_threshold(s32 row, s32 column) {
 
 // Returns the highest value that a node without a finger should have. The firmware also searches the upper and the
 // lower edge for a lone contact, which may have a lower peak.
-s16 highest_without_contact(s32 row, s32 column) {
+s16 highest_value_without_contact(s32 row, s32 column) {
   constexpr s32 kReserve = 20, kReserveOnEdge = 5;
   return static_cast<s16>(row == 0 || row == kCleanGlassRows - 1 ? kMinEdgePeak - kReserveOnEdge
                                                                  : peak_threshold(row, column) - kReserve);
 }
 
-Limits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
+NodeLimits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
   constexpr s32 kFaintest = 50, kReserveOfContact = 60;
   constexpr double kEmpty = 0.7, kHighestSaddle = 1.2;
   constexpr Node kAround[] = {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}};
@@ -37,7 +37,7 @@ Limits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
         node.row >= 0 && node.row < kCleanGlassRows && node.column >= 0 && node.column < kCleanGlassColumns;
     return is_inside ? clean[node.row * kCleanGlassColumns + node.column] : 0;
   };
-  Limits limits;
+  NodeLimits limits;
   std::ranges::fill(limits.lowest, std::numeric_limits<s16>::min());
   std::ranges::fill(limits.highest, std::numeric_limits<s16>::max());
   for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i) {
@@ -54,7 +54,7 @@ Limits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
     if (value == highest && value > threshold)
       limits.lowest[i] = static_cast<s16>(threshold + kReserveOfContact);
     else if (highest <= kEmpty * threshold)
-      limits.highest[i] = highest_without_contact(node.row, node.column);
+      limits.highest[i] = highest_value_without_contact(node.row, node.column);
     else if (slopes > 2 &&
              value > kFaintest)  // a saddle; a higher one would merge the contacts on both sides
       limits.highest[i] = static_cast<s16>(kHighestSaddle * value);
@@ -71,7 +71,7 @@ std::vector<Example> make_examples(double pitch, u32 seed) {
     const FramePair pair = source.next();
     const float gain = frame_gain(pair.noisy);
     if (gain == 0) continue;
-    const Limits limits = limits_of(pair.clean);
+    const NodeLimits limits = limits_of(pair.clean);
     Example& example = examples.emplace_back();
     to_plane(pair.noisy, gain, example.noisy);
     to_plane(pair.clean, gain, example.clean);

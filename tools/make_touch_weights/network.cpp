@@ -25,7 +25,7 @@ void for_each_node(Visit visit) {
 constexpr u32 neighbour(u32 node, u32 i) { return node + i / 3 * kStride + i % 3 - kStride - 1; }
 // Weights are copied before loops, so that the compiler can keep them in registers.
 template <std::size_t kSize>
-std::array<float, kSize> copied(const float* values) {
+std::array<float, kSize> to_array(const float* values) {
   std::array<float, kSize> copy;
   std::copy_n(values, kSize, copy.begin());
   return copy;
@@ -52,7 +52,7 @@ template <u32 kInputs, u32 kOutputs, bool kIsRectified = true>
 struct Layer {
   void calculate(const LayerWeights& weights, const Plane* inputs, Plane* outputs) {
     for (u32 i = 0; i < kInputs; ++i) {
-      const auto filter = copied<9>(&weights.filters[9 * i]);
+      const auto filter = to_array<9>(&weights.filters[9 * i]);
       for_each_node([&](u32 node) {
         Lanes sum = {};
         for (u32 j = 0; j < 9; ++j) sum += filter[j] * inputs[i][neighbour(node, j)];
@@ -60,7 +60,7 @@ struct Layer {
       });
     }
     for (u32 i = 0; i < kOutputs; ++i) {
-      const auto mixing = copied<kInputs>(&weights.mixing[kInputs * i]);
+      const auto mixing = to_array<kInputs>(&weights.mixing[kInputs * i]);
       const Lanes bias = Lanes{} + weights.biases[i];
       for_each_node([&](u32 node) {
         Lanes sum = bias;
@@ -77,7 +77,7 @@ struct Layer {
                       Plane* input_gradients) const {
     std::array<Plane, kInputs> filtered_gradients = {};
     for (u32 i = 0; i < kOutputs; ++i) {
-      const auto mixing = copied<kInputs>(&weights.mixing[kInputs * i]);
+      const auto mixing = to_array<kInputs>(&weights.mixing[kInputs * i]);
       std::array<Lanes, kInputs> mixing_gradients = {};
       Lanes bias_gradient = {};
       for_each_node([&](u32 node) {
@@ -93,7 +93,7 @@ struct Layer {
       for (u32 j = 0; j < kInputs; ++j) gradients.mixing[kInputs * i + j] += total(mixing_gradients[j]);
     }
     for (u32 i = 0; i < kInputs; ++i) {
-      const auto filter = copied<9>(&weights.filters[9 * i]);
+      const auto filter = to_array<9>(&weights.filters[9 * i]);
       std::array<Lanes, 9> filter_gradients = {};
       for_each_node([&](u32 node) {
         const Lanes gradient = filtered_gradients[i][node];
@@ -174,9 +174,9 @@ class Network {
   Layer<8, 1, false> last_;
 };
 
-constexpr u32 kWeights = sizeof(FrameKernelWeights) / sizeof(float);
-std::span<float, kWeights> values_of(FrameKernelWeights& weights) {
-  return std::span<float, kWeights>(reinterpret_cast<float*>(&weights), kWeights);
+constexpr u32 kWeightCount = sizeof(FrameKernelWeights) / sizeof(float);
+std::span<float, kWeightCount> values_of(FrameKernelWeights& weights) {
+  return std::span<float, kWeightCount>(reinterpret_cast<float*>(&weights), kWeightCount);
 }
 
 // At the beginning, each filter mostly returns the node itself. Otherwise, many searches end early with a poor result.
@@ -198,7 +198,7 @@ FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSet
   constexpr double kFastest = 0.002, kKeptMean = 0.9, kKeptSquare = 0.999;
   std::mt19937 random(settings.seed);
   FrameKernelWeights weights = random_weights(random);
-  std::array<double, kWeights> means = {}, squares = {};
+  std::array<double, kWeightCount> means = {}, squares = {};
   std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
   Network network(settings.importance_of_touched);
   for (u32 step = 1; step <= kSteps; ++step) {
@@ -210,7 +210,7 @@ FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSet
     }
     const double speed = kFastest * (1 + std::cos(std::numbers::pi * step / kSteps)) / 2;
     const double mean_share = 1 - std::pow(kKeptMean, step), square_share = 1 - std::pow(kKeptSquare, step);
-    for (u32 i = 0; i < kWeights; ++i) {
+    for (u32 i = 0; i < kWeightCount; ++i) {
       const double gradient = values_of(gradients)[i] / kBatch;
       means[i] = kKeptMean * means[i] + (1 - kKeptMean) * gradient;
       squares[i] = kKeptSquare * squares[i] + (1 - kKeptSquare) * gradient * gradient;

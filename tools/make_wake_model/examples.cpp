@@ -8,8 +8,8 @@
 
 using soc::Quaternion, soc::Vector, soc::Wrist;
 
-// The weights are results of experiments. Without them, watches that nobody wears wake the host more often. Before changing
-// them, note that too much weight for these watches makes the model ignore looks with a perfectly still arm.
+// The weights are results of experiments. Without them, watches that nobody wears wake the host more often. Before
+// changing them, note that too much weight for these watches makes the model ignore looks with a perfectly still arm.
 const std::vector<Activity> kActivities = {
     {"not worn, flat", 0.02, 2, 2, Activity::flat, Wrist::still, Wrist::still, 0, 0},
     {"not worn, tilted", 0.03, 6, 3, Activity::tilted, Wrist::still, Wrist::still, 0, 0},
@@ -40,7 +40,7 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
   for (const Phase& phase : phases) movements.push_back(phase.movement);
   const Wrist wrist(movements, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left});
 
-  MotionStatistics150 statistics;
+  MotionStatisticsOf150Samples statistics;
   std::mt19937 random(seed);
   std::normal_distribution<double> error(0, noise);
   const u64 interval = 1'000'000 / rate;
@@ -63,19 +63,19 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
     // receives the same values from both wrists and with the crown on either side.
     statistics.interpolate(
         {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)},
-        MotionStatistics150::kRate / rate);
+        MotionStatisticsOf150Samples::kRate / rate);
     take({statistics.features(), *period, time});
   }
 }
 
 namespace {
-// Ranges of the probability that let the policy do what it should. The model only receives the last 1.5 seconds, but the
-// policy waits for 2 seconds before it wakes the host. By then, a look does not differ from an arm that has always rested
-// in the same position. In both cases, the policy should keep its state.
-constexpr double kMemory = 1.5;
+// Ranges of the probability that let the policy do what it should. The model only receives the last 1.5 seconds, but
+// the policy waits for 2 seconds before it wakes the host. By then, a look does not differ from an arm that has always
+// rested in the same position. In both cases, the policy should keep its state.
+constexpr double kModelWindow = 1.5;
 constexpr WakePolicy kPolicy;
-constexpr ProbabilityRange kAny{0, 1}, kBecomeActive{kPolicy.upper, 1}, kStayActive{kPolicy.lower, 1},
-    kKeepState{kPolicy.lower, kPolicy.upper}, kStayIdle{0, kPolicy.upper}, kBecomeIdle{0, kPolicy.lower};
+constexpr ProbabilityRange kAny{0, 1}, kChangeToActive{kPolicy.upper, 1}, kStayActive{kPolicy.lower, 1},
+    kKeepState{kPolicy.lower, kPolicy.upper}, kStayIdle{0, kPolicy.upper}, kChangeToIdle{0, kPolicy.lower};
 
 class Person {
  public:
@@ -85,30 +85,32 @@ class Person {
     const Activity& activity = kActivities[number];
     scene_ = {.activity = number,
               .noise = noise_,
-              .rate = kRates[random_() % std::size(kRates)],
+              .rate = kSampleRates[random_() % std::size(kSampleRates)],
               .seed = static_cast<u32>(random_())};
     end_ = 0;
     worn_ = strap_ * tilted(0.1);
     if (activity.place == Activity::on_wrist)
       wear(activity);
     else
-      put_down(activity);
+      take_watch_off(activity);
     return scene_;
   }
 
  private:
-  static constexpr double kMaxMoveTime = 1.2;  // duration of a change of posture, in seconds
-  static constexpr double kInstant = 0.001;    // ends before the first sample
-  static constexpr u32 kRates[] = {100, 100, 50, 25};
+  static constexpr double kMaxMoveTime = 1.2;         // duration of a change of posture, in seconds
+  static constexpr double kShortestMovement = 0.001;  // ends before the first sample
+  static constexpr u32 kSampleRates[] = {100, 100, 50, 25};
 
-  double between(double least, double most) { return std::uniform_real_distribution(least, most)(random_); }
+  double random_between(double least, double most) {
+    return std::uniform_real_distribution(least, most)(random_);
+  }
   Quaternion tilted(double spread) {  // in radians
     std::normal_distribution<double> angle(0, spread);
     return soc::to_quaternion({angle(random_), angle(random_), angle(random_)});
   }
 
   // Adds a period after the previous one.
-  void expect(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
+  void add_period(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
     scene_.periods.push_back({end_ += seconds, gaze, wanted});
   }
   void add(const Wrist::Phase& phase, const Quaternion& turn) { scene_.phases.push_back({phase, turn}); }
@@ -116,88 +118,91 @@ class Person {
   // The wearer interrupts the activity once.
   void wear(const Activity& activity) {
     constexpr double kMaxTilt = 0.9;
-    take_posture(activity, kInstant, between(0, kMaxTilt));
-    expect(kInstant + continue_activity(activity), GazeDirection::away, kStayIdle);
+    take_posture(activity, kShortestMovement, random_between(0, kMaxTilt));
+    add_period(kShortestMovement + continue_activity(activity), GazeDirection::away, kStayIdle);
     if (random_() % 3)
-      look(activity);
+      look_at_watch(activity);
     else
       move();
-    const double change = between(0.5, kMaxMoveTime);
+    const double change = random_between(0.5, kMaxMoveTime);
     take_posture(activity, change, 0);
     if (scene_.has_look) {
-      expect(kMaxMoveTime, GazeDirection::moving, kAny);
-      expect(kMemory, GazeDirection::moving, kBecomeIdle);
+      add_period(kMaxMoveTime, GazeDirection::moving, kAny);
+      add_period(kModelWindow, GazeDirection::moving, kChangeToIdle);
     } else {
-      expect(kMaxMoveTime + kMemory, GazeDirection::away, kBecomeIdle);
+      add_period(kMaxMoveTime + kModelWindow, GazeDirection::away, kChangeToIdle);
     }
-    expect(change + continue_activity(activity) - kMaxMoveTime - kMemory, GazeDirection::away, kStayIdle);
+    add_period(change + continue_activity(activity) - kMaxMoveTime - kModelWindow, GazeDirection::away,
+               kStayIdle);
   }
 
   // `tilt` turns the display of a resting arm towards the wearer's face, in radians.
   void take_posture(const Activity& activity, double seconds, double tilt) {
     if (activity.posture == Wrist::still)
-      add({Wrist::forward, seconds}, worn_ * soc::to_quaternion({tilt, 0, 0}) * ahead());
+      add({Wrist::forward, seconds}, worn_ * soc::to_quaternion({tilt, 0, 0}) * towards_front());
     else
       add({activity.posture, seconds}, worn_);
   }
   double continue_activity(const Activity& activity) {
-    const double seconds = between(5, 15);
-    add({activity.movement, seconds, pace_ * between(0.95, 1.05),
-         between(activity.min_strength, activity.max_strength)},
+    const double seconds = random_between(5, 15);
+    add({activity.movement, seconds, pace_ * random_between(0.95, 1.05),
+         random_between(activity.min_strength, activity.max_strength)},
         scene_.phases.back().turn);
     return seconds;
   }
 
-  void look(const Activity& activity) {
+  void look_at_watch(const Activity& activity) {
     constexpr double kNoticed = 0.3;
-    const double raise = between(0.5, kMaxMoveTime), hold = between(3, 10);
-    add({Wrist::raised, raise, 1, between(0.5, 3)}, worn_);
+    const double raise = random_between(0.5, kMaxMoveTime), hold = random_between(3, 10);
+    add({Wrist::raised, raise, 1, random_between(0.5, 3)}, worn_);
     if (activity.movement == Wrist::walking)
-      add({Wrist::walking, hold, pace_, between(0.2, 0.5)}, worn_);
+      add({Wrist::walking, hold, pace_, random_between(0.2, 0.5)}, worn_);
     else if (random_() % 8)
-      add({Wrist::fidgeting, hold, pace_, between(0, 0.8)}, worn_);
+      add({Wrist::fidgeting, hold, pace_, random_between(0, 0.8)}, worn_);
     else
       add({Wrist::still, hold}, worn_);
-    expect(raise / 2, GazeDirection::moving, kAny);
-    expect(raise / 2 + kNoticed, GazeDirection::on_watch, kBecomeActive);
-    expect(kMemory - kNoticed, GazeDirection::on_watch, kStayActive);
-    expect(hold - kMemory, GazeDirection::on_watch, kKeepState);
+    add_period(raise / 2, GazeDirection::moving, kAny);
+    add_period(raise / 2 + kNoticed, GazeDirection::on_watch, kChangeToActive);
+    add_period(kModelWindow - kNoticed, GazeDirection::on_watch, kStayActive);
+    add_period(hold - kModelWindow, GazeDirection::on_watch, kKeepState);
     scene_.has_look = true;
   }
 
   // The arm moves for another reason.
   void move() {
-    const double change = between(0.5, kMaxMoveTime), hold = between(3, 10);
+    const double change = random_between(0.5, kMaxMoveTime), hold = random_between(3, 10);
     add({random_() % 2 ? Wrist::forward : Wrist::lowered, change}, worn_);
-    add({Wrist::fidgeting, hold, pace_, between(0, 0.8)}, worn_);
-    expect(change + kMemory, GazeDirection::away, kBecomeIdle);
-    expect(hold - kMemory, GazeDirection::away, kStayIdle);
+    add({Wrist::fidgeting, hold, pace_, random_between(0, 0.8)}, worn_);
+    add_period(change + kModelWindow, GazeDirection::away, kChangeToIdle);
+    add_period(hold - kModelWindow, GazeDirection::away, kStayIdle);
   }
 
   // In two thirds of the scenes, the watch is taken off first. In the others, it has always been there.
-  void put_down(const Activity& activity) {
-    const Quaternion lies = inverse(orientation(activity.place)) * ahead();
-    double change = kInstant;
+  void take_watch_off(const Activity& activity) {
+    const Quaternion lies = inverse(orientation(activity.place)) * towards_front();
+    double change = kShortestMovement;
     if (random_() % 3) {
-      const double worn = between(3, 6);
-      add({random_() % 2 ? Wrist::forward : Wrist::lowered, kInstant}, worn_);
-      add({Wrist::fidgeting, worn, pace_, between(0, 1)}, worn_);
-      expect(worn + kInstant, GazeDirection::away, kStayIdle);
-      change = between(1, 3);
-      expect(change + kMemory, GazeDirection::away, kBecomeIdle);
+      const double worn = random_between(3, 6);
+      add({random_() % 2 ? Wrist::forward : Wrist::lowered, kShortestMovement}, worn_);
+      add({Wrist::fidgeting, worn, pace_, random_between(0, 1)}, worn_);
+      add_period(worn + kShortestMovement, GazeDirection::away, kStayIdle);
+      change = random_between(1, 3);
+      add_period(change + kModelWindow, GazeDirection::away, kChangeToIdle);
     }
     add({Wrist::forward, change}, lies);
-    const double seconds = between(10, 20);
-    add({activity.movement, seconds, pace_, between(activity.min_strength, activity.max_strength)}, lies);
-    expect(seconds - kMemory, GazeDirection::away, kStayIdle);
+    const double seconds = random_between(10, 20);
+    add({activity.movement, seconds, pace_, random_between(activity.min_strength, activity.max_strength)},
+        lies);
+    add_period(seconds - kModelWindow, GazeDirection::away, kStayIdle);
   }
   // Returns the orientation of a watch that nobody wears.
   Quaternion orientation(Activity::Place place) {
     constexpr double kPi = std::numbers::pi;
-    const double direction = between(-kPi, kPi);
+    const double direction = random_between(-kPi, kPi);
     switch (place) {
       case Activity::tilted:
-        return soc::to_quaternion(between(0.1, 0.9) * Vector{std::cos(direction), std::sin(direction), 0});
+        return soc::to_quaternion(random_between(0.1, 0.9) *
+                                  Vector{std::cos(direction), std::sin(direction), 0});
       case Activity::on_charger:
         return soc::to_quaternion({random_() % 2 ? kPi / 2 : -kPi / 2, 0, 0}) * tilted(0.1);
       case Activity::in_bag: return tilted(2);
@@ -205,7 +210,7 @@ class Person {
     }
   }
   // Returns the orientation of the simulated wrist while the hand is ahead.
-  static Quaternion ahead() {
+  static Quaternion towards_front() {
     return Wrist({{Wrist::forward, 1}}, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left})
         .pose(1)
         .orientation;
@@ -213,14 +218,14 @@ class Person {
 
   std::mt19937 random_;
   const Quaternion strap_ = tilted(0.07);
-  const double pace_ = between(0.88, 1.12), noise_ = between(0.001, 0.01);
+  const double pace_ = random_between(0.88, 1.12), noise_ = random_between(0.001, 0.01);
   Scene scene_;
   double end_ = 0;
   Quaternion worn_;
 };
 }  // namespace
 
-std::vector<Scene> make_day(u32 person) {
+std::vector<Scene> make_scenes_of_day(u32 person) {
   Person wearer(person);
   std::vector<Scene> scenes;
   for (u32 activity = 0; activity < kActivities.size(); ++activity)

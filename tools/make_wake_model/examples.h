@@ -29,7 +29,7 @@ struct Scene {
     ProbabilityRange wanted;
   };
   struct Moment {
-    const MotionStatistics150::Features& features;
+    const MotionStatisticsOf150Samples::Features& features;
     const Period& period;
     u64 time;  // in microseconds
   };
@@ -59,4 +59,4 @@ struct Activity {
 extern const std::vector<Activity> kActivities;
 
 // Returns some scenes of each activity of a person, and more of frequent activities.
-std::vector<Scene> make_day(u32 person);
+std::vector<Scene> make_scenes_of_day(u32 person);

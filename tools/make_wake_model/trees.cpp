@@ -11,7 +11,7 @@ namespace {
 using Tree = WakeModel::Tree;
 
 // The first trees are fixed. The training determines the others.
-constexpr Tree kFirst[] = {
+constexpr Tree kFixedTrees[] = {
     {{{{39, 2971}, {120, -4272}, {25, 9461}, {39, 2069}, {25, 10454}, {136, -6777}, {25, 12402}}},
      {-558, -7924, -7624, -2721, 891, 5653, -2626, -7690}},
     {{{{39, 3149}, {32, 4789}, {116, -4076}, {25, 6513}, {25, 10454}, {126, -7069}, {25, 12402}}},
@@ -22,12 +22,12 @@ constexpr u32 kFirstFeature = 1, kLastFeature = 153;  // trees only use these fe
 double logit(double probability) { return std::log(probability / (1 - probability)); }
 
 // The loss is zero far inside the wanted range, and grows steadily outside.
-constexpr double kSteepness = 6;
+constexpr double kLossSteepness = 6;
 Gain gain_of(double sum, const WakeExample& example) {
   const auto [min, max] = example.wanted;
   Gain gain;
-  if (min > 0) gain.add(Gain::of_sample(kSteepness * (sum - logit(min)), true), example.weight);
-  if (max < 1) gain.add(Gain::of_sample(kSteepness * (sum - logit(max)), false), example.weight);
+  if (min > 0) gain.add(Gain::of_sample(kLossSteepness * (sum - logit(min)), true), example.weight);
+  if (max < 1) gain.add(Gain::of_sample(kLossSteepness * (sum - logit(max)), false), example.weight);
   return gain;
 }
 
@@ -36,15 +36,15 @@ class Learner {
  public:
   explicit Learner(const std::vector<WakeExample>& examples)
       : examples_(examples), sums_(examples.size()), gains_(examples.size()) {
-    for (u32 feature = kFirstFeature; feature <= kLastFeature; ++feature) divide(feature);
+    for (u32 feature = kFirstFeature; feature <= kLastFeature; ++feature) choose_thresholds(feature);
   }
 
   WakeModel learn() {
     WakeModel model;
     for (u32 i = 0; i < model.trees.size(); ++i) {
       Tree& tree = model.trees[i];
-      if (i < std::size(kFirst)) {
-        tree = kFirst[i];
+      if (i < std::size(kFixedTrees)) {
+        tree = kFixedTrees[i];
       } else {
         for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = gain_of(sums_[e], examples_[e]);
         std::vector<u32> all(examples_.size());
@@ -66,7 +66,7 @@ class Learner {
     double score;
   };
 
-  void divide(u32 feature) {
+  void choose_thresholds(u32 feature) {
     std::vector<s16> values;
     for (const WakeExample& example : examples_) values.push_back(example.features[feature]);
     std::vector<s16> sorted = values;
@@ -79,12 +79,13 @@ class Learner {
           static_cast<u8>(std::ranges::lower_bound(thresholds, value) - thresholds.begin()));
   }
 
-  // Grows the branch that begins with this node and this leaf. `below` is the number of leaves on each side of the node.
+  // Grows the branch that begins with this node and this leaf. `below` is the number of leaves on each side of the
+  // node.
   void grow(Tree& tree, const std::vector<u32>& examples, u32 node, u32 leaf, u32 below) {
     if (!below) {
       Gain gain;
       for (const u32 e : examples) gain.add(gains_[e]);
-      const double output = kLearningRate * gain.best_output() / kSteepness;
+      const double output = kLearningRate * gain.best_output() / kLossSteepness;
       tree.leaves[leaf] = static_cast<s16>(
           std::clamp(std::round(output / WakeModel::kLearningRate / WakeModel::kLeaf), -32768.0, 32767.0));
       return;

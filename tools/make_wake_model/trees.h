@@ -6,7 +6,7 @@
 #include "tools/make_wake_model/examples.h"
 
 struct WakeExample {
-  MotionStatistics150::Features features;
+  MotionStatisticsOf150Samples::Features features;
   ProbabilityRange wanted;
   float weight;
 };

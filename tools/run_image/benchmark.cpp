@@ -15,8 +15,8 @@ void show_benchmark() {
                             {"release configuration", std::to_string(host::code_size("minimal_release"))}});
 }
 
-constexpr std::string_view kReleaseImage = "benchmark", kCheckedImage = "benchmark_checked";
-const Demonstration release({kReleaseImage}, {scene<show_benchmark<kReleaseImage>>("table"),
-                                              scene<show_work_of_images>("images")});
-const Demonstration checked({kCheckedImage}, {scene<show_benchmark<kCheckedImage>>("table")});
+constexpr std::string_view kReleaseBenchmark = "benchmark", kCheckedBenchmark = "benchmark_checked";
+const Demonstration release({kReleaseBenchmark}, {scene<show_benchmark<kReleaseBenchmark>>("table"),
+                                                  scene<show_costs_of_images>("images")});
+const Demonstration checked({kCheckedBenchmark}, {scene<show_benchmark<kCheckedBenchmark>>("table")});
 }  // namespace

@@ -41,9 +41,9 @@ void show_burn_in() {
   for (u32 colour = 0; colour < 3; ++colour)
     for (const soc::Light& each : panel.age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
   const double before = unevenness(machine);
-  driver.start_burn_in(host::PanelHistory::seal(history));
+  driver.start_burn_in_tracking(host::PanelHistoryStore::seal(history));
   const soc::Time busy = machine.chip.core.busy();
-  driver.recalculate_compensation();
+  driver.recalculate_burn_in_compensation();
   const soc::Time work = machine.chip.core.busy() - busy;
   machine.session.run_for(soc::kSecond);
   std::cout << print(

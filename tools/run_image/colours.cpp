@@ -15,7 +15,7 @@ constexpr u32 kFixedPointOne = 0x1'0000;
 constexpr u32 kColours[] = {0xFFFFFF, 0x808080, 0xFF0000, 0x00FF00, 0x0000FF, 0xE0AC80};
 constexpr u32 kStripeWidth = 32;
 
-void set_white(DisplayDriver& driver, double green, double blue) {
+void set_white_point(DisplayDriver& driver, double green, double blue) {
   constexpr u32 kWhite = 9;
   MatrixRecord matrix{};
   matrix[3] = kOne32;
@@ -45,10 +45,10 @@ constexpr struct {
   void (*change)(DisplayDriver&);
 } kSettings[] = {
     {"as the host has painted them", [](DisplayDriver&) {}},
-    {"with a warmer white", [](DisplayDriver& driver) { set_white(driver, 0.8, 0.5); }},
+    {"with a warmer white", [](DisplayDriver& driver) { set_white_point(driver, 0.8, 0.5); }},
     {"with a quarter of their light",
      [](DisplayDriver& driver) {
-       set_white(driver, 1, 1);
+       set_white_point(driver, 1, 1);
        set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kFixedPointOne / 4);
      }},
     {"on a panel of 40 degrees",

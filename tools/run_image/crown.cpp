@@ -20,13 +20,13 @@ constexpr CrownMovement kMovements[] = {{"a turn ahead", 360, 1},
                                         {"a wobble", 0, 0.5},
                                         {"at rest", 0, 1}};
 
-double seconds_of(const host::SensingMachine& machine) {
+double elapsed_seconds(const host::SensingMachine& machine) {
   return static_cast<double>(machine.chip.now()) / soc::kSecond;
 }
 
 // Turns the crown with a smooth beginning and end. Waits a little longer for the last report.
 void turn(host::SensingMachine& machine, const CrownMovement& turn, double from) {
-  const double start = seconds_of(machine);
+  const double start = elapsed_seconds(machine);
   const bool wobbles = std::string_view(turn.name) == "a wobble";
   machine.crown->sensor.angle = [=](double now) {
     const double way = std::min((now - start) / turn.seconds, 1.0);

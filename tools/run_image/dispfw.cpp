@@ -55,7 +55,7 @@ void add_names(const host::Property& service, std::map<u64, std::string>& names)
 }
 
 // Boots the image with an option that logs each step of its start.
-void show_start() {
+void show_boot_steps() {
   host::DisplayMachine machine;
   machine.session.image.patches().set('name', "pyx");
   machine.session.image.patches().set('bArg', "pyx-zlk-log=0x32");
@@ -82,7 +82,7 @@ void show_sessions(host::DisplayMachine& machine) {
 
   machine.session.run_for(soc::kMillisecond);  // lets the display process the connection
   const soc::Time before = machine.chip.core.busy();
-  const auto name = host::text_of(system.command(kGetNamedProperty, host::display_bytes("name")).data);
+  const auto name = host::text_of(system.command(kGetNamedProperty, host::to_display_bytes("name")).data);
   std::cout << print("its service is called %s; the answer took %lu instructions\n", name.c_str(),
                      machine.chip.core.busy() - before);
 }
@@ -106,7 +106,7 @@ void show_services(host::DisplayMachine& machine) {
 }
 
 const Demonstration demonstration({"dispfw"},
-                                  {scene<show_start>("start"), scene<show_sessions>("sessions"),
+                                  {scene<show_boot_steps>("start"), scene<show_sessions>("sessions"),
                                    scene<show_services>("services"),
                                    scene<show_first_picture>("first-picture"),
                                    scene<show_pictures>("pictures"), scene<show_colours>("colours"),

@@ -72,7 +72,7 @@ void write_tone(const host::Buffer& sound) {
 }
 
 // Draws a little more than one period of the left channel.
-void draw_sound(const Bytes& sound) {
+void draw_waveform(const Bytes& sound) {
   std::array<s16, 120> samples;
   for (u32 i = 0; i < samples.size(); ++i)
     samples[i] = static_cast<s16>(sound[i * kFrameSize] | sound[i * kFrameSize + 1] << 8);
@@ -105,7 +105,7 @@ void play_and_record(host::ShimMachine& machine) {
       100.0 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start);
 
   std::cout << "a tone goes out through the audio interface:\n";
-  draw_sound(speaker.transmitted);
+  draw_waveform(speaker.transmitted);
   sound.print_result(speaker.transmitted, speaker.gaps);
   std::cout << "meanwhile text comes in through the UART:\n    "
             << host::text_of(text.memory.bytes.first(45));

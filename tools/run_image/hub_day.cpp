@@ -74,7 +74,7 @@ void show_day(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
   auto& gestures = machine.driver.service("gesture");
   auto& attitude = machine.driver.service("devmotion6");
-  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
+  const GestureControlCommand may_wake{.control = GestureControlCommand::kAllowHostWake, .option = 1};
   ignore(motion
              .command(kMotionCommandCode,
                       bytes_of(Configuration{.activity_reports = 1, .step_reports = 1, .log_level = 1}))

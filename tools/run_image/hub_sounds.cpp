@@ -31,7 +31,7 @@ double frequency_of(const Samples& samples) {
 
 }  // namespace
 
-void show_sounds(host::HubMachine& machine) {
+void play_and_show_sounds(host::HubMachine& machine) {
   constexpr u32 kPeriod = 1000, kDuration = 500, kLines = 24, kLinesPerPeriod = 16;
   const double tone = machine.board.options.tone;
   std::cout << print("\nits microphone hears %.0f Hz, louder and louder:\n", tone);

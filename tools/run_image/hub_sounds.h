@@ -2,5 +2,5 @@
 #pragma once
 #include "host/hub/machine.h"
 
-void show_sounds(host::HubMachine& machine);
+void play_and_show_sounds(host::HubMachine& machine);
 void show_taps(host::HubMachine& machine);

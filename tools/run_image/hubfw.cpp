@@ -124,6 +124,6 @@ void show_ranging(host::HubMachine& machine) {
 const Demonstration demonstration({"hubfw"},
                                   {scene<show_services>("services"), scene<show_application>("application"),
                                    scene<show_motion>("sensors"), scene<show_day>("day"),
-                                   scene<show_fall>("fall"), scene<show_sounds>("sounds"),
+                                   scene<show_fall>("fall"), scene<play_and_show_sounds>("sounds"),
                                    scene<show_taps>("taps"), scene<show_ranging>("ranging")});
 }  // namespace

@@ -12,11 +12,11 @@
 namespace {
 using host::print;
 
-constexpr u32 kDescriptorCount = 12, kLowPriority = 7, kHighPriority = 2;
+constexpr u32 kTaskDescriptorCount = 12, kLowPriority = 7, kHighPriority = 2;
 
 struct Network {
   explicit Network(host::NeuralMachine& machine)
-      : machine(machine), content(machine.session.memory, kDescriptorCount) {
+      : machine(machine), content(machine.session.memory, kTaskDescriptorCount) {
     const auto loaded = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record);
     if (loaded.acknowledgement != kDone)
       throw std::runtime_error("the firmware refuses the program: " + machine.host.texts);
@@ -43,17 +43,17 @@ struct Network {
   u32 program;
 };
 
-void show_texts(Network& network) {
+void show_log_messages(Network& network) {
   host::NeuralHost& host = network.machine.host;
   const u32 process = network.create_process();
-  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   host.texts.clear();
   network.call(process, kLowPriority, 1);
   network.wait_for(1);
   std::cout << "what the firmware says of a call, if its host wants to know\n";
   for (std::size_t start = 0, end; (end = host.texts.find('\n', start)) != std::string::npos; start = end + 1)
     std::cout << "  " << host.texts.substr(start, end - start) << '\n';
-  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{0});
 }
 
 void show_calls(Network& network) {
@@ -143,7 +143,7 @@ struct MemoryUsage {
   }
 };
 
-void count_memory(host::NeuralMachine& machine) {
+void show_memory_usage(host::NeuralMachine& machine) {
   const MemoryUsage before(machine);
   Network network(machine);
   const MemoryUsage loaded(machine);
@@ -160,10 +160,10 @@ void count_memory(host::NeuralMachine& machine) {
 
 void show_network(host::NeuralMachine& machine) {
   Network network(machine);
-  show_texts(network);
+  show_log_messages(network);
   show_calls(network);
   count_instructions(network);
-  count_memory(network.machine);
+  show_memory_usage(network.machine);
 }
 const Demonstration demonstration({"neuralfw"}, {scene<show_network>("network")});
 }  // namespace

@@ -11,7 +11,7 @@
 namespace {
 using host::Colour, host::print;
 
-constexpr u32 kPictureSide = 396;
+constexpr u32 kPictureSideLength = 396;
 constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.1f, 0.1f}, kBlack{0, 0, 0};
 
 // Paints a clock face whose hand points at the given second.
@@ -61,14 +61,14 @@ class Show {
   void show_moving_layers() {
     std::vector<host::Surface> faces;
     for (const u32 second : {8, 10, 12, 14})
-      faces.push_back(
-          paint(driver(), {.width = kPictureSide, .height = kPictureSide}, clock_face(kPictureSide, second)));
+      faces.push_back(paint(driver(), {.width = kPictureSideLength, .height = kPictureSideLength},
+                            clock_face(kPictureSideLength, second)));
     std::vector<CaptionedPicture> frames;
     machine_.pipe.logs = true;
     for (const host::Surface& surface : faces) {
       machine_.pipe.writes.clear();
       const soc::Time busy = machine_.chip.core.busy();
-      const soc::Time time = show_layers({{surface, {}, kPlace}});
+      const soc::Time time = show_layers({{surface, {}, kPicturePosition}});
       frames.push_back({print("%.1f ms", milliseconds(time - start_)), machine_.pipe.picture});
       cost_ = {machine_.chip.core.busy() - busy, machine_.pipe.writes.size()};
     }
@@ -81,13 +81,13 @@ class Show {
   }
 
   void show_transformed_layers() {
-    const host::Surface plain = paint(driver(), {.width = kPictureSide, .height = kPictureSide},
-                                      clock_face(kPictureSide, 10)),
+    const host::Surface plain = paint(driver(), {.width = kPictureSideLength, .height = kPictureSideLength},
+                                      clock_face(kPictureSideLength, 10)),
                         turned = paint(driver(),
-                                       {.width = kPictureSide,
-                                        .height = kPictureSide,
+                                       {.width = kPictureSideLength,
+                                        .height = kPictureSideLength,
                                         .tiling = SurfacePlane::kTwiddled},
-                                       clock_face(kPictureSide, 10)),
+                                       clock_face(kPictureSideLength, 10)),
                         video = paint(driver(), {.format = '420v', .width = 200, .height = 200},
                                       clock_face(200, 10));
     host::Surface glass = paint(driver(), {.width = 300, .height = 120}, [](u32, u32) {
@@ -99,8 +99,8 @@ class Show {
       show_layers(layers);
       pictures.push_back({caption, machine_.pipe.picture});
     };
-    add("a layer of glass on top", {{plain, {}, kPlace}, {}, {glass, {}, {48, 182, 300, 120}}});
-    add("a quarter turned", {{turned, {}, kPlace, 1}, {}, {.is_removed = true}});
+    add("a layer of glass on top", {{plain, {}, kPicturePosition}, {}, {glass, {}, {48, 182, 300, 120}}});
+    add("a quarter turned", {{turned, {}, kPicturePosition, 1}, {}, {.is_removed = true}});
     add("half as large", {{plain, {}, {99, 143, 198, 198}}});
     add("a video, doubled", {{video, {}, {0, 44, 396, 396}}});
     std::cout << "what the display pipe makes of layers:\n";
@@ -108,7 +108,7 @@ class Show {
   }
 
  private:
-  static constexpr Rectangle kPlace{0, 44, kPictureSide, kPictureSide};
+  static constexpr Rectangle kPicturePosition{0, 44, kPictureSideLength, kPictureSideLength};
 
   host::DisplayDriver& driver() { return machine_.driver; }
   static double milliseconds(soc::Time time) { return static_cast<double>(time) / soc::kMillisecond; }

@@ -95,7 +95,7 @@ void RunObserver::show_events(bool answers) {
     session_.kdebug.request_new_events();
     session_.run_for(soc::kMillisecond);
   } else {
-    session_.kdebug.read_remaining();
+    session_.kdebug.read_remaining_events();
   }
   for (const KdebugEvent& event : session_.kdebug.events) std::cout << host::to_text(event) << '\n';
   if (session_.kdebug.events.empty()) std::cout << "this image has recorded no debug events\n";

@@ -48,7 +48,7 @@ constexpr Activity kDayActivities[] = {{"rests", soc::Wrist::still, 62},
                                        {"runs", soc::Wrist::running, 148},
                                        {"rests", soc::Wrist::still, 80}};
 
-void start_light(host::SensingMachine& machine) {
+void start_light_sensor(host::SensingMachine& machine) {
   ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotification}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * soc::kMillisecond);
@@ -69,7 +69,7 @@ double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
 }
 
 void show_skin_contact(host::SensingMachine& machine) {
-  start_light(machine);
+  start_light_sensor(machine);
   ignore(machine.host.set(kFerrane, kDeviceModeReportId, {1}).status);
   const double until_on = seconds_until_worn(machine, true);
   const double worn = std::exchange(machine.skin.reflectance, 0);
@@ -110,7 +110,7 @@ void show_heart_rate(host::SensingMachine& machine) {
     confirmed += beat->is_confirmed;
     ++beats;
   };
-  start_light(machine);
+  start_light_sensor(machine);
   const BusyTime busy(machine.chip.core);
   ignore(driver.set(kTelurix, kDeviceModeReportId, {kBeatMode}).status);
 
@@ -146,7 +146,7 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   machine.host.on_report = [&](const host::SensingReport& report) {
     if (const auto rate = host::heart_rate(report)) last = *rate;
   };
-  start_light(machine);
+  start_light_sensor(machine);
   const BusyTime busy(machine.chip.core);
   ignore(machine.host.set(kTelurix, kDeviceModeReportId, {kContinuousMode}).status);
   std::cout << "The continuous algorithm also measures while the wearer moves. Rates with a low confidence "
@@ -179,8 +179,9 @@ const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<s
                                          scene<show_heart_rate_all_day>("day")};
 const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kFirstScenes);
 
-const std::vector<Scene> kSecondScenes = {scene<show_devices>("devices"), scene<show_crown>("crown"),
-                                          scene<show_skin_contact>("worn"), scene<show_heart_rate>("heart"),
-                                          scene<show_heart_rate_all_day>("day")};
-const Demonstration second_generation({"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}, kSecondScenes);
+const std::vector<Scene> kScenesOfSecondGeneration = {
+    scene<show_devices>("devices"), scene<show_crown>("crown"), scene<show_skin_contact>("worn"),
+    scene<show_heart_rate>("heart"), scene<show_heart_rate_all_day>("day")};
+const Demonstration second_generation({"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"},
+                                      kScenesOfSecondGeneration);
 }  // namespace

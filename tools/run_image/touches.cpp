@@ -12,7 +12,7 @@
 namespace {
 using host::print;
 
-constexpr double kDuration = 0.6;  // in seconds
+constexpr double kTouchDuration = 0.6;  // in seconds
 
 soc::Finger finger_at(double progress) { return {4 + 14 * progress, 6 + 18 * progress}; }
 
@@ -29,7 +29,7 @@ const char* name_of(ContactPhase contact) {
   }
 }
 
-double seconds_of(const host::SensingMachine& machine) {
+double elapsed_seconds(const host::SensingMachine& machine) {
   return static_cast<double>(machine.chip.core.now()) / soc::kSecond;
 }
 
@@ -44,9 +44,9 @@ void start_touch_device(host::SensingMachine& machine) {
 
 void draw_finger(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
-  const double start = seconds_of(machine) + 0.1;
+  const double start = elapsed_seconds(machine) + 0.1;
   machine.touch->scan([start](double seconds) {
-    const double progress = (seconds - start) / kDuration;
+    const double progress = (seconds - start) / kTouchDuration;
     return progress < 0 || progress > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(progress)};
   });
 
@@ -59,7 +59,7 @@ void draw_finger(host::SensingMachine& machine) {
     constexpr double kInterval = 0.1;
     const double seconds = touches->seconds - start;
     const host::Contact& contact = touches->contacts[0];
-    const soc::Finger finger = finger_at(std::clamp(seconds / kDuration, 0.0, 1.0));
+    const soc::Finger finger = finger_at(std::clamp(seconds / kTouchDuration, 0.0, 1.0));
     if (contact.phase == ContactPhase::accepted)
       farthest = std::max(farthest, std::hypot(contact.x - finger.x, contact.y - finger.y));
     if (contact.phase == last_class && seconds - last < kInterval) return;
@@ -119,14 +119,14 @@ const char* name_of(ContactStatus status) {
 }
 
 // Shows the reports for each scene, and the number of instructions per frame.
-void show_scenes(host::SensingMachine& machine) {
+void show_touch_scenes(host::SensingMachine& machine) {
   host::TableRows rows{{"on the glass", "the host hears of", "instructions for a frame"}};
   for (const Scene& scene : kScenes) {
     machine.touch->scan([](double) { return Fingers{}; });
     machine.session.run_for(300 * soc::kMillisecond);
-    const double start = seconds_of(machine);
+    const double start = elapsed_seconds(machine);
     machine.touch->scan(
-        [&](double seconds) { return scene.at(std::min((seconds - start) / kDuration, 1.0)); });
+        [&](double seconds) { return scene.at(std::min((seconds - start) / kTouchDuration, 1.0)); });
     std::map<std::string, std::set<u8>> contacts;
     machine.host.on_report = [&](const host::SensingReport& report) {
       const auto touches = host::parse_touches(report);
@@ -135,9 +135,9 @@ void show_scenes(host::SensingMachine& machine) {
         contacts[name_of(contact.status)].insert(contact.id);
     };
     const soc::Time busy = machine.chip.core.busy();
-    machine.session.run_for(static_cast<soc::Time>(kDuration * soc::kSecond));
+    machine.session.run_for(static_cast<soc::Time>(kTouchDuration * soc::kSecond));
     machine.host.on_report = nullptr;
-    const double frames = kDuration * soc::kSecond / soc::TouchController::kScanPeriod;
+    const double frames = kTouchDuration * soc::kSecond / soc::TouchController::kScanPeriod;
     std::string heard;
     for (const auto& [name, ids] : contacts)
       heard +=
@@ -186,6 +186,6 @@ void measure_accuracy(host::SensingMachine& machine) {
 void show_touches(host::SensingMachine& machine) {
   start_touch_device(machine);
   draw_finger(machine);
-  show_scenes(machine);
+  show_touch_scenes(machine);
   measure_accuracy(machine);
 }

@@ -35,7 +35,7 @@ void run_watch(const RunOptions& options) {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);
     for (RunObserver& observer : observers) observer.prepare_for_scenes();
-    watch.start_features();
-    show_watch_day(watch);
+    watch.start_host_services();
+    simulate_day_with_watch(watch);
   });
 }

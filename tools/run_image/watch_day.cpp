@@ -42,21 +42,21 @@ void print_side_by_side(const std::vector<std::string>& left, const host::TableR
 class Wearer {
  public:
   explicit Wearer(host::Watch& watch) : watch_(watch) {
-    if (watch_.display) show_face();
+    if (watch_.display) look_at_watch_face();
   }
 
   void simulate_part(const DayPart& part);
-  void reload(host::Machine* machine, const char* image, double lux);
+  void reload_firmware(host::Machine* machine, const char* image, double lux);
 
  private:
   bool has_crown() const { return watch_.sensing && watch_.sensing->crown; }
   u32 pulse() const {  // 0: no pulse
     return watch_.reported.is_worn == false ? 0 : watch_.reported.heart_rate.beats_per_minute;
   }
-  bool is_pulse_right() const { return std::abs(pulse() - watch_.pulse) < 4; }
+  bool is_pulse_correct() const { return std::abs(pulse() - watch_.pulse) < 4; }
   double now() const { return static_cast<double>(watch_.hub.chip.now()) / soc::kSecond; }
 
-  void show_face();
+  void look_at_watch_face();
   void tap(u32 times);
   host::TableRows compare(const DayPart& part, u32 steps_before);
 
@@ -66,11 +66,11 @@ class Wearer {
   std::map<double, u32> levels_;  // brightness of the panel at different ambient lights
 };
 
-void Wearer::show_face() {
+void Wearer::look_at_watch_face() {
   constexpr double kGoal = 100;  // the wearer's goal, in footsteps
   const WatchFace face{time_, pulse(), watch_.reported.steps / kGoal};
   host::DisplayDriver& driver = watch_.display->driver;
-  const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.painting());
+  const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.pixel_function());
   driver.wait(driver.show({{next}}));
   if (face_.description.format) driver.session.memory.release(face_.memory);
   face_ = next;
@@ -132,7 +132,7 @@ void Wearer::simulate_part(const DayPart& part) {
   if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();
   watch_.simulate_use();
   watch_.run_for(soc::kSecond / 10);  // lets the hosts receive the last reports
-  if (watch_.display) show_face();
+  if (watch_.display) look_at_watch_face();
   const host::TableRows rows = compare(part, steps_before);
   std::cout << '\n' << part.time << "  he " << part.what << '\n';
   print_side_by_side(
@@ -142,7 +142,7 @@ void Wearer::simulate_part(const DayPart& part) {
 }
 
 // Restarts an image while the others continue, and measures the time until each of its functions works again.
-void Wearer::reload(host::Machine* machine, const char* image, double lux) {
+void Wearer::reload_firmware(host::Machine* machine, const char* image, double lux) {
   if (!machine) return;
   constexpr double kTimeout = 20;
   const double start = now();
@@ -150,7 +150,7 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   watch_.set_ambient_light(lux);
   watch_.restart(*machine);
   std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
-  watch_.start_features(*machine);
+  watch_.start_host_services(*machine);
 
   struct Feature {
     const char* name;
@@ -158,7 +158,7 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   };
   std::vector<Feature> missing;
   if (watch_.display) {
-    show_face();
+    look_at_watch_face();
     std::cout << print(", the picture %.1f", now() - start);
     missing.push_back({"its brightness", [&] { return watch_.display->panel.brightness() == levels_[lux]; }});
   }
@@ -172,7 +172,7 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
                          tap(1);
                          return watch_.reported.touches > 0;
                        }});
-    missing.push_back({"the pulse", [&] { return is_pulse_right(); }});
+    missing.push_back({"the pulse", [&] { return is_pulse_correct(); }});
   }
   while (!missing.empty() && now() - start < kTimeout) {
     watch_.run_for(soc::kSecond / 10);
@@ -187,13 +187,13 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
 }
 }  // namespace
 
-void show_watch_day(host::Watch& watch) {
+void simulate_day_with_watch(host::Watch& watch) {
   Wearer wearer(watch);
   std::cout << "\na day of its wearer, whose watch sleeps until he looks at it:\n";
   for (const DayPart& part : kDay) wearer.simulate_part(part);
   std::cout << "\neach image is started again, alone; and all is there again, after so many seconds:\n";
   if (watch.sensing) watch.put_on();
-  wearer.reload(watch.sensing.get(), "the sensing image", 530);
-  wearer.reload(watch.display.get(), "the display", 30);
-  wearer.reload(&watch.hub, "the always-on image", 530);
+  wearer.reload_firmware(watch.sensing.get(), "the sensing image", 530);
+  wearer.reload_firmware(watch.display.get(), "the display", 30);
+  wearer.reload_firmware(&watch.hub, "the always-on image", 530);
 }

@@ -2,4 +2,4 @@
 #pragma once
 #include "host/watch/watch.h"
 
-void show_watch_day(host::Watch& watch);
+void simulate_day_with_watch(host::Watch& watch);

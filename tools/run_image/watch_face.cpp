@@ -50,7 +50,7 @@ class CharacterGrid {
 };
 }  // namespace
 
-host::PixelFunction WatchFace::painting() const {
+host::PixelFunction WatchFace::pixel_function() const {
   CharacterGrid cells;
   cells.write(2, 0, time, kWhite);
   cells.write(2, 6, "v", kRed);

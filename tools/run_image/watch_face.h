@@ -11,7 +11,7 @@ struct WatchFace {
   u32 pulse = 0;           // 0: unknown
   double steps_taken = 0;  // share of the daily goal
 
-  host::PixelFunction painting() const;
+  host::PixelFunction pixel_function() const;
   // Draws the panel's picture with the watch's case as text.
   static std::vector<std::string> picture_as_text(const soc::Picture& panel);
 };

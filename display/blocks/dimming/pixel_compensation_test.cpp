@@ -51,7 +51,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
 
   NativePipe pipe;
   Hardware hardware;
-  const NativeWindow window{0x2000'0000, 0x40'0000, hardware};
+  const NativeRegisterWindow window{0x2000'0000, 0x40'0000, hardware};
   GXV::UPBlock_PCC_v1 block{pipe, *this};
   const GXV::SwapRequest request{};
   GXV::ActiveRegion region{.request = request, .requested = {}};

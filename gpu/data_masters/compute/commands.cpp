@@ -9,7 +9,7 @@ Stream::Action start_compute(Stream& stream) {
   const auto command = stream.command<GpuComputeStart>();
   const bool resumes = stream.record(command.stored)->is_stored;
   write(kpqGpu, ComputeContext{make_context_word(command)});
-  write_registers(stream, command.long_words, kComputeRegisters64);
+  write_registers(stream, command.long_words, kComputeRegistersOf64Bits);
   if (resumes) report(GpuEvent::kComputeContextSwitched, command.identifier, 1, 0, command.context.address);
   report(GpuEvent::kComputeStarted, command.identifier, 0, pack_start_details(stream, command.trace, 0),
          command.context.address);

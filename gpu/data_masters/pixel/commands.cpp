@@ -33,7 +33,7 @@ bool restore_stopped_work(const Stream& stream, const Command& command) {
 void save_stopped_work(const Stream& stream, GpuPointer<GpuStoredPixelWork> pointer, u32 identifier,
                        u64 trace) {
   GpuStoredPixelWork& stored = *stream.record(pointer);
-  report(GpuEvent::kPixelLeftGpu, identifier, 0, stream.instance, trace);
+  report(GpuEvent::kPixelWorkLeftGpu, identifier, 0, stream.instance, trace);
   report(GpuEvent::kPixelContextSwitched, identifier, 0, 0, trace);
   stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
   stored.value_16308 = read<WordRegister<0x16308, u64>>(kpqGpu).word;
@@ -53,7 +53,7 @@ void kick() { write_release(kpqGpu, PixelKick{1}); }
 // Reports the work as done without running it.
 void skip_work(u32 instance) {
   kpqIrqPending |= kPixelDone << instance;
-  if (read<PixelReturnMode>(kpqGpu).is_on) write(kpqGpu, PixelReturnMemory{1});
+  if (read<PixelReturnMode>(kpqGpu).is_on) write(kpqGpu, PixelReturnVertexMemory{1});
 }
 
 void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skipped, u64 context) {
@@ -80,8 +80,8 @@ void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeo
   write(kpqGpu, PixelContext{make_context_word(command)});
   bind_buffer(kPixel, stream.instance, command.buffer_id);
   load_geometry(geometry, kPixel);
-  write_registers(stream, command.words, kPixelRegisters32);
-  write_registers(stream, command.long_words, kPixelRegisters64);
+  write_registers(stream, command.words, kPixelRegistersOf32Bits);
+  write_registers(stream, command.long_words, kPixelRegistersOf64Bits);
   if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturnMode{0});
   write_progress_word(command.progress);
   if (!restore_stopped_work(stream, command))
@@ -108,11 +108,11 @@ void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& ins
     write(kpqGpu, PixelReturnMode{1});
     write(kpqGpu, WordRegister<0x14658>{0});
     write(kpqGpu, WordRegister<0x14610>{0});
-    write(kpqGpu, PixelReturnMemory{1});
+    write(kpqGpu, PixelReturnVertexMemory{1});
   }
   instance.is_stopping = 0;
   report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
-  report(GpuEvent::kPixelLeftGpu, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelWorkLeftGpu, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
   kpqVertex.on_memory_returned(read<PixelBufferInUse>(kpqGpu).slot);
   reload_translation_if_required(stream.entry);
@@ -151,7 +151,7 @@ Stream::Action start_pixel(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Action end_pixel(Stream& stream) {
+Stream::Action end_pixel_work(Stream& stream) {
   const auto command = stream.command<GpuFragmentEnd>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_aborted = stream.record(command.geometry)->is_aborted;
@@ -190,8 +190,8 @@ Stream::Action start_standalone_pixel(Stream& stream) {
   const auto command = stream.command<GpuStandaloneFragmentStart>();
   unbind_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{make_context_word(command)});
-  write_registers(stream, command.words, kStandalonePixelRegisters32);
-  write_registers(stream, command.long_words, kStandalonePixelRegisters64);
+  write_registers(stream, command.words, kStandalonePixelRegistersOf32Bits);
+  write_registers(stream, command.long_words, kStandalonePixelRegistersOf64Bits);
   write_progress_word(command.progress);
   restore_stopped_work(stream, command);
   report(GpuEvent::kPixelStarted, command.identifier, 0x10,
@@ -200,17 +200,17 @@ Stream::Action start_standalone_pixel(Stream& stream) {
     skip_work(stream.instance);
   else
     kick();
-  begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kStandalone,
-        command.is_skipped, command.context.address);
+  begin(stream.record(command.instances, stream.instance + 1)[stream.instance],
+        GpuPixelInstance::kWithoutVertexWork, command.is_skipped, command.context.address);
   return stream.advance(sizeof command);
 }
 
-Stream::Action end_standalone_pixel(Stream& stream) {
+Stream::Action end_standalone_pixel_work(Stream& stream) {
   const auto command = stream.command<GpuStandaloneFragmentEnd>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
   report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);
-  report(GpuEvent::kPixelLeftGpu, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelWorkLeftGpu, command.identifier, 0, stream.instance, command.trace);
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save_stopped_work(stream, command.stored, command.identifier, command.trace);

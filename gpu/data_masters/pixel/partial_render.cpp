@@ -15,7 +15,7 @@ using PixelControl = WordRegister<0x15318, u64>;
 void set(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 
 // Stores the incomplete picture, so that the next part can continue with it.
-void store_picture(const GpuPixelWork& work, u64& control) {
+void store_render_target(const GpuPixelWork& work, u64& control) {
   constexpr u32 kStores = 0x20;
   constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
   using StoreMode = WordRegister<0x15358>;
@@ -31,7 +31,7 @@ void store_picture(const GpuPixelWork& work, u64& control) {
   control &= ~kAtTheEnd;
 }
 
-void load_picture(const GpuPixelWork& work, u64& control) {
+void load_render_target(const GpuPixelWork& work, u64& control) {
   constexpr u32 kLoads = 0x200;
   constexpr u64 kLoadsDepth = 0x8000, kLoadsStencil = 0x4000;
   set(0x15368, work.value_15368);
@@ -99,7 +99,7 @@ void PixelMaster::prepare_dispatch() {
     ++kpqShared.pixel->partial_renders[0].handed_over;
     render.is_requested = false;
     // Another instance of the vertex data master may need memory, too.
-    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
+    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
     kpqChannelSets.to_dispatch.add(render.channel);
   }
 }
@@ -114,8 +114,8 @@ void kpqPixelPartialRender(GpuPixelWork& work, u32 instance) {
   const bool is_part = work.partial_render_requested;
   if (!done && !is_part) return;
   u64 control = work.value_15318;
-  if (is_part) store_picture(work, control);
-  if (done) load_picture(work, control);
+  if (is_part) store_render_target(work, control);
+  if (done) load_render_target(work, control);
   modify<PixelMode>(kpqGpu, [&](PixelMode& mode) { mode.loads = must_load_picture(work, done, is_part); });
   write(kpqGpu, PixelProgressWord{0});
   write(kpqGpu, PixelControl{control});
@@ -131,7 +131,7 @@ void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance) {
   if (entry.partial_render) kpqVertex.on_partial_render_done(entry.partial_render - 1u, entry.stamp);
 }
 
-Stream::Action render_part(Stream& stream) {
+Stream::Action start_or_end_partial_render(Stream& stream) {
   const auto command = stream.command<GpuPartialRenderCommand>();
   GpuPixelWork& work = *stream.record(command.work);
   if (stream.word().is_start)

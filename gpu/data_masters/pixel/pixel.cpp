@@ -71,7 +71,7 @@ bool PixelMaster::complete_rendering(Channel& channel, Entry& entry) {
   return true;
 }
 
-void PixelMaster::end_completion(const Completion& completion, Channel&) {
+void PixelMaster::finish_completions(const Completion& completion, Channel&) {
   release_last_buffer(completion.tag);
 }
 
@@ -112,7 +112,7 @@ bool PixelMaster::stop(u32 number, u32 reason) {
       write(kpqGpu, PixelBufferInUse{read<PixelBufferInUse>(kpqGpu).word & 0xFF});
       poll([] { return read<PixelBufferInUse>(kpqGpu).is_done; });
     }
-    report(GpuEvent::kPixelCancelled, number, 0, 0, instance.context);
+    report(GpuEvent::kPixelWorkCancelled, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.context = 0;
     instance.kind = GpuPixelInstance::kIdle;

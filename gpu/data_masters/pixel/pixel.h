@@ -10,7 +10,7 @@ class PixelMaster : public DataMaster {
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
-  void end_completion(const Completion& completion, Channel& channel) override;
+  void finish_completions(const Completion& completion, Channel& channel) override;
   void end_completion_pass() override;
   void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;

@@ -40,4 +40,4 @@ union PixelReturnMode {
   Bit32<0> is_on;
 };
 // Writing 1 returns the memory of the vertex work to the parameter buffer immediately, without any pixel work.
-using PixelReturnMemory = WordRegister<0x14688>;
+using PixelReturnVertexMemory = WordRegister<0x14688>;

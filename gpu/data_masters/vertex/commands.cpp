@@ -41,8 +41,8 @@ void save_stopped_work(GpuStoredVertexWork& stored) {
 void program(const Stream& stream, const GpuVertexStart& command, GpuGeometryState& geometry) {
   write(kpqGpu, VertexContext{make_context_word(command)});
   bind_buffer(kVertex, stream.instance, command.buffer_id);
-  write_registers(stream, command.words, kVertexRegisters32);
-  write_registers(stream, command.long_words, kVertexRegisters64);
+  write_registers(stream, command.words, kVertexRegistersOf32Bits);
+  write_registers(stream, command.long_words, kVertexRegistersOf64Bits);
   const GpuStoredVertexWork& stored = *stream.record(command.stored);
   if (!stored.is_stored) {
     begin_geometry(geometry);
@@ -79,7 +79,7 @@ Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
 }
 }  // namespace
 
-Stream::Action start_vertex(Stream& stream) {
+Stream::Action start_vertex_work(Stream& stream) {
   const auto command = stream.command<GpuVertexStart>();
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuGeometryState& geometry = *stream.record(command.geometry);
@@ -116,7 +116,7 @@ Stream::Action end_vertex(Stream& stream) {
   instance.context = 0;
   --buffer.filling;
   if (outcome == Outcome::kStopped) return stream.stop(command.resume);
-  if (outcome == Outcome::kDiscarded) return stream.defer_begin(command.resume);
+  if (outcome == Outcome::kDiscarded) return stream.defer_start(command.resume);
   ++buffer.filled;
   stream.finish(command.stamp_word, command.stamp);
   return stream.advance(sizeof command);

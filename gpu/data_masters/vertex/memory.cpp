@@ -54,32 +54,32 @@ struct VertexMaster::WaitingWork {
     if (GpuBufferStatistics* const use = host_record(geometry.use)) ++(use->*what);
   }
   void resume() const {
-    report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
+    report(GpuEvent::kVertexWorkResumed, work.completion.tag, 0, buffer.pages);
     write_release(kpqGpu, MemoryAvailableFlag{1});
     write(kpqGpu, VertexResumeRequest{1});
     count(&GpuBufferStatistics::grown);
     instance.sub_state = GpuVertexInstance::kNormal;
   }
-  void resume_with_sample() const {
+  void resume_and_request_sample() const {
     resume();
     sample(kWorkBegin, number, work);
   }
   void resume_without_memory() const {
     ++buffer.partial_renders_resumed;
     kpqPixel.cancel_partial_render(number);
-    report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
+    report(GpuEvent::kVertexWorkResumed, work.completion.tag, 1, buffer.pages);
     load_geometry(geometry, kVertex);
     write(kpqGpu, WordRegister<0x14500>{3});
     write(kpqGpu, GeometryRenderedFlag{1});
     poll([] { return !(read<GeometryRenderedFlag>(kpqGpu).word & 1); });
     write_release(kpqGpu, MemoryAvailableFlag{1});
-    write(kpqGpu, VertexResumeWithoutMemoryRequest{1});
+    write(kpqGpu, VertexResumeWithEmptyBuffer{1});
     count(&GpuBufferStatistics::resumed);
     sample(kWorkBegin, number, work);
     instance.sub_state = GpuVertexInstance::kNormal;
   }
   bool grow_buffer() const {
-    const GpuBlockRing* const ring = host_record(buffer.block_control);
+    const GpuMemoryBlockRing* const ring = host_record(buffer.block_control);
     if (!ring || ring->write == buffer.blocks_taken) return false;
     const u32 context = translation_context();
     refresh_translation(context);
@@ -148,7 +148,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
     cancel_host_request(waiting.number);
-    waiting.resume_with_sample();
+    waiting.resume_and_request_sample();
     return;
   }
   if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) {
@@ -158,12 +158,12 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   if (request && !is_mine) return;  // the host answers only one request at a time
   cancel_host_request(waiting.number);
   if (request == GpuPartialRenderAnswer::kResume) {
-    waiting.resume_with_sample();
+    waiting.resume_and_request_sample();
     return;
   }
   const bool always_needs_permission = kpqStateArea->settings.partial_renders_need_permission;
   if (!request && (always_needs_permission || waiting.work.partial_render_needs_permission)) {
-    request_host_decision(waiting);
+    ask_host_for_memory(waiting);
     return;
   }
   begin_partial_render(waiting);
@@ -173,7 +173,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
 void VertexMaster::cancel_host_request(u32 number) {
   if (!kpqShared.vertex->partial_render || requesting_instance_ != number) return;
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoRequest;
-  kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
+  kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
 }
 
 bool VertexMaster::awaits_host_decision(u32 number) const {
@@ -181,7 +181,7 @@ bool VertexMaster::awaits_host_decision(u32 number) const {
          requesting_instance_ == number;
 }
 
-void VertexMaster::request_host_decision(const WaitingWork& waiting) {
+void VertexMaster::ask_host_for_memory(const WaitingWork& waiting) {
   const u32 sequence = waiting.buffer.partial_render_sequence++, context = translation_context();
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kRequested;
   requesting_instance_ = waiting.number;
@@ -218,7 +218,7 @@ void VertexMaster::on_memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     select_registers(i);
     if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_needs_memory()) {
-      kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
+      kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
       return;
     }
   }
@@ -245,5 +245,5 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
         is_granted ? GpuPartialRenderAnswer::kResume : GpuPartialRenderAnswer::kRender;
   }
   report(GpuEvent::kPartialRenderAnswered, is_granted, answer.tag, pages);
-  kpqPostEvent(kpqInterrupt, kHandleVertexMemory);
+  kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
 }

@@ -43,4 +43,4 @@ using GeometryRenderedFlag = WordRegister<0x14638>;    // the GPU clears it
 using MemoryAvailableFlag = WordRegister<0x146A8>;
 using VertexResumeRequest = WordRegister<0x14CE8>;
 // Continues the work with an empty buffer after a partial render.
-using VertexResumeWithoutMemoryRequest = WordRegister<0x14CD8>;
+using VertexResumeWithEmptyBuffer = WordRegister<0x14CD8>;

@@ -127,7 +127,7 @@ bool VertexMaster::stop(u32 number, u32 reason) {
     instance.context = 0;
     return false;
   }
-  report(GpuEvent::kVertexStopping, number, reason, 0, instance.context);
+  report(GpuEvent::kVertexWorkStopping, number, reason, 0, instance.context);
   write(kpqGpu, VertexStopRequest{1});
   instance.stop_reason = reason;
   return true;

@@ -30,7 +30,7 @@ class VertexMaster : public DataMaster {
   struct WaitingWork;
   void handle_memory_events();
   void begin_partial_render(const WaitingWork& waiting);
-  void request_host_decision(const WaitingWork& waiting);
+  void ask_host_for_memory(const WaitingWork& waiting);
   void cancel_host_request(u32 number);
   void try_resume(const WaitingWork& waiting);
 

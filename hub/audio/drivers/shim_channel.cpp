@@ -24,7 +24,7 @@ bool ShimChannel::is_valid(const ShimChannelConfig& config) const {
 }
 
 IoStatus ShimChannel::perform_configure() {
-  channel_.set_transfer(std::countr_zero(settings_.bits / 8u), std::countr_zero(settings_.burst));
+  channel_.set_transfer_format(std::countr_zero(settings_.bits / 8u), std::countr_zero(settings_.burst));
   return IoStatus::ok;
 }
 

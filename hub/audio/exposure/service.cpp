@@ -144,7 +144,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
     if (!out.remaining())
       return driver_failure(FailureKind::call, call, IoStatus::bad_argument, "processCommand");
-    out.write_part(data.data(), data.size());
+    out.write_as_much_as_fits(data.data(), data.size());
     return IoStatus::ok;
   }
 

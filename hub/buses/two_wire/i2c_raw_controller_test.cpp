@@ -28,11 +28,11 @@ namespace {
 constexpr u64 kWindow = 0x1000'0000;
 constexpr u32 kLine = 0x1'0010, kAddress = 0x30;
 
-struct Memory : soc::RegisterChip {
-  Memory() : RegisterChip({.address_bytes = 4, .big_endian = false}) {}
+struct Memory : soc::ChipWithRegisters {
+  Memory() : ChipWithRegisters({.address_bytes = 4, .big_endian = false}) {}
   bool start(bool reading) override {
     ++starts;
-    return RegisterChip::start(reading);
+    return ChipWithRegisters::start(reading);
   }
   u32 read_register(u32 number) override { return bytes[number]; }
   void write_register(u32 number, u32 value) override { bytes[number] = static_cast<u8>(value); }
@@ -52,7 +52,7 @@ struct Board {
   NativeChip surroundings;
   soc::TwoWireBus wires;
   soc::CommandBus model{surroundings, wires, kLine};
-  NativeWindow window{kWindow, 0x1000, model};
+  NativeRegisterWindow window{kWindow, 0x1000, model};
   CommandBus bus{{kWindow, 0x1000},
                  {.line = kLine, .time_limit = 10'000, .control_bits = 3, .max_write_size = 255}};
   Memory chip;

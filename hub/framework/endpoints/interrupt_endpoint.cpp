@@ -9,8 +9,8 @@ IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit
   if (transmit.empty() && receive.empty()) return IoStatus::error;
   transmits_ = !transmit.empty();
   receives_ = !receive.empty();
-  if (transmits_) set_up_ring(kLinkOwnerWriteRing, transmit, true);
-  if (receives_) set_up_ring(kLinkOwnerReadRing, receive, true);
+  if (transmits_) set_up_ring(kLinkRingFromOwner, transmit, true);
+  if (receives_) set_up_ring(kLinkRingToOwner, receive, true);
   return IoStatus::ok;
 }
 

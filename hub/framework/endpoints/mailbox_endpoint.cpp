@@ -63,7 +63,7 @@ void MailboxSharedMemoryEndpoint::read_ring() {
     read_ring_now();
 }
 
-LinkMemory MailboxSharedMemoryEndpoint::owner_memory(u64 size) {
+LinkMemory MailboxSharedMemoryEndpoint::owner_ring_memory(u64 size) {
   if (memory_ && !part_.address) part_ = memory_->allocate(size);
   return part_;
 }

@@ -12,7 +12,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSharedMemoryAllocator* memory = nullptr,
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
-            setup, {.handshake = setup.options & kPeerSendsFirst ? LinkHandshake::wait_for_go
+            setup, {.handshake = setup.options & kPeerSendsFirst ? LinkHandshake::wait_for_go_message
                                                                  : LinkHandshake::send_ready,
                     .activation = setup.options & kSkipsStartMessage ? LinkActivation::always_on
                                                                      : LinkActivation::controlled_by_client}),
@@ -34,9 +34,9 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void handle_word(LinkWord word) override;
   void send_word(LinkWord word) override;
   void read_ring() override;
-  LinkMemory owner_memory(u64 size) override;
+  LinkMemory owner_ring_memory(u64 size) override;
   u64 ring_size_unit() const override {
-    return memory_ ? LinkWord::kBytesPerUnit : SharedMemoryEndpoint::ring_size_unit();
+    return memory_ ? LinkWord::kBytesPerSizeUnit : SharedMemoryEndpoint::ring_size_unit();
   }
   void on_opened() override { enable_reports(); }
   void on_activity_changed(LinkActivity activity) override;

@@ -13,7 +13,7 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waiting_for_ready) return;
   set_sizes(sizes);
   const u64 unit = ring_size_unit();
-  u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kBytesPerUnit / unit * unit;
+  u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kBytesPerSizeUnit / unit * unit;
   for (u32* const size : {&config.rings.writes, &config.rings.reads, &config.rings.history}) {
     const u64 wanted = std::min(round_up(u64{*size}, unit), left);
     left -= wanted;

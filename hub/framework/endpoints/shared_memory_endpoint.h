@@ -51,7 +51,8 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  private:
   static constexpr RingFormat ring_format_for(u32 options) {
     const u8 unit = options & kSmallAlignment ? 4 : 64;
-    return {.layout = options & kRecordLayout6 ? kTagLast : kTagFirst, .geometry = {unit, unit}};
+    return {.layout = options & kRecordLayout6 ? kHeaderEndsWithTag : kHeaderBeginsWithTag,
+            .geometry = {unit, unit}};
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
     constexpr u32 kDefault = 16384;

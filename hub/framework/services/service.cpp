@@ -16,7 +16,7 @@ void HMX_command_complete(HMX_command& command, IoStatus status) {
   completion(command, status);
 }
 void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes answer) {
-  if (status == IoStatus::ok) command.reply.write_part(answer.data(), answer.size());
+  if (status == IoStatus::ok) command.reply.write_as_much_as_fits(answer.data(), answer.size());
   HMX_command_complete(command, status);
 }
 

@@ -8,7 +8,9 @@ Vector3 horizontal_direction(Vector3 v) {
   return level == Vector3() ? Vector3{1, 0, 0} : vec3Normalize(level);
 }
 
-float variance(const Welford& seen) { return seen.n < 2 ? 0 : seen.m2 / static_cast<float>(seen.n - 1); }
+float variance(const RunningVariance& seen) {
+  return seen.n < 2 ? 0 : seen.m2 / static_cast<float>(seen.n - 1);
+}
 
 // Returns the probability that the movement is as strong as an exercise.
 float vigorous_probability(const VerticalMovementStats& v) {

@@ -17,8 +17,8 @@ class TurningStatistics {
 
   // Angles in radians by which three directions turn between two samples: the horizontal part of the x axis, the x axis
   // itself, and "down".
-  Welford heading, pointing, tilting;
-  Welford rate;
+  RunningVariance heading, pointing, tilting;
+  RunningVariance rate;
 
  private:
   bool has_last_ = false;

@@ -83,7 +83,7 @@ IoStatus QVRHMXDMService::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
     case kSize: return HMX_reply_u32(out, sizeof(HeadingReport));
     case kReportInterval: return HMX_reply_u32(out, interval_ ? decimation_ * kProviderInterval : 0);
-    case kFirstCheckText: break;
+    case kFirstComponentCheckText: break;
     default: return HMXService::getProperty(key, out, client);
   }
   if (!is_ready_) {

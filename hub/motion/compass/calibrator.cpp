@@ -62,7 +62,7 @@ bool QVRCompassCalibrator::is_new_direction(Vector3 field) const {
 
 bool QVRCompassCalibrator::turns_about_one_axis() const {
   if (gravity_directions_.count() < limits_.points || !gravity_.is_known()) return false;
-  Welford directions, points;
+  RunningVariance directions, points;
   for (u32 i = 0; i < points_.count(); ++i) {
     welfordUpdate(directions, dot(gravity_.direction(), gravity_directions_.at(i)));
     welfordUpdate(points, dot(gravity_.direction(), points_.at(i)));

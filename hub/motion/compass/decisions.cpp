@@ -98,7 +98,7 @@ bool QVRCompassCalibrator::has_rotation_axis_moved(const EventData& event) const
 bool QVRCompassCalibrator::is_confident_on_one_axis(const EventData& event) const {
   constexpr float kMaxSpread = 25;
   if (!gravity_.is_known()) return false;
-  Welford along;
+  RunningVariance along;
   for (u32 i = 0; i < points_.count(); ++i) welfordUpdate(along, dot(gravity_.direction(), points_.at(i)));
   return along.m2 / static_cast<float>(along.n) <= kMaxSpread &&
          with_score(event.fit, kAroundOneAxis, kExpectedField).confidence >=

@@ -78,7 +78,7 @@ CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& p
   fit.deviation = mean_deviation(fit, points, points.count());
   fit.coverage = measure_coverage(fit, points);
   fit.spread = measure_spread(fit, points);
-  Welford lengths;
+  RunningVariance lengths;
   for (u32 i = 0; i < points.count(); ++i)
     welfordUpdate(lengths, vec3Norm(calibrated_field(fit, points.at(i))));
   fit.variance = lengths.m2 / static_cast<float>(lengths.n);

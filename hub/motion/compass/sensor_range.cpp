@@ -11,7 +11,7 @@ CompassMeasuringRange read_range() {
   if (compass.find(kSensorUsagePage, kCompassUsage) != IoStatus::ok) return range;
   range.is_found = true;
   range.limits_magnitude = compass.getPropertyU8(kCompassStatus);
-  if (!range.limits_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseSteps))
+  if (!range.limits_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseResolution))
     range.limit = kCoarseLimit;
   return range;
 }

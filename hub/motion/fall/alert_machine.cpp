@@ -147,7 +147,7 @@ u64 FallAlertStateMachine::find_rhythmic_movement_reasons() const {
   const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
   u64 reasons = 0;
   for (u32 i = 0; i < 3; ++i)
-    if (monitor_.rhythm_value(i) >= most[i]) reasons |= kRhythmAt100Hz << i;
+    if (monitor_.autocorrelation_peak(i) >= most[i]) reasons |= kRhythmAt100Hz << i;
   if (monitor_.peakCount() >= 4 && monitor_.peakIrregularity() < (cycles ? 0 : 0.7f))
     reasons |= kRegularPeaks;
   return reasons;
@@ -163,7 +163,8 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
       .impactTimestamp = impact,
       .sentAt = reporter_.host.now(),
       .number = evaluations++,
-      .readings = {monitor_.rhythm_value(0), monitor_.rhythm_value(1), monitor_.rhythm_value(2)},
+      .readings = {monitor_.autocorrelation_peak(0), monitor_.autocorrelation_peak(1),
+                   monitor_.autocorrelation_peak(2)},
       .peakCount = static_cast<u32>(monitor_.peakCount()),
       .peakIrregularity = monitor_.peakIrregularity(),
       .window_flags = events.flags,
@@ -176,9 +177,9 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const bool turns = (is_later(events.start) || is_later(events.end)) &&
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
-  const bool is_not_worn = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_not_worn();
-  const u64 reasons = find_rhythmic_movement_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
-                      (turns ? kRegularTurns : kNoReason);
+  const bool is_off_wrist = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_off_wrist();
+  const u64 reasons = find_rhythmic_movement_reasons() | (is_off_wrist ? kNoMotionAtAll : kNoReason) |
+                      (turns ? kRegularArmTurns : kNoReason);
   if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
   return reasons;
 }
@@ -202,7 +203,7 @@ bool FallAlertStateMachine::shouldGiveUp(const Stillness& now) const {
   const bool is_late = now.time >= impact_.impactTimestamp + 25 * kSecond,
              is_restless = monitor_.is_restless();
   if (is_late && now.still_run < still_low_) report(kNotStill);
-  if (is_restless) report(kRestless);
+  if (is_restless) report(kMovedAfterImpact);
   return is_late || is_restless;
 }
 
@@ -237,7 +238,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
   if (may_alert)
     reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
   else
-    report(kHandledByOtherMachine);
+    report(kHandledByOtherStateMachine);
   impact_.alertSent = may_alert;
 }
 
@@ -264,5 +265,5 @@ void FallAlertStateMachine::logSOSEvent(const Stillness&) {
   QVR_LOG("FallAlertStateMachine::logSOSEvent,fFallTimestamp,%llu,fOperatingMode,%d,didConsiderSOS,%d", time,
           impact_.operatingMode, 1);
   if (impact_.alertSent) reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
-  report(impact_.alertSent ? kEmergency : kEmergencyUnsent);
+  report(impact_.alertSent ? kEmergency : kEmergencyCallNotSent);
 }

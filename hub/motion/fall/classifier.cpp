@@ -16,7 +16,7 @@ struct Feature {
 
 float fall_likelihood(FallKind kind, float prior, const FallImpactRecord& impact,
                       const FallFeatureWeights* exponents) {
-  const FallRatios& ratios = kFallRatios;
+  const FallLikelihoodRatios& ratios = kFallLikelihoodRatios;
   const Feature features[] = {
       {ratios.peak, 0.5f, 1, impact.fast[0].peak()}, {ratios.peak, 0.5f, 1, impact.fast[1].peak()},
       {ratios.peak, 0.5f, 1, impact.fast[2].peak()}, {ratios.peak_jerk, 2250, 500, impact.peakJerk},

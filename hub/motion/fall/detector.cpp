@@ -40,10 +40,10 @@ FallPrior select_fall_prior(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
-    return {kArmTurnsBack, fall_prior_if_arm_turned_back(before, after)};
+    return {kArmReturnsToDirection, fall_prior_if_arm_turned_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
-    return {kArmTurnsOver, fall_prior_if_arm_turned_over(before, after)};
-  return {kArmStays, fall_prior_if_arm_did_not_turn(before, after)};
+    return {kArmEndsReversed, fall_prior_if_arm_turned_over(before, after)};
+  return {kArmKeepsDirection, fall_prior_if_arm_did_not_turn(before, after)};
 }
 
 // Returns whether the arm turned, moved violently, and stopped on the ground.
@@ -73,7 +73,7 @@ void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
   impact.isFall = is_fall && fell && is_single && is_right_kind;
   impact.isNearFall = is_near && fell && is_single && is_right_kind;
   const u64 reason = (is_fall ? kNoReason : kNotClassified) | (fell ? kNoReason : kNotOnGround) |
-                     (is_single ? kNoReason : kEvenJolts) | (is_right_kind ? kNoReason : kNotFromBicycle);
+                     (is_single ? kNoReason : kRegularJolts) | (is_right_kind ? kNoReason : kNotFromBicycle);
   if (!reason) return;
   const u64 time = impact.impactTimestamp;
   QVR_LOG("QVRHMXFallDetector::detect cancel reason, impact: %llu, operatingMode: %d, reason: 0x%llx ", time,

@@ -73,7 +73,7 @@ TEST_F(FallDetector, ReportsWhyAnImpactWasNoFall) {
          impact.spread = 200;
          impact.jolts = 150;
        },
-       kEvenJolts},
+       kRegularJolts},
       {[](Impact& impact) {
          impact.operatingMode = kCyclingMode;
          impact.axis_tilt = 17;
@@ -91,7 +91,7 @@ TEST_F(FallDetector, ReportsWhyAnImpactWasNoFall) {
     host.reports.clear();
     detector.detect(impact);
     EXPECT_EQ(impact.isFall, reason == kNoReason);
-    EXPECT_EQ(host.last_reasons(), reason);
+    EXPECT_EQ(host.last_alert_reasons(), reason);
   }
 }
 
@@ -104,7 +104,7 @@ TEST_F(FallDetector, DetectsNearFalls) {
   detector.detect(impact);
   EXPECT_FALSE(impact.isFall);
   EXPECT_TRUE(impact.isNearFall);
-  EXPECT_EQ(host.last_reasons(), kNotClassified);
+  EXPECT_EQ(host.last_alert_reasons(), kNotClassified);
   reporter.sendImpact(impact, true, settings.impactReportMinimum);
   EXPECT_EQ(host.all<MotionAlarmReport>().at(0).trigger, kNearFallAlarm);
   EXPECT_EQ(host.wakes, 1u);

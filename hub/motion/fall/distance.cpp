@@ -7,15 +7,15 @@
 #include "hub/motion/maths/order.h"
 
 constinit const std::array<FallDistance::StateMachine::Transition, 7> FallDistance::kTransitions = {{
-    {kIdle, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingBefore, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingAfter, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingBefore, kAltitudeBeforeImpactFound, kSearchingAfter, nullptr,
+    {kIdle, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingAltitudeBefore, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingAltitudeAfter, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingAltitudeBefore, kAltitudeBeforeImpactFound, kSearchingAltitudeAfter, nullptr,
      &FallDistance::log_altitude_before_impact},
-    {kSearchingBefore, kNoAltitudeBeforeImpact, kIdle, nullptr,
+    {kSearchingAltitudeBefore, kNoAltitudeBeforeImpact, kIdle, nullptr,
      &FallDistance::report_no_altitude_before_impact},
-    {kSearchingAfter, kAltitudeAfterImpactFound, kIdle, nullptr, &FallDistance::report_distance},
-    {kSearchingAfter, kNoAltitudeAfterImpact, kIdle, nullptr, &FallDistance::report_no_altitude_after_impact},
+    {kSearchingAltitudeAfter, kAltitudeAfterImpactFound, kIdle, nullptr, &FallDistance::report_distance},
+    {kSearchingAltitudeAfter, kNoAltitudeAfterImpact, kIdle, nullptr, &FallDistance::report_no_altitude_after_impact},
 }};
 
 namespace {
@@ -26,7 +26,8 @@ constexpr u64 kSearchWindow = 5'000'000;
 float stable_altitude_from(const PressureHistory& history, u32 from) {
   constexpr float kQuiet = 0.2f;  // in metres
   QVRRingBuffer<float, kWindowSampleCount> altitudes;
-  for (u32 i = from; i < from + kWindowSampleCount; ++i) altitudes.push(altitude_from_pressure(history.at(i).pressure));
+  for (u32 i = from; i < from + kWindowSampleCount; ++i)
+    altitudes.push(altitude_from_pressure(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
   return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
 }
@@ -41,12 +42,12 @@ void FallDistance::startDistance() {
 void FallDistance::add(const PressureHistory& history) {
   if (!history.count()) return;
   const u64 newest = history.newest().time;
-  if (machine_.state() == kSearchingBefore) {
+  if (machine_.state() == kSearchingAltitudeBefore) {
     if (find_altitude_before_impact(history))
       machine_.handleEvent(*this, kAltitudeBeforeImpactFound);
     else if (newest > peak_)
       machine_.handleEvent(*this, kNoAltitudeBeforeImpact);
-  } else if (machine_.state() == kSearchingAfter) {
+  } else if (machine_.state() == kSearchingAltitudeAfter) {
     if (find_altitude_after_impact(history))
       machine_.handleEvent(*this, kAltitudeAfterImpactFound);
     else if (newest > peak_ + kSearchWindow)

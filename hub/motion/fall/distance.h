@@ -23,14 +23,14 @@ class PressureHistory : public QVRRingBuffer<PressureReading, 35> {
 
 class FallDistance {
  public:
-  FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
+  FallDistance(FallReportReceiver& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
 
   void startDistance();  // starts the measurement for the impact's current record
   void abort_evaluation() { machine_.reset(kIdle); }
   void add(const PressureHistory& history);
 
  private:
-  enum State : u8 { kIdle, kSearchingBefore, kSearchingAfter };
+  enum State : u8 { kIdle, kSearchingAltitudeBefore, kSearchingAltitudeAfter };
   enum Event : u8 {
     kImpact,
     kAltitudeBeforeImpactFound,
@@ -57,7 +57,7 @@ class FallDistance {
   void onDistanceResult(const StableAltitude& before, const StableAltitude& after);
 
   StateMachine machine_{kTransitions};
-  FallHost& host_;
+  FallReportReceiver& host_;
   FallImpactRecord& impact_;
   u64 peak_ = 0, examined_until_ = 0;
   StableAltitude before_, after_;

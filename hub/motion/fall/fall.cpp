@@ -2,7 +2,7 @@
 
 #include "hub/motion/core/log.h"
 
-QVRHMXFall::QVRHMXFall(FallHost& host)
+QVRHMXFall::QVRHMXFall(FallReportReceiver& host)
     : reporter_(host), recorder_(host), statistics_(host), referee_(settings_, reporter_, history) {}
 
 void QVRHMXFall::visitConfigure(const Configuration& wanted) {
@@ -32,7 +32,7 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
 // alarm could be sent long after the fall.
 void QVRHMXFall::reset_user_state() {
   impacts_.clear();
-  for (FallAlertStateMachine* const machine : alert_machines()) machine->abort_evaluation();
+  for (FallAlertStateMachine* const machine : alert_state_machines()) machine->abort_evaluation();
   if (!is_on()) recorder_.stop();
 }
 
@@ -92,7 +92,7 @@ void QVRHMXFall::startRecording(bool strong) {
 
 // Simulates an event that the host has requested.
 void QVRHMXFall::simulate_event(u8 event, u64 time) {
-  enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallOnWrist };
+  enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallWhileWorn };
   FallImpactRecord impact;
   impact.impactTimestamp = time;
   impact.simulatedEvent = event;
@@ -109,7 +109,7 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
     case kAnswered: resend_last_fall(event, FallAlert::simulated); return;
     case kNearFall: impact.isNearFall = 1; break;
     case kLongFall:
-    case kFallOnWrist: impact.isFall = 1; break;
+    case kFallWhileWorn: impact.isFall = 1; break;
     default: return;
   }
   startRecording(event != kNearFall);
@@ -121,8 +121,8 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
   for (AxisRange& range : impact.fast) range = {-1024, 1024};
   impact.peakJerk = kNotComputedValue;
   impact.peakTimestamp = impact.impactTimestamp;
-  impact.stages = FallImpactRecord::kGeneral | FallImpactRecord::kCycling;
-  for (FallAlertStateMachine* const machine : alert_machines()) {
+  impact.stages = FallImpactRecord::kGeneralStateMachine | FallImpactRecord::kCyclingStateMachine;
+  for (FallAlertStateMachine* const machine : alert_state_machines()) {
     FallImpactRecord copy = impact;
     machine->processImpact(copy);
   }
@@ -148,7 +148,7 @@ void QVRHMXFall::onAccel(const AccelerometerSample& sample) {
   jolts_.add(slow_.samples, settings_.motionJerkThreshold);
   if (!detects_) return;
   for (const AccelerometerSample& each : slow_.samples)
-    for (FallAlertStateMachine* const machine : alert_machines())
+    for (FallAlertStateMachine* const machine : alert_state_machines())
       machine->onAccelSample(each.time, each.acceleration);
   if (!jolts_.is_ready()) return;
   for (u32 i = 0; i < impacts_.count(); ++i) {
@@ -168,12 +168,12 @@ void QVRHMXFall::evaluate_impact(FallImpactRecord& impact) {
     Impact copy = impact;
     referee_.cycling.processImpact(copy);
   }
-  impact.stages = Impact::kCycling;
+  impact.stages = Impact::kCyclingStateMachine;
   reporter_.sendStatus(impact.impactTimestamp, 0, kImpactComplete);
   impact.activeBefore = jolts_.was_active_before(impact.impactTimestamp);
   Impact copy = impact;
   statistics_.add(impact, referee_.general.processImpact(copy));
-  impact.stages |= Impact::kGeneral;
+  impact.stages |= Impact::kGeneralStateMachine;
 }
 
 void QVRHMXFall::remove_finished_impacts() {
@@ -191,13 +191,13 @@ void QVRHMXFall::onDeviceMotion(const LowRateDeviceMotionSample& entry) {
   is_moving_ = entry.is_moving;
   if (arm_.attitudes().is_full()) recorder_.add(arm_.attitudes().at(0).attitude, arm_.attitudes().at(0).time);
   const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
-  arm_.add(entry, to_reference, arm_sign());
+  arm_.add(entry, to_reference, arm_direction_sign());
   finder_.add({.time = entry.time, .up = to_reference.row(2), .down = quatDownAxis(entry.attitude)});
   finder_.discard_decelerations(entry.time - std::min(entry.time, kSearchWindow));
   for (u32 i = 0; i < impacts_.count(); ++i) arm_.fill_features(impacts_.at(i), finder_.peak_deceleration());
 
   const auto window = rotations_.add(to_reference.row(0), entry.time);  // the x axis of the reference frame
-  for (FallAlertStateMachine* const machine : alert_machines()) {
+  for (FallAlertStateMachine* const machine : alert_state_machines()) {
     machine->onMotionSample(entry.user_acceleration, arm_.tilt());
     if (window) machine->onEventWindow(*window);
   }
@@ -208,7 +208,7 @@ void QVRHMXFall::add_rotation(const GyroscopeSample& sample) {
   is_rotation_skipped_ = !is_rotation_skipped_;
   if (is_rotation_skipped_) return;
   if (const auto turning = rotation_variation_.add(kRadiansPerDegree * sample.rate))
-    for (FallAlertStateMachine* const machine : alert_machines())
+    for (FallAlertStateMachine* const machine : alert_state_machines())
       machine->onNoMotionValue(sample.time, *turning);
 }
 
@@ -219,9 +219,9 @@ void QVRHMXFall::reset_rotations() {
 
 void QVRHMXFall::onPressureSample(const PressureReading& sample) {
   pressures_.push(sample);
-  for (FallAlertStateMachine* const machine : alert_machines()) machine->onPressureSamples(pressures_);
+  for (FallAlertStateMachine* const machine : alert_state_machines()) machine->onPressureSamples(pressures_);
 }
 
 void QVRHMXFall::onStepCount(u32 count, u64 time) {
-  for (FallAlertStateMachine* const machine : alert_machines()) machine->onStepCountUpdate(count, time);
+  for (FallAlertStateMachine* const machine : alert_state_machines()) machine->onStepCountUpdate(count, time);
 }

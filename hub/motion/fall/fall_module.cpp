@@ -13,7 +13,7 @@ namespace {
 // contains the whole module, and would also have to contain the large state of the algorithms.
 constinit std::optional<QVRHMXFall> algorithms;
 
-class FallModule final : public QVRMotionModule, public FallHost {
+class FallModule final : public QVRMotionModule, public FallReportReceiver {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
   void onCommand(const MotionCommand& command) override;

@@ -73,7 +73,7 @@ TEST_P(FallScenarios, EndWithTheExpectedAlert) {
   FallAlert alert = FallAlert::none;
   for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;
   EXPECT_EQ(alert, end);
-  EXPECT_EQ(host.last_reasons() & reason, reason) << std::hex << host.last_reasons();
+  EXPECT_EQ(host.last_alert_reasons() & reason, reason) << std::hex << host.last_alert_reasons();
 
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
 }
@@ -152,7 +152,7 @@ INSTANTIATE_TEST_SUITE_P(
         Story{"goes on",
               {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 3}, {Wrist::walking, 30}},
               FallAlert::none,
-              kRegularTurns},
+              kRegularArmTurns},
         Story{"works hard",
               {{Wrist::lowered, 1},
                {Wrist::running, 20, 1.2, 1.5},

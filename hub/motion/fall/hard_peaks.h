@@ -2,9 +2,9 @@
 #pragma once
 #include "hub/motion/fall/monitor.h"
 
-class HardPeakFinder {
+class ImpactPeakFinder {
  public:
-  void add(float magnitude, u64 time, QVRRingBuffer<HardPeak, 10>& peaks) {
+  void add(float magnitude, u64 time, QVRRingBuffer<ImpactPeak, 10>& peaks) {
     constexpr float kHard = 9;  // in g
     if (before_ >= kHard && before_ >= magnitude && before_ >= earlier_)
       add_candidate({before_time_, before_}, peaks);
@@ -20,7 +20,7 @@ class HardPeakFinder {
  private:
   static constexpr u64 kMinPeakDistance = 100'000;
 
-  void add_candidate(const HardPeak& peak, QVRRingBuffer<HardPeak, 10>& peaks) {
+  void add_candidate(const ImpactPeak& peak, QVRRingBuffer<ImpactPeak, 10>& peaks) {
     const bool is_another = candidate_.magnitude && peak.time > candidate_.time + kMinPeakDistance;
     if (is_another) peaks.push(candidate_);
     if (is_another || peak.magnitude > candidate_.magnitude) candidate_ = peak;
@@ -28,5 +28,5 @@ class HardPeakFinder {
 
   float before_ = 0, earlier_ = 0;
   u64 before_time_ = 0;
-  HardPeak candidate_;
+  ImpactPeak candidate_;
 };

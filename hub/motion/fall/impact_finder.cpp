@@ -19,7 +19,7 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerS
   since_check_ = 0;
   decelerations_.push({now, verticals_.minFrom(0)});
 
-  const float step = max_squared_change();
+  const float step = max_squared_acceleration_change();
   if (step < kMinStep) return {};
   FallImpactRecord impact;
   for (u32 i = 0; i < samples_.count(); ++i)
@@ -37,7 +37,7 @@ float ImpactFinder::vertical_component(Vector3 smooth, u64 time) const {
   return dot(attitude.up, smooth - attitude.down);
 }
 
-float ImpactFinder::max_squared_change() const {
+float ImpactFinder::max_squared_acceleration_change() const {
   float most = 0;
   for (u32 i = 1; i < samples_.count(); ++i) {
     const Vector3 step = samples_.at(i) - samples_.at(i - 1);

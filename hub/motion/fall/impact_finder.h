@@ -35,7 +35,7 @@ class ImpactFinder {
   };
 
   float vertical_component(Vector3 smooth, u64 time) const;
-  float max_squared_change() const;
+  float max_squared_acceleration_change() const;
 
   QVRIIRFilter3<2> anti_alias_{kAntiAliasFilter};
   QVRRingBuffer<Attitude, 3> attitudes_;

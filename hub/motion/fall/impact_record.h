@@ -10,7 +10,7 @@ constexpr float kNotComputedValue =
 constexpr float kUnknownDistance = std::numeric_limits<float>::lowest();
 
 enum class FallAlert : u8 { none, sent, cancelled, simulated };
-enum FallMode : u8 {
+enum FallSituation : u8 {
   kOnFoot = 1,
   kWalkingWorkout = 2,
   kCyclingMode = 3,
@@ -67,7 +67,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 operatingMode = 0;
   u8 reserved[6]{};
 
-  enum ProcessedBy : u8 { kGeneral = 1, kCycling = 2 };  // state machines that have processed the impact
+  enum ProcessedBy : u8 { kGeneralStateMachine = 1, kCyclingStateMachine = 2 };
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || max_before != 0 || max_after != 0; }
   bool is_complete() const {

@@ -73,7 +73,7 @@ void JoltFinder::fill_features(FallImpactRecord& impact) const {
   impact.unrest = sum - around;
   impact.evenness = evenness_of(changes);
   impact.rhythm = rhythm_of(changes);
-  impact.spread = spread_of(changes);
+  impact.spread = relative_deviation(changes);
 }
 
 bool JoltFinder::was_active_before(u64 impact) const {

@@ -38,6 +38,6 @@ class JoltFinder {
   QVRRingBuffer<AccelerometerSample, 500> history_;
   QVRRingBuffer<Vector3, 20> newest_;
   ActivePeriodLog rest_;
-  HardPeakFinder peaks_;
+  ImpactPeakFinder peaks_;
   Candidate candidate_;
 };

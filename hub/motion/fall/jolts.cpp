@@ -24,7 +24,7 @@ float rhythm_of(std::span<const float> changes) {
   return least;
 }
 
-float spread_of(std::span<const float> changes) {
+float relative_deviation(std::span<const float> changes) {
   const float floor = 0.4f * *std::ranges::max_element(changes);
   float weights = 0, positions = 0, squares = 0;
   for (u32 i = 0; i < changes.size(); ++i) {

@@ -14,4 +14,4 @@ float evenness_of(std::span<const float> changes);
 // The result is low for a short jolt, and high for changes that go on without a pause.
 float rhythm_of(std::span<const float> changes);
 // Returns the variance of the positions of the large changes, in samples squared.
-float spread_of(std::span<const float> changes);
+float relative_deviation(std::span<const float> changes);

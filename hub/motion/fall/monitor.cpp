@@ -137,7 +137,7 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
           !gets_up && active_.now >= kLongEnough};
 }
 
-bool PostImpactMonitor::is_not_worn() const {
+bool PostImpactMonitor::is_off_wrist() const {
   constexpr float kMax = 0.0042f,
                   kCalm = 0.00259f;  // mean deviations of the rotation rate, in radians a second
   u32 calm = 0;

@@ -5,7 +5,7 @@
 #include "hub/motion/activity/rhythmic_motion.h"
 #include "hub/motion/fall/reports.h"
 
-struct HardPeak {
+struct ImpactPeak {
   u64 time = 0;
   float magnitude = 0;  // in g
 };
@@ -16,7 +16,7 @@ struct Jolt {
 
 // Movement around an impact. The state machines for falls on foot and for falls from a bicycle evaluate it.
 struct ImpactHistory {
-  QVRRingBuffer<HardPeak, 10> peaks;
+  QVRRingBuffer<ImpactPeak, 10> peaks;
   QVRRingBuffer<Jolt, 15> jolts;
   QVRRhythmicMotionListener rhythm;
 };
@@ -53,10 +53,10 @@ class PostImpactMonitor {
 
   // These functions return results for the two decisions of FallAlertStateMachine: the early evaluation ten seconds
   // after the impact, and the later decision whether to send an alert.
-  float rhythm_value(u32 i) const { return readings_[i]; }
+  float autocorrelation_peak(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
-  bool is_not_worn() const;  // whether the watch moves too little to be on a wrist
+  bool is_off_wrist() const;  // whether the watch moves too little to be on a wrist
   const EventWindow& events() const { return events_; }
   // Returns the number of jolts since the impact; -1: not known yet.
   s32 jolt_count() const { return class25s_ >= 0 ? class25s_ : class10s_; }
@@ -75,7 +75,7 @@ class PostImpactMonitor {
     float mean() const { return count ? values / static_cast<float>(count) : 0; }
     float variance() const { return count ? squares / static_cast<float>(count) - mean() * mean() : 0; }
   };
-  struct ConsecutiveCount {
+  struct ConsecutiveWindowCount {
     u32 now = 0, longest = 0, total = 0;
     void add(bool holds) {
       now = holds ? now + 1 : 0;
@@ -95,7 +95,7 @@ class PostImpactMonitor {
   u8 operating_mode_ = 0;
 
   WindowSums axes_[3], motion_, tilt_;
-  ConsecutiveCount quiet_, still_, getting_up_, active_;
+  ConsecutiveWindowCount quiet_, still_, getting_up_, active_;
   u32 step_updates_ = 0;
   bool walks_ = false;
   float readings_[3] = {-1, -1, -1};

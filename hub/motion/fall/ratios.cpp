@@ -11,7 +11,7 @@
 #include "hub/motion/fall/ratios.h"
 
 // clang-format off
-constinit const FallRatios kFallRatios = {
+constinit const FallLikelihoodRatios kFallLikelihoodRatios = {
     .peak = {0.0000f, 0.0064f, 0.0185f, 0.0355f, 0.0576f, 0.0853f, 0.1191f, 0.1597f, 0.2081f, 0.2651f, 0.3317f, 0.4093f,
      0.4990f, 0.6024f, 0.7211f, 0.8569f, 1.0119f},
     .peak_jerk = {0.0779f, 0.1071f, 0.1389f, 0.1729f, 0.2092f, 0.2474f, 0.2874f, 0.3292f, 0.3726f, 0.4176f, 0.4641f, 0.5120f,

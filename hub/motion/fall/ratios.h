@@ -5,16 +5,16 @@
 #include "common/types.h"
 
 enum FallKind : u8 {
-  kArmTurnsBack,
-  kArmTurnsOver,
-  kArmStays,
+  kArmReturnsToDirection,
+  kArmEndsReversed,
+  kArmKeepsDirection,
   kFallKindCount
 };  // how the arm turned during the fall
 
-struct FallRatios {
+struct FallLikelihoodRatios {
   std::array<float, 17> peak;  // by the peak acceleration on one axis; all axes use the same ratios
   std::array<float, 67> peak_jerk;
   std::array<float, 21> stop[kFallKindCount];
   std::array<float, 10> unrest;
 };
-extern const FallRatios kFallRatios;
+extern const FallLikelihoodRatios kFallLikelihoodRatios;

@@ -30,11 +30,11 @@ void FallRecorder::finish() {
 
 void FallRecorder::add_fast_samples(const FastSamples& samples, const BatchTimes& times) {
   if (remaining_fast_ && samples.is_full() && times.count() >= 2) {
-    FastRecording recording{.time = times.at(1), .interval = static_cast<u32>(times.at(1) - times.at(0))};
-    for (u32 i = 0; i < FastRecording::kSampleCount; ++i)
+    HighRateRecording recording{.time = times.at(1), .interval = static_cast<u32>(times.at(1) - times.at(0))};
+    for (u32 i = 0; i < HighRateRecording::kSampleCount; ++i)
       recording.samples[i] = to_packed_vector(samples.at(i));
     send(recording);
-    remaining_fast_ -= FastRecording::kSampleCount;
+    remaining_fast_ -= HighRateRecording::kSampleCount;
   }
   if (end_ && host_.now() > end_) finish();
 }

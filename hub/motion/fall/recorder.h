@@ -13,7 +13,7 @@ class FallRecorder {
   using FastSamples = QVRRingBuffer<Vector3, kFastSampleCount>;
   using BatchTimes = QVRRingBuffer<u64, 11>;
 
-  explicit FallRecorder(FallHost& host) : host_(host) {}
+  explicit FallRecorder(FallReportReceiver& host) : host_(host) {}
 
   void start();
   // Starts the recording of a strong impact: sends the samples that the histories already contain, and new samples for
@@ -46,7 +46,7 @@ class FallRecorder {
   }
   void finish();
 
-  FallHost& host_;
+  FallReportReceiver& host_;
   u32 remaining_fast_ = 0, remaining_accelerations_ = 0, remaining_rotations_ = 0, remaining_attitudes_ = 0;
   u64 end_ = 0;  // in microseconds; 0: no strong impact is being recorded
   QVRDeltaEncoder accelerations_{kFallFormat};
@@ -55,7 +55,7 @@ class FallRecorder {
   u64 newest_pressure_ = 0;
 };
 
-struct [[gnu::packed]] FastRecording {
+struct [[gnu::packed]] HighRateRecording {
   static constexpr u32 kSampleCount = 16;
   u8 code = 39;
   PackedVector3 samples[kSampleCount];
@@ -78,5 +78,5 @@ struct [[gnu::packed]] PressureRecording {
   float pressure, temperature;
   u64 time, newest;
 };
-static_assert(sizeof(FastRecording) == 205 && sizeof(RotationRecording) == 21);
+static_assert(sizeof(HighRateRecording) == 205 && sizeof(RotationRecording) == 21);
 static_assert(sizeof(AttitudeRecording) == 25 && sizeof(PressureRecording) == 28);

@@ -10,7 +10,8 @@ struct ImpactRecorder : testing::Test {
   void live(u32 batches) {
     for (u32 i = 0; i < batches; ++i) {
       recorder.add_fast_samples(samples, times);
-      for (u32 k = 0; k < FastRecording::kSampleCount; ++k) samples.push({static_cast<float>(count++), 0, 0});
+      for (u32 k = 0; k < HighRateRecording::kSampleCount; ++k)
+        samples.push({static_cast<float>(count++), 0, 0});
       times.push(host.time += 20'000);
     }
   }
@@ -27,7 +28,7 @@ TEST_F(ImpactRecorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
   recorder.start();
   live(20);
   EXPECT_EQ(host.reports.size(), 11u);
-  const auto recorded = host.all<FastRecording>();
+  const auto recorded = host.all<HighRateRecording>();
   ASSERT_EQ(recorded.size(), 10u);
   EXPECT_EQ(recorded[0].samples[0].x, 160);
   EXPECT_EQ(recorded[9].samples[15].x, 319);

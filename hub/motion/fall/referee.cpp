@@ -6,7 +6,7 @@
 #include "hub/motion/core/samples.h"
 
 namespace {
-FallMode mode_of(u8 workout) {
+FallSituation mode_of(u8 workout) {
   if (workout == kNoWorkout) return kOnFoot;
   if (workout == kCyclingWorkout) return kCyclingMode;
   return is_walking_workout(workout) ? kWalkingWorkout : kOtherWorkout;
@@ -81,12 +81,12 @@ QVRHMXFallAlertStateMachineReferee::RidingState QVRHMXFallAlertStateMachineRefer
   u32 after = n;  // index of the first transition after the impact
   while (after && transitions_.at(after - 1).time > impact) --after;
   if (after) {
-    const CyclingTransition& before = transitions_.at(after - 1);
+    const CyclingStateChange& before = transitions_.at(after - 1);
     if (before.is_start()) return kRiding;
     if (before.time + kNear >= impact) return kRecentlyStopped;
   }
   if (after == n) return kOff;
-  const CyclingTransition& next = transitions_.at(after);
+  const CyclingStateChange& next = transitions_.at(after);
   return next.is_start() && next.time < impact + kSoon ? kAboutToRide : kOff;
 }
 
@@ -116,7 +116,7 @@ bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachi
 
 bool QVRHMXFallAlertStateMachineReferee::cyclingVeto(const FallAlertStateMachine& machine, u64) {
   if (&machine != &cycling) return false;
-  const auto refuse = [&](FallReason reason) {
+  const auto refuse = [&](FallDecisionReason reason) {
     reporter_.sendStatus(machine.impact().impactTimestamp, machine.impact().operatingMode, reason);
     return true;
   };

@@ -27,7 +27,7 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
 
  private:
   enum RidingState { kOff, kRiding, kRecentlyStopped, kAboutToRide };
-  struct CyclingTransition {
+  struct CyclingStateChange {
     u64 time;
     u8 transition;
     bool is_start() const { return transition == kStarted || transition == kResumed; }
@@ -38,7 +38,7 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
 
   const FallSettings& settings_;
   FallReporter& reporter_;
-  QVRRingBuffer<CyclingTransition, 10> transitions_;
+  QVRRingBuffer<CyclingStateChange, 10> transitions_;
   QVRRingBuffer<u32, 9> ridden_;  // the wearer's activities after the impact, as reported by the host
   float distance_ = 0;            // distance since the impact, in metres
 };

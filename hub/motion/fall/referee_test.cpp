@@ -61,14 +61,14 @@ TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
 
 TEST_F(FallReferee, EndOfWorkoutDoesNotAbortTheEvaluationOfAFall) {
   fall();
-  EXPECT_EQ(host.last_reasons(), kStateMachineOff);
+  EXPECT_EQ(host.last_alert_reasons(), kStateMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());
   EXPECT_TRUE(referee.sendFallAlert(referee.general));
   EXPECT_FALSE(referee.sendFallAlert(referee.cycling));
 
   referee.set_workout(kCyclingWorkout);
   fall();
-  EXPECT_EQ(host.last_reasons(), kStateMachineOff | kAlreadyMonitoring);
+  EXPECT_EQ(host.last_alert_reasons(), kStateMachineOff | kAlreadyMonitoring);
   EXPECT_EQ(referee.cycling.state(), FallAlertStateMachine::kEvaluating);
   referee.set_workout(kRun);
   EXPECT_TRUE(referee.cycling.is_enabled());
@@ -99,7 +99,7 @@ TEST_F(FallReferee, SuppressesTheAlertIfTheWearerContinuesRiding) {
   fall();
   referee.add_ride(0, 45);
   EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));
-  EXPECT_EQ(host.last_reasons() & kContinuedRiding, kContinuedRiding);
+  EXPECT_EQ(host.last_alert_reasons() & kContinuedRiding, kContinuedRiding);
   for (u32 i = 0; i < 8; ++i) {
     EXPECT_FALSE(i && referee.cyclingVeto(referee.cycling, 0));
     referee.add_ride(128, 44.9f);

@@ -7,13 +7,13 @@
 enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // values of MotionAlarmReport::trigger
 
 // The reasons why there was no alert after an impact, and what has happened to an alert.
-enum FallReason : u64 {
+enum FallDecisionReason : u64 {
   kNoReason = 0,
   kImpactComplete = 0x1,
   kAlreadyMonitoring = 0x2,
   kImpactTooWeak = 0x20,
   kNotOnGround = 0x40,
-  kEvenJolts = 0x80,
+  kRegularJolts = 0x80,
   kNotClassified = 0x100,
   kNotFromBicycle = 0x200,
   kAlreadyAlerted = 0x400,
@@ -22,14 +22,14 @@ enum FallReason : u64 {
   kRhythmAt100Hz = 0x100000,
   kRegularPeaks = 0x1000000,
   kNoMotionAtAll = 0x2000000,  // the watch is not on a wrist
-  kRegularTurns = 0x4000000,
+  kRegularArmTurns = 0x4000000,
   kNotStill = 0x8000000,
-  kRestless = 0x200000000,
-  kHandledByOtherMachine = 0x800000000,
+  kMovedAfterImpact = 0x200000000,
+  kHandledByOtherStateMachine = 0x800000000,
   kContinuedRiding = 0x8000000000,
   kKeptCycling = 0x10000000000,
   kCancelledUnsent = 0x800000000000,
-  kEmergencyUnsent = 0x100000000000000,
+  kEmergencyCallNotSent = 0x100000000000000,
   kEmergency = 0x2000000000000000,
 };
 
@@ -67,7 +67,7 @@ struct [[gnu::packed]] FallDistanceReport {
 static_assert(sizeof(ImpactReport) == 157 && sizeof(FallStatusReport) == 29);
 static_assert(sizeof(EarlyEvaluationReport) == 69 && sizeof(FallDistanceReport) == 57);
 
-class FallHost {
+class FallReportReceiver {
  public:
   virtual void publish(std::span<const std::byte> report) = 0;
   virtual void wake_for_fall() = 0;  // wakes the host unless it is awake
@@ -81,17 +81,17 @@ class FallHost {
   }
 
  protected:
-  ~FallHost() = default;
+  ~FallReportReceiver() = default;
 };
 
 class FallReporter {
  public:
-  constexpr explicit FallReporter(FallHost& host) : host(host) {}
+  constexpr explicit FallReporter(FallReportReceiver& host) : host(host) {}
 
   void sendImpact(FallImpactRecord& record, bool newImpact, float min_peak);
   void sendStatus(u64 impactTimestamp, u8 operatingMode, u64 reason);
 
-  FallHost& host;
+  FallReportReceiver& host;
   bool keepLastFall = false, alwaysWake = false;
   FallImpactRecord last_fall;  // the last fall with an alert
 

@@ -29,7 +29,7 @@ static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && size
 
 class FallStatistics {
  public:
-  explicit FallStatistics(FallHost& host) : host_(host) {
+  explicit FallStatistics(FallReportReceiver& host) : host_(host) {
     for (u8 other = 0; other < 2; ++other) {
       peaks_[other].id = other;
       jerks_[other].id = static_cast<u8>(2 + other);
@@ -43,7 +43,7 @@ class FallStatistics {
   void count(Histogram& histogram, u32 bin);
   void send(auto& counted);
 
-  FallHost& host_;
+  FallReportReceiver& host_;
   PeakHistogram peaks_[2];  // histograms for falls, and for other impacts
   JerkHistogram jerks_[2];
   ImpactCodeCounts codes_;

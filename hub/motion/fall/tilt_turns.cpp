@@ -5,11 +5,11 @@
 namespace {
 using SampleIndices = QVRRingBuffer<u8, TiltHistory::capacity()>;
 
-class TiltTurns {
+class TiltReversals {
  public:
-  explicit TiltTurns(const TiltHistory& history)
+  explicit TiltReversals(const TiltHistory& history)
       : history_(history), last_(static_cast<u8>(history.count() - 1)) {
-    detect_corners();
+    detect_turning_points();
     detect_turns();
   }
   void fill_features(FallImpactRecord& impact) const;
@@ -18,20 +18,20 @@ class TiltTurns {
   float at(u32 i) const { return history_.at(i).degrees; }
   float tilt_change(u32 from, u32 to) const { return at(to) - at(from); }
 
-  bool is_corner_candidate(u32 i) const;
-  bool is_corner(u32 last, u32 candidate, u32 next) const;
-  void detect_corners();
+  bool is_turning_point_candidate(u32 i) const;
+  bool is_turning_point(u32 last, u32 candidate, u32 next) const;
+  void detect_turning_points();
   void detect_turns();
   u32 nearest_turn(u32 impact) const;
   void fill_features_around(u32 impact, FallImpactRecord& out) const;
 
   const TiltHistory& history_;
   const u8 last_;
-  SampleIndices corners_;  // where straight segments meet
-  SampleIndices turns_;    // where the direction of the turn reverses
+  SampleIndices turning_points_;  // where straight segments meet
+  SampleIndices turns_;           // where the direction of the turn reverses
 };
 
-bool TiltTurns::is_corner_candidate(u32 i) const {
+bool TiltReversals::is_turning_point_candidate(u32 i) const {
   if (i == 0 || i == last_) return true;
   if (i + 2 > last_) return false;
   return tilt_change(i, i + 1) * tilt_change(i - 1, i) < 0 ||
@@ -40,7 +40,7 @@ bool TiltTurns::is_corner_candidate(u32 i) const {
 
 // Returns whether the tilt curve bends at `candidate`. Compares the slope from the last corner to `candidate` with the
 // slope from the last corner to `next`.
-bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
+bool TiltReversals::is_turning_point(u32 last, u32 candidate, u32 next) const {
   const float to_next = tilt_change(last, next) / static_cast<float>(next - last);
   const float to_this = tilt_change(last, candidate) / static_cast<float>(candidate - last);
   const float ratio = to_next / to_this;
@@ -52,23 +52,24 @@ bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
   return angle >= 2 && !(distance < 4 && step < 3);
 }
 
-void TiltTurns::detect_corners() {
-  corners_.push(0);
+void TiltReversals::detect_turning_points() {
+  turning_points_.push(0);
   u32 candidate = 0;
   for (u32 next = 1; next <= last_; ++next) {
-    if (!is_corner_candidate(next)) continue;
-    if (candidate && is_corner(corners_.newest(), candidate, next)) corners_.push(static_cast<u8>(candidate));
+    if (!is_turning_point_candidate(next)) continue;
+    if (candidate && is_turning_point(turning_points_.newest(), candidate, next))
+      turning_points_.push(static_cast<u8>(candidate));
     candidate = next;
   }
-  corners_.push(last_);
+  turning_points_.push(last_);
 }
 
 // Finds the places where the forearm reverses the direction of its turn. A segment with hardly any change is added to
 // its neighbours.
-void TiltTurns::detect_turns() {
+void TiltReversals::detect_turns() {
   constexpr float kLittle = 10;
-  const u32 n = corners_.count() - 1;
-  const auto stretch = [&](u32 i) { return tilt_change(corners_.at(i), corners_.at(i + 1)); };
+  const u32 n = turning_points_.count() - 1;
+  const auto stretch = [&](u32 i) { return tilt_change(turning_points_.at(i), turning_points_.at(i + 1)); };
   float before = 0;
   turns_.push(0);
   for (u32 i = 0; i < n; ++i) {
@@ -79,13 +80,13 @@ void TiltTurns::detect_turns() {
       else if (i + 1 == n || before * stretch(i + 1) > 0)
         turned = before;
     }
-    if (i && before * turned < 0) turns_.push(corners_.at(i));
+    if (i && before * turned < 0) turns_.push(turning_points_.at(i));
     before = turned;
   }
   turns_.push(last_);
 }
 
-u32 TiltTurns::nearest_turn(u32 impact) const {
+u32 TiltReversals::nearest_turn(u32 impact) const {
   const auto distance = [&](u32 turn) {
     return std::abs(static_cast<int>(turns_.at(turn)) - static_cast<int>(impact));
   };
@@ -95,7 +96,7 @@ u32 TiltTurns::nearest_turn(u32 impact) const {
   return nearest;
 }
 
-void TiltTurns::fill_features(FallImpactRecord& out) const {
+void TiltReversals::fill_features(FallImpactRecord& out) const {
   const auto distance = [&](u32 i) {
     return std::llabs(static_cast<s64>(history_.at(i).time - out.peakTimestamp));
   };
@@ -113,7 +114,7 @@ void TiltTurns::fill_features(FallImpactRecord& out) const {
   out.max_after = std::fabs(out.tilt_after);
 }
 
-void TiltTurns::fill_features_around(u32 impact, FallImpactRecord& out) const {
+void TiltReversals::fill_features_around(u32 impact, FallImpactRecord& out) const {
   constexpr int kNear = 30;  // in samples
   const u32 turn = nearest_turn(impact), index = turns_.at(turn), n = turns_.count();
   const bool is_near = std::abs(static_cast<int>(index) - static_cast<int>(impact)) <= kNear;
@@ -147,5 +148,5 @@ void TiltTurns::fill_features_around(u32 impact, FallImpactRecord& out) const {
 }  // namespace
 
 void fill_tilt_features(const TiltHistory& history, FallImpactRecord& impact) {
-  TiltTurns(history).fill_features(impact);
+  TiltReversals(history).fill_features(impact);
 }

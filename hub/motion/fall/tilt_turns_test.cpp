@@ -22,7 +22,7 @@ FallImpactRecord fill_features(std::vector<std::pair<u32, float>> corners) {
   return impact;
 }
 
-TEST(TiltTurns, AreMeasuredAroundTheImpact) {
+TEST(TiltReversals, AreMeasuredAroundTheImpact) {
   const FallImpactRecord impact = fill_features({{0, 0}, {20, -30}, {75, 60}, {139, 20}});
   EXPECT_NEAR(impact.tilt_before, 90, 2);
   EXPECT_NEAR(impact.tilt_after, -40, 2);
@@ -33,7 +33,7 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
 
 // The arm reverses its direction long before or long after the impact. The impact then splits a turn into two parts,
 // which are smaller here than the arm's other turns.
-TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
+TEST(TiltReversals, IncludeLargerTurnsBeforeAndAfterTheImpact) {
   const FallImpactRecord after_turn = fill_features({{0, 0}, {30, 80}, {139, 40}});
   EXPECT_NEAR(after_turn.tilt_before, -15, 2);
   EXPECT_NEAR(after_turn.tilt_after, -25, 2);
@@ -47,7 +47,7 @@ TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
   EXPECT_NEAR(before_turn.max_after, 70, 2);
 }
 
-TEST(TiltTurns, AContinuousTurnIsSplitAtTheImpact) {
+TEST(TiltReversals, AContinuousTurnIsSplitAtTheImpact) {
   const FallImpactRecord impact = fill_features({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);
   EXPECT_NEAR(impact.tilt_after, 70, 1);

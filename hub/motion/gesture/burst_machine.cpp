@@ -2,8 +2,8 @@
 
 #include "common/durations.h"
 
-void BurstStateMachine::run(const GestureSignals& signals, GestureDetectorState& memory, bool is_known,
-                            bool is_still) {
+void MotionBurstStateMachine::run(const GestureSignals& signals, GestureDetectorState& memory, bool is_known,
+                                  bool is_still) {
   constexpr u64 kBurst = 2 * kSecond;
   constexpr u32 kRested = 2, kMax = 5;
   const u64 now = signals.time;

@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-class BurstStateMachine {
+class MotionBurstStateMachine {
  public:
   // Evaluates the signals. `is_known` is false if the activity algorithms have no result yet.
   void run(const GestureSignals& signals, GestureDetectorState& memory, bool is_known, bool is_still);

@@ -3,21 +3,21 @@
 #include "common/durations.h"
 
 namespace {
-constexpr u32 kVigorousFlag = 0x40, kStillActivityMask = 3;  // bits of the activity code
+constexpr u32 kVigorousActivityFlag = 0x40, kStillActivityMask = 3;  // bits of the activity code
 }
 
 void QVRGestureDetector::setMode(u8 mode) {
   resetGesture();
   mode_ = mode;
-  if (mode > kBursts) return;
+  if (mode > kMotionBursts) return;
   if (mode < std::size(kGestureLimits)) limits_ = &kGestureLimits[mode];
   signals_.configure(static_cast<GestureMode>(mode));
-  if (mode == kRaisesWhileActive) resetRaiseBookkeeping();
+  if (mode == kWristRaisesWhileActive) resetRaiseBookkeeping();
 }
 
 void QVRGestureDetector::resetGesture() {
   if (memory_.state == GestureState::none) return;
-  const ArmPosture saved = mode_ == kRaisesWhileActive ? ArmPosture() : memory_.saved;
+  const ArmPosture saved = mode_ == kWristRaisesWhileActive ? ArmPosture() : memory_.saved;
   memory_ = {};
   memory_.saved = saved;
   active_seconds_ = 0;
@@ -26,13 +26,13 @@ void QVRGestureDetector::resetGesture() {
 
 void QVRGestureDetector::resetRaiseBookkeeping() {
   signals_.restart();
-  if (mode_ == kRaisesWhileActive || in_session_) signals_.restart_gyroscope();
+  if (mode_ == kWristRaisesWhileActive || in_session_) signals_.restart_gyroscope();
 }
 
-void QVRGestureDetector::set_turning_workout_active(bool active) {
+void QVRGestureDetector::set_wrist_turning_workout_active(bool active) {
   in_session_ = active;
   if (!active) return;
-  if (mode_ != kRaises) return_to_raise_mode();
+  if (mode_ != kWristRaises) return_to_raise_mode();
   signals_.restart_gyroscope();
 }
 
@@ -48,11 +48,11 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   return true;
 }
 
-// Selects the mode kRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
+// Selects the mode kWristRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
 void QVRGestureDetector::return_to_raise_mode() {
-  const bool is_arm_up = mode_ == kRaisesWhileActive && memory_.is_arm_up();
+  const bool is_arm_up = mode_ == kWristRaisesWhileActive && memory_.is_arm_up();
   const GestureType type = memory_.type;
-  setMode(kRaises);
+  setMode(kWristRaises);
   if (!is_arm_up) return;
   memory_.state = GestureState::held;
   memory_.type = type;
@@ -62,12 +62,12 @@ void QVRGestureDetector::return_to_raise_mode() {
 // the mode has changed.
 bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
-  const bool is_vigorous = activity.code & kVigorousFlag;
-  if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
+  const bool is_vigorous = activity.code & kVigorousActivityFlag;
+  if (in_session_ ? mode_ != kWristRaises : mode_ == kWristRaisesWhileActive && !is_vigorous) {
     return_to_raise_mode();
     return true;
   }
-  if (mode_ != kRaises || in_session_ || memory_.is_arm_up()) return false;
+  if (mode_ != kWristRaises || in_session_ || memory_.is_arm_up()) return false;
   if (!is_vigorous) {
     active_seconds_ = 0;
     activity_evaluated_ = 0;
@@ -81,17 +81,17 @@ bool QVRGestureDetector::update_mode_for_activity() {
   else
     active_seconds_ -= active_seconds_ > 0;
   if (active_seconds_ <= kLongEnough || !activity.is_known) return false;
-  setMode(kRaisesWhileActive);
+  setMode(kWristRaisesWhileActive);
   return true;
 }
 
 void QVRGestureDetector::run_state_machine() {
-  if (mode() == kBursts) {
+  if (mode() == kMotionBursts) {
     bursts.run(signals_, memory_, activity.is_known, activity.code & kStillActivityMask);
     return;
   }
-  if (mode() == kRaisesWhileActive) {
-    if (!TurnStateMachine(signals_, memory_, *limits_).run()) return;
+  if (mode() == kWristRaisesWhileActive) {
+    if (!WristTurnStateMachine(signals_, memory_, *limits_).run()) return;
     resetGesture();
     memory_.state = GestureState::lowered;
     return;
@@ -105,7 +105,7 @@ void QVRGestureDetector::run_state_machine() {
 }
 
 void QVRGestureDetector::force() {
-  if (mode_ == kBursts || memory_.state == GestureState::held || !raisePlausible()) return;
+  if (mode_ == kMotionBursts || memory_.state == GestureState::held || !raisePlausible()) return;
   memory_.evidence = 0;
   memory_.posture.raise_began = memory_.posture.raise_confirmed = signals_.time;
   memory_.saved.raise_confirmed = signals_.time;
@@ -114,14 +114,14 @@ void QVRGestureDetector::force() {
 }
 
 GestureType QVRGestureDetector::type_of_raise() const {
-  if (mode_ == kRaisesWhileActive) return GestureType::gyroscope_raise;
-  if (in_session_) return GestureType::session_raise;
-  if (mode_ >= kBursts) return mode_ == kBursts ? GestureType::burst : GestureType::none;
+  if (mode_ == kWristRaisesWhileActive) return GestureType::wrist_raise_by_gyroscope;
+  if (in_session_) return GestureType::wrist_raise_during_workout;
+  if (mode_ >= kMotionBursts) return mode_ == kMotionBursts ? GestureType::burst : GestureType::none;
   const float pitch = signals_.pitch, rise = pitch - memory_.posture.raise_pitch;
   if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small_raise;
   if (rise <= 70) return GestureType::medium_raise;
   const bool is_upright =
       memory_.posture.kind == ArmPosture::kRaisedForearm || memory_.posture.kind == ArmPosture::kHanging;
-  return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large_raise
+  return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large_wrist_raise
                                                            : GestureType::medium_raise;
 }

@@ -32,19 +32,19 @@ class QVRGestureDetector {
   u64 levelSince() const { return memory_.level_since; }
   u64 time() const { return signals_.time; }
   bool is_session_active() const { return in_session_; }
-  void set_turning_workout_active(bool active);
+  void set_wrist_turning_workout_active(bool active);
 
   Activity activity;
-  BurstStateMachine bursts;
+  MotionBurstStateMachine bursts;
 
  private:
-  GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
+  GestureMode mode() const { return mode_ > kMotionBursts ? kMotionBursts : static_cast<GestureMode>(mode_); }
   void return_to_raise_mode();
   bool update_mode_for_activity();
   void run_state_machine();
   GestureType type_of_raise() const;
 
-  u8 mode_ = kRaises;
+  u8 mode_ = kWristRaises;
   const GestureLimits* limits_ = kGestureLimits;
   GestureSignals signals_;
   GestureDetectorState memory_;

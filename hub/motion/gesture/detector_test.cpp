@@ -14,13 +14,13 @@ using States = std::vector<GestureState>;
 struct Life {
   explicit Life(std::vector<Wrist::Phase> phases, WatchPlacement worn = {})
       : wearer(std::move(phases), 1, worn) {
-    detector->setMode(kRaises);
+    detector->setMode(kWristRaises);
   }
 
   States live(double seconds) {
     States states;
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
-      if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
+      if (detector->selected_mode() == kWristRaisesWhileActive || detector->is_session_active())
         detector->add_rotation(sample.rotation, sample.time);
       if (detector->add(sample.acceleration, sample.time)) states.push_back(detector->state());
     });
@@ -38,8 +38,8 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
     double seconds;
     GestureType type;
   } cases[] = {
-      {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large_raise},
-      {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large_raise},
+      {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large_wrist_raise},
+      {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large_wrist_raise},
       {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::medium_raise},
   };
   for (const auto& [name, before, seconds, type] : cases) {
@@ -93,12 +93,12 @@ TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
   life.detector->activity = {0x40, true};
   life.live(16);
-  EXPECT_EQ(life.detector->selected_mode(), kRaisesWhileActive);
+  EXPECT_EQ(life.detector->selected_mode(), kWristRaisesWhileActive);
   EXPECT_EQ(life.live(2), (States{raised, held}));
-  EXPECT_EQ(life.detector->type(), GestureType::gyroscope_raise);
+  EXPECT_EQ(life.detector->type(), GestureType::wrist_raise_by_gyroscope);
   life.detector->activity.code = 4;
   life.live(0.01);
-  EXPECT_EQ(life.detector->selected_mode(), kRaises);
+  EXPECT_EQ(life.detector->selected_mode(), kWristRaises);
 }
 
 TEST(Gestures, EndWhenARunnerLowersTheArm) {
@@ -131,32 +131,32 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
 
 TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_turning_workout_active(true);
+  life.detector->set_wrist_turning_workout_active(true);
   life.live(4);
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
 TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_turning_workout_active(true);
+  life.detector->set_wrist_turning_workout_active(true);
   life.live(2);
-  life.detector->set_turning_workout_active(false);
+  life.detector->set_wrist_turning_workout_active(false);
   life.live(2);
   EXPECT_EQ(life.live(1.8), (States{raised, held}));
-  EXPECT_EQ(life.detector->type(), GestureType::large_raise);
+  EXPECT_EQ(life.detector->type(), GestureType::large_wrist_raise);
 }
 
 TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
-  life.detector->setMode(kBursts);
+  life.detector->setMode(kMotionBursts);
   life.detector->activity = {1, true};
   EXPECT_EQ(life.live(5), States());
   EXPECT_EQ(life.live(5), (States{held, none, held, none, held}));
   EXPECT_EQ(life.detector->type(), GestureType::burst);
-  life.detector->set_turning_workout_active(true);
-  life.detector->setMode(kBursts);
+  life.detector->set_wrist_turning_workout_active(true);
+  life.detector->setMode(kMotionBursts);
   life.live(0.02);
-  EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
+  EXPECT_EQ(life.detector->selected_mode(), kWristRaises) << "who works out means something else";
 }
 
 TEST(Gestures, HostCannotStartAGestureWhileTheWristIsDown) {

@@ -5,7 +5,7 @@
 enum class GestureState : u8 {
   none,
   raised = 2,  // the arm was raised, but not held for long enough yet
-  held = 3,    // raised for long enough, or forced by the host; in mode kBursts: a burst of motion
+  held = 3,    // raised for long enough, or forced by the host; in mode kMotionBursts: a burst of motion
   abandoned,   // the arm was lowered before the gesture was held
   lowered,
 };
@@ -13,17 +13,17 @@ enum class GestureType : u8 {
   none,
   small_raise,
   medium_raise,
-  large_raise,
-  gyroscope_raise,
+  large_wrist_raise,
+  wrist_raise_by_gyroscope,
   forced,
   burst = 7,
-  session_raise
+  wrist_raise_during_workout
 };
 
 enum GestureMode : u8 {
-  kRaises,             // detected by the direction of gravity
-  kRaisesWhileActive,  // detected by the gyroscope
-  kBursts,             // detects any motion
+  kWristRaises,             // detected by the direction of gravity
+  kWristRaisesWhileActive,  // detected by the gyroscope
+  kMotionBursts,            // detects any motion
 };
 
 struct GestureLimits {
@@ -68,8 +68,8 @@ struct ArmPosture {
   enum Class : u32 {
     kRaisedForearm,  // the forearm is vertical, with the hand above the elbow
     kHanging,        // the arm hangs down
-    kSlanting,
-    kSlightlySlanting,
+    kTilted,
+    kSlightlyTilted,
     kLevel,
     kUnknown,
   };
@@ -93,7 +93,7 @@ struct ArmPosture {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
   }
-  bool is_roughly_level() const { return kind == kSlightlySlanting || kind == kLevel; }
+  bool is_roughly_level() const { return kind == kSlightlyTilted || kind == kLevel; }
 };
 
 // The detector's state between two samples.

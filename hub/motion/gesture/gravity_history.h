@@ -5,11 +5,11 @@
 
 class GravityHistory : public QVRRingBuffer<Vector3, 120> {
  public:
-  static constexpr u32 kRecentSampleCount = 20, kFirstSampleCount = 35;
+  static constexpr u32 kRecentSampleCount = 20, kInitialSampleCount = 35;
 
   constexpr void push(Vector3 gravity) {
     if (is_full()) remove_oldest();
-    if (count() < kFirstSampleCount) first_.add(gravity);
+    if (count() < kInitialSampleCount) first_.add(gravity);
     if (count() >= kRecentSampleCount) recent_.remove(at(count() - kRecentSampleCount));
     recent_.add(gravity);
     all_.add(gravity);
@@ -33,7 +33,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
     const Vector3 oldest = at(0);
     all_.remove(oldest);
     first_.remove(oldest);
-    first_.add(at(kFirstSampleCount));
+    first_.add(at(kInitialSampleCount));
     drop_oldest();
     peak_ = peak_ ? peak_ - 1 : argMax(1, 0);
   }

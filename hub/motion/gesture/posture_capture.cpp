@@ -2,14 +2,14 @@
 
 namespace {
 constexpr u64 kSampleInterval = 10'000;  // in microseconds
-constexpr u64 kMaxRecentAge = 1'200'000;
+constexpr u64 kMaxPostureAge = 1'200'000;
 }  // namespace
 
 bool PostureCapture::run() {
   m_.posture.pitch = s_.initial_pitch();
   if (m_.posture.pitch < -60) m_.face_up = false;
   if (m_.posture.pitch > 90) return false;
-  if (capture_posture_late()) return true;
+  if (capture_posture_after_raise()) return true;
   if (is_quiet_enough())
     capture_posture(s_.gravity.first().mean());
   else
@@ -29,13 +29,13 @@ bool PostureCapture::is_quiet_enough() const {
 
 // Captures the posture if the wearer looks at the watch again immediately after lowering the arm. In this case, the arm
 // was at its lowest position only for a moment. Returns false in all other cases.
-bool PostureCapture::capture_posture_late() {
+bool PostureCapture::capture_posture_after_raise() {
   const Vector3 variance = s_.long_variance;
   if (!s_.gravity.is_full() || s_.recent.x <= -0.35f || s_.recent.x > 0.5f) return false;
   if (variance.x >= 0.05f || (variance.y + variance.z) / 2 <= variance.x + 0.05f) return false;
 
   u64 since_lowering = s_.time - m_.saved.lowered;
-  const bool was_lowered = m_.saved.lowered && since_lowering < kMaxRecentAge;
+  const bool was_lowered = m_.saved.lowered && since_lowering < kMaxPostureAge;
   const float lowest = s_.pitches.values().minFrom(0);
   const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
   const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;
@@ -85,8 +85,8 @@ ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
   const float across = std::fabs(gravity.x);
   if (m_.posture.is_hanging(gravity, s_.tilt_of(gravity))) return ArmPosture::kHanging;
   if (across >= 0.7f) return ArmPosture::kRaisedForearm;
-  if (across > 0.5f) return ArmPosture::kSlanting;
-  return across > 0.35f ? ArmPosture::kSlightlySlanting : ArmPosture::kLevel;
+  if (across > 0.5f) return ArmPosture::kTilted;
+  return across > 0.35f ? ArmPosture::kSlightlyTilted : ArmPosture::kLevel;
 }
 
 bool PostureCapture::is_partly_raised() const {
@@ -101,7 +101,7 @@ float PostureCapture::threshold() const {
   switch (m_.posture.kind) {
     case ArmPosture::kHanging: return limits_.rise_needed;
     case ArmPosture::kRaisedForearm: return limits_.rise_needed - 5;
-    case ArmPosture::kSlanting: return limits_.rise_needed - up - (is_quiet ? 5 : 0);
+    case ArmPosture::kTilted: return limits_.rise_needed - up - (is_quiet ? 5 : 0);
     default: break;
   }
   const bool has_turned = m_.partly_up && (is_quiet || m_.recent_peak) && m_.posture.gravity.y > -0.275f;

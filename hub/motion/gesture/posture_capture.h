@@ -10,7 +10,7 @@ class PostureCapture {
   bool run();  // returns false if the watch is upside down, in which case all evidence is invalid
 
  private:
-  bool capture_posture_late();
+  bool capture_posture_after_raise();
   void correct_lowering_time(u64& since_lowering);
   bool is_quiet_enough() const;
   bool is_natural_posture() const;

@@ -4,7 +4,7 @@
 
 constexpr u32 kGestureCommandCode = 32;  // contains one of the following structures; `id` tells which
 
-struct [[gnu::packed]] ScheduleGesture {
+struct [[gnu::packed]] ScheduleGestureCommand {
   static constexpr u8 kId = 3;
   u8 id = kId;
   u8 state;  // the state to report instead of the real one; 0: cancels all scheduled states
@@ -22,15 +22,15 @@ struct [[gnu::packed]] WristOrientation {
   u8 unused = 0;
 };
 
-struct [[gnu::packed]] ControlGestures {
+struct [[gnu::packed]] GestureControlCommand {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
     kForceRaise = 2,  // treats the arm as raised; sent if the host itself has detected a raise
-    // Detects bursts of motion instead of raises until kDetectRaises; `option` is the threshold in thousandths of g.
-    // This needs 400 samples of the accelerometer a second, and wakes the core 200 times a second.
-    kDetectBursts = 3,
-    kDetectRaises = 4,
+    // Detects bursts of motion instead of raises until kDetectWristRaises; `option` is the threshold in thousandths of
+    // g. This needs 400 samples of the accelerometer a second, and wakes the core 200 times a second.
+    kDetectMotionBursts = 3,
+    kDetectWristRaises = 4,
     // Raises may wake the host. Without this, they are not reported to a host that is awake either.
     kAllowHostWake = 6,
     kReportsWhileAsleep = 8,
@@ -45,7 +45,7 @@ struct [[gnu::packed]] GestureReport {
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
-  static constexpr u8 kScheduledType = 6;  // `type` if the host has scheduled the state (see ScheduleGesture)
+  static constexpr u8 kScheduledType = 6;  // the host has scheduled the state with ScheduleGestureCommand
 
   u8 version = 2;
   u8 state;

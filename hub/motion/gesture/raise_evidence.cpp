@@ -26,13 +26,13 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
     return kNotRaising;
   };
   if (!passes_preconditions() || !matches_posture()) return fail();
-  late_ = has_recent_start() && is_raise_continued();
+  late_ = has_recent_raise_start() && is_raise_continued();
   update_settled_axes();
   const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
   if (m_.state != GestureState::held && !late_ && begins && !can_begin_raise()) return fail();
   if (s_.abs_x <= 0.4f && s_.pitch > 5 && !m_.level_since) m_.level_since = s_.time;
   if (m_.state == GestureState::held) return kNotRaising;
-  if (m_.evidence == 0 && !has_recent_start() && needs_more_samples()) return kWait;
+  if (m_.evidence == 0 && !has_recent_raise_start() && needs_more_samples()) return kWait;
 
   measure_rise();
   if (!late_ && (is_steady_raise() || is_quick_raise())) return kClassified;
@@ -57,7 +57,7 @@ bool RaiseEvidence::matches_posture() const {
     const bool has_dropped = kind == ArmPosture::kLevel && start_.z > -0.4f && s_.y_drop > 0.7f;
     const bool is_low = rise <= limits_.rise_needed_low && p <= -10;
     float most = 0.15f;
-    if (kind != ArmPosture::kSlightlySlanting) {
+    if (kind != ArmPosture::kSlightlyTilted) {
       if (has_dropped)
         most = rise > 70 ? 0.25f : 0.1f;
       else if (is_low)
@@ -72,7 +72,7 @@ bool RaiseEvidence::matches_posture() const {
 }
 
 // Returns whether a raise has begun recently that has not been confirmed yet.
-bool RaiseEvidence::has_recent_start() const {
+bool RaiseEvidence::has_recent_raise_start() const {
   const ArmPosture& posture = m_.posture;
   return m_.evidence == 0 && posture.raise_began && s_.time - posture.raise_began < 1'750'000 &&
          posture.raise_began > posture.raise_confirmed;
@@ -92,7 +92,7 @@ void RaiseEvidence::update_settled_axes() {
   const float most = (m_.posture.is_roughly_level() ? 10 : 20) + (s_.pitch > limits_.raised_pitch ? 5 : 0);
   if (s_.rate_spread > kFast * most) return;
 
-  const bool swings_over = kind < ArmPosture::kSlightlySlanting && start_.x * recent_.x < 0 &&
+  const bool swings_over = kind < ArmPosture::kSlightlyTilted && start_.x * recent_.x < 0 &&
                            std::fabs(start_.x - recent_.x) > 0.7f && s_.outward_rate > kFast;
   const float excess = s_.abs_x - 0.5f;
   x_fits_ = !swings_over && !(recent_.x < -0.5f && s_.outward_rate > 1) &&
@@ -237,8 +237,8 @@ void RaiseEvidence::start_raise() {
 void RaiseEvidence::update_evidence() {
   const bool is_raised = m_.state == GestureState::raised;
   const float threshold = m_.posture.rise_threshold;
-  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_excluded_movement() ||
-      has_fallen_back()) {
+  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) ||
+      is_excluded_movement() || is_arm_lowered_again()) {
     m_.decrease_evidence();
     return;
   }
@@ -257,7 +257,7 @@ bool RaiseEvidence::is_excluded_movement() const {
          (s_.abs_x >= limits_.x_upper && recent_.y + s_.abs_x >= 0.05f && recent_.z <= -0.5f);
 }
 
-bool RaiseEvidence::has_fallen_back() const {
+bool RaiseEvidence::is_arm_lowered_again() const {
   return fall_ <= (s_.rate_spread > 11 ? -40 : -10) && -100 * fall_ >= 500 * static_cast<float>(age_);
 }
 

@@ -27,7 +27,7 @@ class RaiseEvidence {
  private:
   bool passes_preconditions() const;
   bool matches_posture() const;
-  bool has_recent_start() const;
+  bool has_recent_raise_start() const;
   bool is_raise_continued() const;
   void update_settled_axes();
   bool can_begin_raise() const;
@@ -39,7 +39,7 @@ class RaiseEvidence {
   void start_raise();
   void update_evidence();
   bool is_excluded_movement() const;
-  bool has_fallen_back() const;
+  bool is_arm_lowered_again() const;
   bool is_ambiguous() const;
   void increase_evidence();
 

@@ -23,7 +23,7 @@ RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
 
   const GestureState before = m_.state;
   if (in_session && m_.candidate_since) {
-    confirm_session_raise();
+    confirm_raise_during_workout();
   } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kMinRaiseEvidence) {
     if (in_session)
       m_.candidate_since = s_.gyroscope_time;
@@ -45,7 +45,7 @@ void RaiseStateMachine::report_raise() {
 
 // Confirms a raise during an activity session. In a session, the gyroscope must also show that the wrist has come to
 // rest.
-void RaiseStateMachine::confirm_session_raise() {
+void RaiseStateMachine::confirm_raise_during_workout() {
   constexpr u64 kRest = 200'000;
   constexpr float kSlow = 17.188734f;  // in degrees a second
   if (m_.evidence == 0) m_.candidate_since = 0;
@@ -65,14 +65,14 @@ void RaiseStateMachine::confirm_session_raise() {
 void RaiseStateMachine::update_hold(const RaiseEvidence& evidence) {
   if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
-  } else if (static_cast<float>(m_.evidence) > evidence_needed_to_hold(evidence)) {
+  } else if (static_cast<float>(m_.evidence) > evidence_needed_to_stay_raised(evidence)) {
     m_.posture.raise_confirmed = m_.saved.raise_confirmed = s_.time;
     m_.state = GestureState::held;
   }
 }
 
 // Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
-float RaiseStateMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const {
+float RaiseStateMachine::evidence_needed_to_stay_raised(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;
   if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;

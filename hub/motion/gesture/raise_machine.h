@@ -14,9 +14,9 @@ class RaiseStateMachine {
 
  private:
   void report_raise();
-  void confirm_session_raise();
+  void confirm_raise_during_workout();
   void update_hold(const RaiseEvidence& evidence);
-  float evidence_needed_to_hold(const RaiseEvidence& evidence) const;
+  float evidence_needed_to_stay_raised(const RaiseEvidence& evidence) const;
   bool is_lowered() const;
   bool is_still_raised() const;
 

@@ -11,10 +11,10 @@
 
 namespace {
 enum class TraceCode : u32 {
-  transition = 0x100000,
+  gesture_state_changed = 0x100000,
   control = 0x104000,
   raised = 0x110000,
-  notified = 0x114000
+  host_notified = 0x114000
 };
 
 template <typename... Arguments>
@@ -49,9 +49,9 @@ class QVRHMXGestureService final : public HMXService {
   // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
   Vector3 to_upright_axes(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
 
-  u32 schedule_gesture(const ScheduleGesture& command);
+  u32 schedule_gesture(const ScheduleGestureCommand& command);
   u32 set_orientation(const WristOrientation& orientation);
-  u32 control(const ControlGestures& command);
+  u32 control(const GestureControlCommand& command);
 
   void report_state();
   void publish(u8 state);
@@ -105,7 +105,7 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
   rotation_reader_.enable();
   activity_.attach<&QVRHMXGestureService::on_activity>(this, main);
   session_.attach<&QVRHMXGestureService::on_session>(this, main);
-  startDetector(kRaises);
+  startDetector(kWristRaises);
 }
 
 // Stores a sample. Called on the run loops of the sensors.
@@ -125,7 +125,7 @@ IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
 void QVRHMXGestureService::startDetector(u8 mode) {
   if (is_started_ && detector_.selected_mode() == mode) return;
   QVR_LOG("[Gesture] Detector,start,%u,mode,%u", 1, mode);
-  detector_.setMode(mode == kRaisesWhileActive ? u8{kRaises} : mode);
+  detector_.setMode(mode == kWristRaisesWhileActive ? u8{kWristRaises} : mode);
   activity_.signal();
   session_.signal();
   update_sample_rate();
@@ -149,7 +149,7 @@ void QVRHMXGestureService::update_sample_rate() {
 u32 QVRHMXGestureService::samples_per_batch() const {
   constexpr u32 kMax = 8, kMin = 2;
   const u8 mode = detector_.selected_mode();
-  const u32 most = mode == kRaises ? kMax : mode == kRaisesWhileActive ? kMax - 1 : kMin;
+  const u32 most = mode == kWristRaises ? kMax : mode == kWristRaisesWhileActive ? kMax - 1 : kMin;
   const u32 samples =
       detector_.is_arm_up() ? kMin : std::clamp(kMax - std::min(detector_.evidence(), kMax), kMin, most);
   return samples * interval_;
@@ -182,7 +182,7 @@ void QVRHMXGestureService::on_acceleration(const AccelerometerSample& entry) {
   const GestureState before = detector_.state();
   if (detector_.add(to_upright_axes(entry.acceleration), entry.time) && before != GestureState::none) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
-    trace(TraceCode::transition, before, detector_.state());
+    trace(TraceCode::gesture_state_changed, before, detector_.state());
   }
   update_sample_rate();
   report_state();
@@ -195,7 +195,7 @@ void QVRHMXGestureService::on_activity(const ActivityResult& result) {
 void QVRHMXGestureService::on_session(const ActivitySession& session) {
   constexpr u8 kWithTurns = 0x13;
   const bool is_active = static_cast<u8>(session.activity) == kWithTurns;
-  detector_.set_turning_workout_active(is_active);
+  detector_.set_wrist_turning_workout_active(is_active);
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 
@@ -204,7 +204,7 @@ void QVRHMXGestureService::on_session(const ActivitySession& session) {
 void QVRHMXGestureService::report_state() {
   u8 state = static_cast<u8>(detector_.state());
   const bool needs_gyroscope =
-      detector_.selected_mode() == kRaisesWhileActive || detector_.is_session_active();
+      detector_.selected_mode() == kWristRaisesWhileActive || detector_.is_session_active();
   if (needs_gyroscope != gyroscope_is_on_) {
     switch_gyroscope(needs_gyroscope);
     state = needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
@@ -250,7 +250,7 @@ void QVRHMXGestureService::wake_host(u8 state) {
   if (!wake_hints_) wake_hints_ = HMX_service_find_by_name("wakehint");
   if (wake_hints_) HMX_service_publish_data(wake_hints_, 0, HMX_get_time(), bytes_of(kSomething));
   if (!host_is_awake_) is_waking_ = true;
-  if (detector_.selected_mode() == kBursts) last_gesture_ = last_sample_;
+  if (detector_.selected_mode() == kMotionBursts) last_gesture_ = last_sample_;
   send(state, true);
 }
 
@@ -262,7 +262,7 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
                              .raises = raises_,
                              .drops = drops_,
                              .time = last_gesture_};
-  trace(TraceCode::notified, state, reported_type_, host_is_awake_, is_waking_);
+  trace(TraceCode::host_notified, state, reported_type_, host_is_awake_, is_waking_);
   HMX_service_publish_data(record, wakes ? flags_to_wake_host(kWakeReason) : 0, HMX_get_time(),
                            bytes_of(report));
   QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, reported_type_,
@@ -289,7 +289,7 @@ IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out)
   return is_served ? IoStatus::ok : IoStatus::unsupported;
 }
 
-u32 QVRHMXGestureService::schedule_gesture(const ScheduleGesture& command) {
+u32 QVRHMXGestureService::schedule_gesture(const ScheduleGestureCommand& command) {
   if (command.state) return schedule_.add(command.state, command.after, HMX_get_time());
   schedule_.clear();
   return 1;
@@ -305,29 +305,29 @@ u32 QVRHMXGestureService::set_orientation(const WristOrientation& orientation) {
   return 1;
 }
 
-u32 QVRHMXGestureService::control(const ControlGestures& command) {
+u32 QVRHMXGestureService::control(const GestureControlCommand& command) {
   const auto [id, wanted, option, unused] = command;
   QVR_LOG("[Gesture] Received Control Mode,%d,Options,%d", wanted, option);
   trace(TraceCode::control, wanted, option);
   switch (wanted) {
-    case ControlGestures::kReset:
+    case GestureControlCommand::kReset:
       detector_.resetGesture();
       updateBatch();
       raises_ = drops_ = 0;
       break;
-    case ControlGestures::kForceRaise:
+    case GestureControlCommand::kForceRaise:
       detector_.force();
       updateBatch();
       break;
-    case ControlGestures::kDetectBursts: {
+    case GestureControlCommand::kDetectMotionBursts: {
       const float threshold = static_cast<float>(option) / 1000;
-      startDetector(kBursts);
+      startDetector(kMotionBursts);
       detector_.bursts.threshold = threshold * threshold;
       break;
     }
-    case ControlGestures::kDetectRaises: startDetector(kRaises); break;
-    case ControlGestures::kAllowHostWake: may_wake_ = option != 0; break;
-    case ControlGestures::kReportsWhileAsleep: reports_while_asleep_ = option != 0; break;
+    case GestureControlCommand::kDetectWristRaises: startDetector(kWristRaises); break;
+    case GestureControlCommand::kAllowHostWake: may_wake_ = option != 0; break;
+    case GestureControlCommand::kReportsWhileAsleep: reports_while_asleep_ = option != 0; break;
     default: break;
   }
   return 1;

@@ -3,8 +3,8 @@
 #include "hub/motion/gesture/tilt_sign.h"
 
 namespace {
-constexpr float kMaxGapTime = 0.1f;  // in seconds
-constexpr u32 kFirstSampleCount = GravityHistory::kFirstSampleCount;
+constexpr float kMaxSampleGap = 0.1f;  // in seconds
+constexpr u32 kInitialSampleCount = GravityHistory::kInitialSampleCount;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
@@ -44,10 +44,10 @@ void GestureSignals::restart_gyroscope() {
 
 void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
   float interval = gyroscope_time ? seconds(now - gyroscope_time) : 0;
-  if (mode != kRaisesWhileActive) {
+  if (mode != kWristRaisesWhileActive) {
     turns.push(rate.y);
   } else {
-    if (interval > kMaxGapTime) {
+    if (interval > kMaxSampleGap) {
       gyroscope_bias_.set_state({});
       interval = std::min(interval, 0.2f);
     }
@@ -60,17 +60,17 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
 void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
                          const GestureDetectorState& memory) {
   const float interval = time ? seconds(now - time) : 0;
-  if (interval > kMaxGapTime) gravity_filter_.restart();
+  if (interval > kMaxSampleGap) gravity_filter_.restart();
   const Vector3 g = gravity_filter_.update(acceleration), before = recent;
   const float tilt = tilt_of(g);
   add_gravity(g, interval);
   time = now;
 
   float sign;
-  if (mode == kRaisesWhileActive)
+  if (mode == kWristRaisesWhileActive)
     sign = recent.y > 0.1f ? -1 : 1;
   else
-    sign = TiltSign(*this, limits, memory, tilt, before).get_sign();
+    sign = TiltDirection(*this, limits, memory, tilt, before).get_sign();
   tilts_.push(tilt * sign);
   add_pitch(tilts_.mean());
 }
@@ -79,14 +79,14 @@ void GestureSignals::add_pitch(float degrees) {
   const u32 n = pitches.count();
   if (n) pitch_steps.push(degrees - pitches.newest());
   if (pitches.is_full())
-    first_pitches_ += pitches.values().at(kFirstSampleCount) - pitches.values().at(0);
-  else if (n < kFirstSampleCount)
+    first_pitches_ += pitches.values().at(kInitialSampleCount) - pitches.values().at(0);
+  else if (n < kInitialSampleCount)
     first_pitches_ += degrees;
   pitches.push(degrees);
 }
 
 float GestureSignals::initial_pitch() const {
-  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirstSampleCount));
+  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kInitialSampleCount));
 }
 
 float GestureSignals::tilt_of(Vector3 g) const {
@@ -120,7 +120,7 @@ void GestureSignals::update_features(GestureMode mode, const GestureDetectorStat
   magnitude_variance = magnitudes.variance();
   rate = rates.mean();
   outward_rate = recent.x > 0 ? rate.x : -rate.x;
-  if (mode == kRaisesWhileActive) return;
+  if (mode == kWristRaisesWhileActive) return;
 
   const Vector3 spread = rates.variance();
   rate_spread = std::sqrt(spread.x) + std::sqrt(spread.y);

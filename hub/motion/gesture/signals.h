@@ -52,13 +52,13 @@ class GestureSignals {
   // Set if the wrist has turned, although the direction of gravity has hardly changed.
   bool wrist_turned = false;
 
-  // In the mode kRaisesWhileActive: rotation about the forearm (the x axis) in degrees between two samples. In other
-  // modes: rotation rate about the y axis.
+  // In the mode kWristRaisesWhileActive: rotation about the forearm (the x axis) in degrees between two samples. In
+  // other modes: rotation rate about the y axis.
   QVRWindowStats<50> turns;
   Vector3 rotation;  // last rotation rate without the gyroscope's bias
 
  private:
-  friend class TiltSign;
+  friend class TiltDirection;
 
   void add_gravity(Vector3 g, float seconds);
   void add_pitch(float degrees);

@@ -5,8 +5,8 @@ float total(Vector3 v) { return v.x + v.y + v.z; }
 float max_component(Vector3 v) { return std::max({v.x, v.y, v.z}); }
 }  // namespace
 
-TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits,
-                   const GestureDetectorState& memory, float tilt, Vector3 recent_before)
+TiltDirection::TiltDirection(const GestureSignals& signals, const GestureLimits& limits,
+                             const GestureDetectorState& memory, float tilt, Vector3 recent_before)
     : s_(signals),
       limits_(limits),
       memory_(memory),
@@ -25,18 +25,18 @@ TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits,
   mean_tilt_ /= static_cast<float>(tilts.count() + 1);
 }
 
-float TiltSign::get_sign() const {
+float TiltDirection::get_sign() const {
   const float otherwise = g_.y > 0 ? -1 : 1;
   if (const Sign sign = sign_if_arm_hanging()) return *sign;
   if (s_.magnitude_variance >= 9) return otherwise;
-  for (const auto rule : {&TiltSign::sign_if_still_and_flat, &TiltSign::sign_if_arm_rising,
-                          &TiltSign::sign_if_forearm_was_vertical, &TiltSign::sign_if_arm_lowered,
-                          &TiltSign::sign_if_forearm_vertical, &TiltSign::sign_if_lean_is_small})
+  for (const auto rule : {&TiltDirection::sign_if_still_and_flat, &TiltDirection::sign_if_arm_rising,
+                          &TiltDirection::sign_if_forearm_was_vertical, &TiltDirection::sign_if_arm_lowered,
+                          &TiltDirection::sign_if_forearm_vertical, &TiltDirection::sign_if_lean_is_small})
     if (const Sign sign = (this->*rule)()) return *sign;
   return otherwise;
 }
 
-TiltSign::Sign TiltSign::sign_if_arm_hanging() const {
+TiltDirection::Sign TiltDirection::sign_if_arm_hanging() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
   if (!is_hanging && kind_ != ArmPosture::kRaisedForearm) return {};
   if (pitch_ >= -50 || tilt_ <= (is_hanging ? 45 : 60)) return {};
@@ -46,13 +46,13 @@ TiltSign::Sign TiltSign::sign_if_arm_hanging() const {
   return {};
 }
 
-TiltSign::Sign TiltSign::sign_if_still_and_flat() const {
+TiltDirection::Sign TiltDirection::sign_if_still_and_flat() const {
   const bool is_flat = kind_ == ArmPosture::kHanging && variance_.x + variance_.y < 0.025f && x_ < 0.275f &&
                        g_.y < 0.15f && tilt_ < 25;
   return is_flat ? Sign(1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::sign_if_arm_rising() const {
+TiltDirection::Sign TiltDirection::sign_if_arm_rising() const {
   const Vector3 start = posture_.gravity;
   const bool stood =
       kind_ == ArmPosture::kRaisedForearm || (kind_ != ArmPosture::kUnknown && std::fabs(start.x) > 0.6f);
@@ -68,18 +68,18 @@ TiltSign::Sign TiltSign::sign_if_arm_rising() const {
   return x_ < 0.275f || has_turned ? Sign(1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::sign_if_forearm_was_vertical() const {
+TiltDirection::Sign TiltDirection::sign_if_forearm_was_vertical() const {
   if (std::fabs(s_.long_mean.y) >= 0.4f && std::fabs(s_.long_mean.z) >= 0.4f) return {};
   const bool does_now = variance_.x < 0.025f && x_ > 0.8f;
   const bool did = s_.long_variance.x < 0.05f && std::fabs(s_.long_mean.x) > 0.7f && x_ > 0.7f;
   return does_now || did ? Sign(-1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::sign_if_arm_lowered() const {
-  constexpr u64 kMaxRecentAge = 1'200'000, kAtFirst = 300'000;
+TiltDirection::Sign TiltDirection::sign_if_arm_lowered() const {
+  constexpr u64 kMaxPostureAge = 1'200'000, kAtFirst = 300'000;
   if (!is_arm_hanging(recent_, mean_tilt_)) return {};
   const ArmPosture& saved = memory_.saved;
-  if (saved.lowered && s_.time - saved.lowered < kMaxRecentAge && saved.kind == ArmPosture::kHanging)
+  if (saved.lowered && s_.time - saved.lowered < kMaxPostureAge && saved.kind == ArmPosture::kHanging)
     return -1.f;
 
   const bool is_raising = memory_.evidence > 0 && s_.time - posture_.raise_began > kAtFirst;
@@ -89,7 +89,7 @@ TiltSign::Sign TiltSign::sign_if_arm_lowered() const {
   return {};
 }
 
-bool TiltSign::has_turned_vertical() const {
+bool TiltDirection::has_turned_vertical() const {
   const Vector3 mean = s_.long_mean, variance = s_.long_variance;
   const bool turns_in_x =
       total(variance) < 0.05f || variance.x > std::max((variance.y + variance.z) / 2, 0.025f);
@@ -97,7 +97,7 @@ bool TiltSign::has_turned_vertical() const {
   return kind_ != ArmPosture::kUnknown && turns_in_x && is_upright;
 }
 
-TiltSign::Sign TiltSign::sign_if_forearm_vertical() const {
+TiltDirection::Sign TiltDirection::sign_if_forearm_vertical() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
   const float least = std::max(is_hanging ? 0.6f : 0.7f, (std::fabs(recent_.y) + std::fabs(recent_.z)) / 2);
   if (mean_tilt_ >= 170 || x_ <= least) return {};
@@ -107,7 +107,7 @@ TiltSign::Sign TiltSign::sign_if_forearm_vertical() const {
   return {};
 }
 
-TiltSign::Sign TiltSign::sign_if_lean_is_small() const {
+TiltDirection::Sign TiltDirection::sign_if_lean_is_small() const {
   constexpr u32 kLately = 12;
   const float little = s_.y_drop > 0.8f && std::fabs(before_.x) < 0.275f ? 0.275f : 0.1f;
   const u32 n = s_.gravity.count();

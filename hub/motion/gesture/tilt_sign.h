@@ -5,12 +5,12 @@
 
 #include "hub/motion/gesture/signals.h"
 
-class TiltSign {
+class TiltDirection {
  public:
   // `signals` must already contain the newest gravity. Its pitch still belongs to the previous sample, because the new
   // pitch depends on the sign.
-  TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureDetectorState& memory,
-           float tilt, Vector3 recent_before);
+  TiltDirection(const GestureSignals& signals, const GestureLimits& limits,
+                const GestureDetectorState& memory, float tilt, Vector3 recent_before);
   float get_sign() const;  // returns 1 or -1
 
  private:

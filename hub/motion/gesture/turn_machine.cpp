@@ -5,7 +5,7 @@ constexpr float kSamplesPerSecond = 100,
                 kQuickRotationRate = 143.23946f;  // `kQuickRotationRate` is in degrees a second
 }
 
-bool TurnStateMachine::run() {
+bool WristTurnStateMachine::run() {
   if (!s_.turns.is_full() || !now_) return false;
   if (m_.state == GestureState::held) return is_lowered();
   if (m_.state != GestureState::raised) update_turn();
@@ -14,7 +14,7 @@ bool TurnStateMachine::run() {
   return false;
 }
 
-void TurnStateMachine::update_turn() {
+void WristTurnStateMachine::update_turn() {
   constexpr u64 kForgotten = 3'000'000;
   const float fastest = s_.turns.values().maxFrom(0) * kSamplesPerSecond;
   if (fastest <= kQuickRotationRate || turned_ <= 30) return;
@@ -32,7 +32,7 @@ void TurnStateMachine::update_turn() {
   m_.posture.raise_began = now_;
 }
 
-bool TurnStateMachine::has_stopped(float fastest) const {
+bool WristTurnStateMachine::has_stopped(float fastest) const {
   const float x = std::fabs(s_.rotation.x), y = std::fabs(s_.rotation.y);
   const bool was_wide = turned_ > 65 || fastest > 300.80286f;
   const float floor = was_wide ? 114.59156f : 57.29578f;
@@ -40,13 +40,13 @@ bool TurnStateMachine::has_stopped(float fastest) const {
   return x < std::max(floor, 0.1f * fastest) && !goes_on;
 }
 
-bool TurnStateMachine::is_facing_up() const {
+bool WristTurnStateMachine::is_facing_up() const {
   const bool leans = s_.recent.y < -0.05f || m_.posture.angle > 65;
   const float least = s_.abs_x < 0.275f && leans ? -25 : 5;
   return s_.abs_x < 0.5f && s_.pitch > least && (s_.abs_x < 0.35f || s_.recent.y < -0.35f);
 }
 
-void TurnStateMachine::update_evidence() {
+void WristTurnStateMachine::update_evidence() {
   ArmPosture& posture = m_.posture;
   if (m_.evidence == 0) {
     const u64 peak = m_.saved.raise_began;
@@ -68,7 +68,7 @@ void TurnStateMachine::update_evidence() {
     m_.decrease_evidence();
 }
 
-void TurnStateMachine::update_state() {
+void WristTurnStateMachine::update_state() {
   constexpr u32 kMinRaiseEvidence = 9, kHeld = 16;
   if (m_.state != GestureState::raised) {
     if (m_.evidence >= kMinRaiseEvidence) m_.state = GestureState::raised;
@@ -82,7 +82,7 @@ void TurnStateMachine::update_state() {
   }
 }
 
-bool TurnStateMachine::is_lowered() {
+bool WristTurnStateMachine::is_lowered() {
   const float fallen_angle = m_.posture.raise_pitch - s_.pitch;
   const u64 least = fallen_angle <= limits_.rise_needed ? 2'500'000 : 1'500'000;
   const bool is_calm = s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
@@ -95,7 +95,7 @@ bool TurnStateMachine::is_lowered() {
          (s_.pitch < -35 || s_.abs_x > 0.8f);
 }
 
-void TurnStateMachine::record_turn_back(float fallen_angle) {
+void WristTurnStateMachine::record_turn_back(float fallen_angle) {
   const float fastest = s_.turns.values().minFrom(0) * kSamplesPerSecond;
   const float share = fallen_angle > limits_.rise_needed ? 0.7f : 0.75f;
   float& angle = m_.saved.angle;

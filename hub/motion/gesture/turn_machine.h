@@ -3,9 +3,10 @@
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-class TurnStateMachine {
+class WristTurnStateMachine {
  public:
-  TurnStateMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
+  WristTurnStateMachine(const GestureSignals& signals, GestureDetectorState& memory,
+                        const GestureLimits& limits)
       : s_(signals),
         m_(memory),
         limits_(limits),

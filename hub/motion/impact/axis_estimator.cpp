@@ -5,15 +5,15 @@
 #include "hub/motion/maths/eigen.h"
 
 namespace {
-constexpr u32 kSamplesPerStep = 10;
+constexpr u32 kSamplesPerEstimate = 10;
 
 float horizontal_magnitude_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
 
 template <u32 n>
-void copy_array(const float (&from)[n], float (&to)[n]) {
+void copy_to_array(const float (&from)[n], float (&to)[n]) {
   std::ranges::copy(from, to);
 }
-void copy_array(Vector3 v, float (&to)[3]) {
+void copy_to_array(Vector3 v, float (&to)[3]) {
   to[0] = v.x;
   to[1] = v.y;
   to[2] = v.z;
@@ -57,7 +57,7 @@ std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionSampl
   if (last_time_) filter(motion, rate, static_cast<float>(motion.time - last_time_) * 1e-6f);
   last_time_ = motion.time;
   last_rate_ = rate;
-  if (samples_ < kSamplesPerStep) return {};
+  if (samples_ < kSamplesPerEstimate) return {};
   samples_ = 0;
   step(motion.time);
   return make_record(motion.time);
@@ -91,7 +91,7 @@ void TesselAxisEstimator::update_estimates(u64 time) {
   }
   const bool is_steady = steady_run_ >= kSteady;
   if (is_steady && yaw_.variance() >= kMinTurning) estimate_turn_axis(oldest.down, time, squared);
-  if (is_steady && oldest.moves) estimate_push_axis(oldest.acceleration, time);
+  if (is_steady && oldest.moves) estimate_acceleration_axis(oldest.acceleration, time);
   if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
   combine_estimates();
 }
@@ -110,7 +110,7 @@ void TesselAxisEstimator::estimate_turn_axis(Vector3 down, u64 time, float devia
   turns_.uncertainty = has_turned && turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
 }
 
-void TesselAxisEstimator::estimate_push_axis(Vector3 acceleration, u64 time) {
+void TesselAxisEstimator::estimate_acceleration_axis(Vector3 acceleration, u64 time) {
   constexpr u32 kMany = 99;
   pushes_.add(acceleration, time);
   const EigenDecomposition3 found = eigenSym3(pushes_.matrix);
@@ -158,10 +158,10 @@ TesselAxisRecord TesselAxisEstimator::make_record(u64 time) const {
                           .last_time = last_time_,
                           .time_b = pushes_.time,
                           .time_a = turns_.time};
-  copy_array(combined_, record.combined);
-  copy_array(pushes_.axis, record.axis_b);
-  copy_array(turns_.axis, record.axis_a);
-  copy_array(turns_.matrix.at, record.matrix_a);
-  copy_array(pushes_.matrix.at, record.matrix_b);
+  copy_to_array(combined_, record.combined);
+  copy_to_array(pushes_.axis, record.axis_b);
+  copy_to_array(turns_.axis, record.axis_a);
+  copy_to_array(turns_.matrix.at, record.matrix_a);
+  copy_to_array(pushes_.matrix.at, record.matrix_b);
   return record;
 }

@@ -35,7 +35,7 @@ class TesselAxisEstimator {
   void step(u64 time);
   void update_estimates(u64 time);
   void estimate_turn_axis(Vector3 down, u64 time, float deviation);
-  void estimate_push_axis(Vector3 acceleration, u64 time);
+  void estimate_acceleration_axis(Vector3 acceleration, u64 time);
   void combine_estimates();
   void store_movement();
   void reset();

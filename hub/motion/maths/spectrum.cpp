@@ -51,7 +51,7 @@ constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - 
 
 // `span` is a constant, so that the compiler can vectorize the loops.
 template <u32 span>
-void transform_groups(std::array<Complex, kTransformSize>& z) {
+void transform_butterfly_groups(std::array<Complex, kTransformSize>& z) {
   for (u32 g = 0; g < kTransformSize / (2 * span); ++g) {
     Complex* const group = &z[2 * span * g];
     const auto [c, s] = kGroupTwiddles[g];
@@ -62,7 +62,7 @@ void transform_groups(std::array<Complex, kTransformSize>& z) {
       group[j + span] = a - turned;
     }
   }
-  if constexpr (span > 1) transform_groups<span / 2>(z);
+  if constexpr (span > 1) transform_butterfly_groups<span / 2>(z);
 }
 
 void transform_pairs(std::array<Complex, kTransformSize>& z) {
@@ -71,7 +71,7 @@ void transform_pairs(std::array<Complex, kTransformSize>& z) {
     z[k] = a + b;
     z[k + kTransformSize / 2] = a - b;
   }
-  transform_groups<kTransformSize / 4>(z);
+  transform_butterfly_groups<kTransformSize / 4>(z);
   for (u32 i = 0; i < kTransformSize; ++i)
     if (const u32 r = kBitReversedIndices[i]; r > i) std::swap(z[i], z[r]);
 }

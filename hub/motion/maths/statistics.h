@@ -2,11 +2,11 @@
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
-struct Welford {
+struct RunningVariance {
   u64 n = 0;
   float mean = 0, m2 = 0;  // the variance is m2 / n
 };
-constexpr void welfordUpdate(Welford& seen, float x) {
+constexpr void welfordUpdate(RunningVariance& seen, float x) {
   const float d = x - seen.mean;
   seen.mean += d / static_cast<float>(++seen.n);
   seen.m2 += d * (x - seen.mean);

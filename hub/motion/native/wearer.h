@@ -16,20 +16,20 @@ class Wearer {
   };
   template <typename OnSample>
   void live(double seconds, OnSample on_sample) {
-    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kSampleInterval) {
       const soc::Wrist::Readings readings = wrist.readings_at(static_cast<double>(time) / 1e6);
-      on_sample(Sample{measure(readings.acceleration, 0.002), measure(57.29578 * readings.rotation, 0.1),
-                       measure(readings.field, 0.3), time});
+      on_sample(Sample{add_noise(readings.acceleration, 0.002), add_noise(57.29578 * readings.rotation, 0.1),
+                       add_noise(readings.field, 0.3), time});
     }
   }
 
   const soc::Wrist wrist;
-  u64 time = kInterval;
+  u64 time = kSampleInterval;
 
  private:
-  static constexpr u64 kInterval = 10'000;
+  static constexpr u64 kSampleInterval = 10'000;
 
-  Vector3 measure(soc::Vector v, double noise) {
+  Vector3 add_noise(soc::Vector v, double noise) {
     std::normal_distribution<double> error(0, noise);
     return {static_cast<float>(v.x + error(random_)), static_cast<float>(v.y + error(random_)),
             static_cast<float>(v.z + error(random_))};

@@ -61,7 +61,7 @@ void StepCadence::summarize_alternate_peaks() {
     return list[0].quality < 0.5f && list[1].quality < 0.5f;
   };
   const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSumSpectrumIndex][1].frequency == 0;
-  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kArmStrokes;
+  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kArmSwings;
 }
 
 void StepCadence::summarize(float min_quality) {
@@ -139,7 +139,7 @@ void StepCadence::store_axis_peaks() {
   previous_period_ = period_;
   const float highest_magnitude = list(kSumSpectrumIndex)[0].magnitude;
   const float highest = highest_step_frequency(
-      filterPeaks(list(kSumSpectrumIndex), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
+      filterPeaks(list(kSumSpectrumIndex), Order::kAscendingFrequency, 0.2f * highest_magnitude, 0.55f));
   for (u32 axis = 0; axis < 3; ++axis) {
     const SpectralPeaks& peaks = list(axis);
     const auto is_step = [&](const QVRSpectralPeak& peak) {
@@ -197,7 +197,7 @@ bool StepCadence::select_axis() {
 }
 
 void StepCadence::update_candidate() {
-  const SpectralPeaks rising = filterPeaks(axis_peaks(), Order::kRisingFrequency, 0, 0.5f);
+  const SpectralPeaks rising = filterPeaks(axis_peaks(), Order::kAscendingFrequency, 0, 0.5f);
   candidate_ = strongPeak(rising, axis_peaks()[0].magnitude);
   double_candidate_ = doublePeak(rising, candidate_.frequency);
 }
@@ -329,7 +329,7 @@ StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
 void StepCadence::store_peaks() {
   previous_top_peaks_ = top_peaks_;
   for (u32 axis = 0; axis < 4; ++axis) {
-    const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], Order::kRisingFrequency, 0, 0.5f);
+    const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], Order::kAscendingFrequency, 0, 0.5f);
     std::copy_n(rising.begin(), top_peaks_[axis].size(), top_peaks_[axis].begin());
   }
 }

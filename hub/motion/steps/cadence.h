@@ -22,7 +22,7 @@ class StepCadence {
     kModerateSteps,
     kStrongSteps,
     kVeryStrongSteps,
-    kArmStrokes,  // of the arms; see StepProfile::alternateProfile()
+    kArmSwings,  // of the arms; see StepProfile::alternateProfile()
   };
   Mode mode() const { return mode_; }
   void set_mode(Mode mode) { mode_ = mode; }

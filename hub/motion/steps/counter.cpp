@@ -86,7 +86,7 @@ void StepCounter::add(float value) {
   peak_to_peak_ = crest_ - trough_;
   trough_ = crest_ = value;
   if (is_interval_plausible(interval) && peak_to_peak_ > amplitude_threshold_)
-    accept_swing();
+    accept_arm_swing();
   else
     reject_swing();
 }
@@ -116,7 +116,7 @@ void StepCounter::reject_swing() {
   restart();
 }
 
-void StepCounter::accept_swing() {
+void StepCounter::accept_arm_swing() {
   adapt_threshold();
   last_step_ = time_;
   const float expected = cadence_.period();

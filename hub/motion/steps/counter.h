@@ -45,7 +45,7 @@ class StepCounter {
   bool has_timed_out() const;
   bool is_interval_plausible(u64 interval) const;
   void reject_swing();
-  void accept_swing();
+  void accept_arm_swing();
   void adapt_threshold();
   bool is_interval_regular(float expected, bool& has_missed_step);
   u32 confirm_steps(float expected, bool has_missed_step);
@@ -59,7 +59,7 @@ class StepCounter {
 
   WheelchairStrokeFilter arm_gate_;
   CadenceFilter filter_;
-  StrokeFilter strokes_;
+  ArmSwingFilter strokes_;
   s32 next_ = 0;  // index of the next sample in the window at 50 Hz
   u64 time_ = 0;  // time of the current sample
 

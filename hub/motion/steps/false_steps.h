@@ -19,8 +19,8 @@ class QVRFalseStepFilter {
     kHasRotation = 4,
     kRotating = 8,
     kWasRotating = 0x10,
-    kWarningLevel1 = 0x20,
-    kWarningLevel2 = 0x40,
+    kFalseStepsLikely = 0x20,
+    kFalseStepsVeryLikely = 0x40,
     kFrequentSteps = 0x80
   };
   u8 flags() const { return flags_; }
@@ -29,7 +29,7 @@ class QVRFalseStepFilter {
   const QVRMotionFrontEnd& front_end_;
   u64 evaluated_ = 0;
   bool still_tilted_ = false;
-  Welford turns_;
+  RunningVariance turns_;
   QVRRingBuffer<u8, 12> step_epochs_;
   u8 warning_level_ = 0, warning_countdown_ = 0, flags_ = 0;
 };

@@ -32,21 +32,21 @@ constexpr float kLowPassDenominators[][5] = {{1, -3.8363614f, 5.5386529f, -3.565
                                              {1, -3.7422302f, 5.2945747f, -3.354496f, 0.8027849f},
                                              {1, -3.6403677f, 5.0441389f, -3.1480196f, 0.7461812f},
                                              {1, -3.5311337f, 4.7892203f, -2.9471614f, 0.6936337f}};
-constinit const QVRIIRCoefficients StrokeFilter::kHighPassFilter = {kHighPassNumerator, kHighPassDenominator,
-                                                                    2};
-constinit const QVRIIRCoefficients StrokeFilter::kLowPassFilters[kFilterCount] = {
+constinit const QVRIIRCoefficients ArmSwingFilter::kHighPassFilter = {kHighPassNumerator,
+                                                                      kHighPassDenominator, 2};
+constinit const QVRIIRCoefficients ArmSwingFilter::kLowPassFilters[kFilterCount] = {
     {kLowPassNumerators[0], kLowPassDenominators[0], 4},
     {kLowPassNumerators[1], kLowPassDenominators[1], 4},
     {kLowPassNumerators[2], kLowPassDenominators[2], 4},
     {kLowPassNumerators[3], kLowPassDenominators[3], 4}};
 
-void StrokeFilter::select_filter(const QVRSpectralPeak& candidate) {
+void ArmSwingFilter::select_filter(const QVRSpectralPeak& candidate) {
   const float f = candidate.frequency, q = candidate.quality;
   const bool is_slow = f >= 2.5f || f < 1 || (3.9262f * f - 13.2669f * q + 1.9787f > -1.7346f && q < 0.8f);
   chosen_ = is_slow ? 0 : f < 1.5f ? 1 : f < 2 ? 2 : 3;
 }
 
-float StrokeFilter::filter(float sample) {
+float ArmSwingFilter::filter(float sample) {
   const float level = high_pass_.filter(sample);
   float out = 0;
   for (u32 i = 0; i < kFilterCount; ++i) {

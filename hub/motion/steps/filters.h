@@ -24,7 +24,7 @@ class CadenceFilter {
 
 // Filters the acceleration for the alternate profile, which counts strokes of the arms instead of steps. The filter has
 // no delay, and removes gravity and slow rotations of the arm.
-class StrokeFilter {
+class ArmSwingFilter {
  public:
   void select_filter(const QVRSpectralPeak& candidate);
   float filter(float sample);

@@ -12,8 +12,8 @@ SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, Order order, float m
   for (const QVRSpectralPeak& peak : list)
     if (peak.frequency >= kLowest && peak.quality >= min_quality && peak.magnitude > min_magnitude)
       kept[count++] = peak;
-  const bool by_frequency = order == Order::kRisingFrequency || order == Order::kFallingFrequency;
-  const bool is_rising = order == Order::kRisingFrequency || order == Order::kRisingMagnitude;
+  const bool by_frequency = order == Order::kAscendingFrequency || order == Order::kDescendingFrequency;
+  const bool is_rising = order == Order::kAscendingFrequency || order == Order::kAscendingMagnitude;
   const auto key = by_frequency ? &QVRSpectralPeak::frequency : &QVRSpectralPeak::magnitude;
   QVR_selection_sort(std::span(kept).first(count), [&](const QVRSpectralPeak& a, const QVRSpectralPeak& b) {
     return is_rising ? a.*key > b.*key : a.*key < b.*key;
@@ -65,7 +65,7 @@ float peak_level(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
 }  // namespace
 
 void QVRPeakSummary::summarize(const SpectralPeaks& list, const Limits& limits) {
-  const SpectralPeaks rising = filterPeaks(list, Order::kRisingFrequency, 0, limits.min_quality);
+  const SpectralPeaks rising = filterPeaks(list, Order::kAscendingFrequency, 0, limits.min_quality);
   strong = strongPeak(rising, list[0].magnitude);
   twice = doublePeak(rising, strong.frequency);
   const float now = peak_level(rising, list[0], limits);

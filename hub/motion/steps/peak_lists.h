@@ -13,7 +13,7 @@ inline bool harmonicallyRelated(float a, float b) {
   return sameFrequency(a, b) || sameFrequency(2 * a, b) || sameFrequency(a, 2 * b);
 }
 
-enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
+enum class Order { kAscendingFrequency, kDescendingFrequency, kAscendingMagnitude, kDescendingMagnitude };
 SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float min_magnitude, float min_quality);
 
 // Selects one of the list's first two peaks. Peaks with a low quality are ignored. Returns the first one whose

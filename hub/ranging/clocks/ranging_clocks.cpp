@@ -29,7 +29,8 @@ bool RangingClocks::isTimeConversionReady() const {
   return b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), time);
 }
 
-bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request, ConvertedTime& result) const {
+bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request,
+                                       TimeConversionResult& result) const {
   const auto scaled = [](RangingClock clock, u64 time, double factor) {
     return clock == RangingClock::radio ? static_cast<u64>(std::round(static_cast<double>(time) * factor))
                                         : time;

@@ -15,10 +15,10 @@ class RangingClocks {
 
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) const;
   bool isTimeConversionReady() const;
-  bool convertTimeRequest(const ConvertTimeCommandPacket& request, ConvertedTime& result) const;
+  bool convertTimeRequest(const ConvertTimeCommandPacket& request, TimeConversionResult& result) const;
 
   void add_hub_time_pair(u64 radio, u64 hub);
-  u64 last_radio_time() const { return last_radio_time_; }
+  u64 last_radio_clock_value() const { return last_radio_time_; }
 
   // The Bluetooth controller and the radio observe the same event, but report it separately. These functions return the
   // pair once both times have arrived.
@@ -27,7 +27,7 @@ class RangingClocks {
   };
   std::optional<BluetoothTimePair> add_radio_time(u64 ticks);
   std::optional<BluetoothTimePair> add_bluetooth_time(u64 microseconds);
-  void add_bluetooth_pair(const BluetoothTimePair& pair) {
+  void add_bluetooth_time_pair(const BluetoothTimePair& pair) {
     bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
   }
 

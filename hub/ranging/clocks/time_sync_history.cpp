@@ -57,8 +57,8 @@ bool TimeSyncHistory::convert_time(u32 from, u64 time, u64& result) const {
 
 // Returns whether `target` is in the range from `first` to `last`, or outside it by at most `limit`. `name_of_last` is
 // for the log.
-bool TimeSyncHistory::check_distance(u64 first, u64 last, const char* name_of_last, u64 target,
-                                     u64 limit) const {
+bool TimeSyncHistory::check_time_difference(u64 first, u64 last, const char* name_of_last, u64 target,
+                                            u64 limit) const {
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;
   if (!is_early && !is_late) return true;
@@ -69,7 +69,7 @@ bool TimeSyncHistory::check_distance(u64 first, u64 last, const char* name_of_la
 
 bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit,
                                             u64& result) const {
-  if (!check_distance(t1, t2, "> t2", target, limit)) return false;
+  if (!check_time_difference(t1, t2, "> t2", target, limit)) return false;
   if (t2 <= t1 || s2 <= s1) {
     if (!mark_error_logged()) return false;
     RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, to_long_long(t2), to_long_long(t1));
@@ -81,7 +81,7 @@ bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 
 
 bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result,
                                            double rate) const {
-  return check_distance(t1, t1, "> t1", target, limit) && extrapolate(s1, rate, target - t1, result);
+  return check_time_difference(t1, t1, "> t1", target, limit) && extrapolate(s1, rate, target - t1, result);
 }
 
 bool TimeSyncHistory::extrapolate(u64 s1, double rate, u64 distance, u64& result) const {

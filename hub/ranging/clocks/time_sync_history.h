@@ -34,7 +34,7 @@ class TimeSyncHistory {
   // `result`. `t1` and `s1` are the times of both clocks at the same moment, and so are `t2` and `s2`.
   bool _interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit, u64& result) const;
   bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
-  bool check_distance(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
+  bool check_time_difference(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
   bool extrapolate(u64 s1, double rate, u64 distance, u64& result) const;  // `distance` may be negative
   bool mark_error_logged() const;
 

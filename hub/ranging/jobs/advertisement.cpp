@@ -41,7 +41,7 @@ bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandl
     return false;
   }
   const struct [[gnu::packed]] {
-    u32 header = radio_message(kRadioCommand, kRadioUpdate);
+    u32 header = radio_message(kRadioCommand, kUpdateSharedSession);
     u16 session;
     u64 start;
   } command{.session = session, .start = *start};
@@ -50,7 +50,7 @@ bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandl
 
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start) {
   const struct [[gnu::packed]] {
-    u32 header = radio_message(kRadioCommand, kRadioGeneralizedUpdate);
+    u32 header = radio_message(kRadioCommand, kUpdateGeneralizedSession);
     u16 session;
     u8 parameter;
     u64 start;

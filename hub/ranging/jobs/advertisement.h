@@ -9,7 +9,7 @@ std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
                                           const RhuneAdvertisementEvent& event);
 std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event);
-constexpr u32 kResponderUncertainty = 3000;
+constexpr u32 kResponderStartUncertainty = 3000;
 
 // These functions schedule further measurements of a running session after an advertisement. They return whether the
 // command to the radio was queued.

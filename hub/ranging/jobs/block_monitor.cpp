@@ -98,9 +98,9 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::chec
   }
   if (!block.has_failed) success_deadline_ = now_ + blocksForSeconds(limits_.without_success);
   const bool is_too_late = now_ >= since_start_;
-  if (!is_too_late && !has_success_timed_out(block)) return {};
+  if (!is_too_late && !is_last_success_too_old(block)) return {};
   has_alert_ = true;
-  alert_ = is_too_late ? Reason::too_long_since_start : Reason::no_success;
+  alert_ = is_too_late ? Reason::too_long_since_start : Reason::no_successful_measurement;
   next_alert_ = next_alert(!limits_.alert_repeats);
   return alert_;
 }

@@ -38,7 +38,7 @@ class BEVRhuneTovikBlockMonitor {
   };
   enum class Reason : u8 {
     health_changed = 1,
-    no_success = 2,
+    no_successful_measurement = 2,
     too_long_since_start = 3,
     repeat_limit_reached = 4
   };
@@ -50,7 +50,7 @@ class BEVRhuneTovikBlockMonitor {
   // These functions return the state after the last block.
   bool is_log_due();                                        // returns true every few seconds
   bool was_alert_repeated() const { return repeats_ > 0; }  // returns whether the last alert was repeated
-  bool has_success_timed_out(const Block& block) const {
+  bool is_last_success_too_old(const Block& block) const {
     return block.has_failed && now_ >= success_deadline_;
   }
 

@@ -59,9 +59,9 @@ TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
     if (report.second != Reason::health_changed) alerts.push_back(report);
   ASSERT_GE(alerts.size(), 5u);
   alerts.resize(5);
-  EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_success},
-                                         {34, Reason::no_success},
-                                         {39, Reason::no_success},
+  EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_successful_measurement},
+                                         {34, Reason::no_successful_measurement},
+                                         {39, Reason::no_successful_measurement},
                                          {42, Reason::repeat_limit_reached},
                                          {45, Reason::repeat_limit_reached}}));
 }
@@ -80,7 +80,8 @@ TEST_F(BlockMonitor, WrapAroundOfTheBlockIndexCausesNoFalseAlert) {
   std::vector<Report> alerts;
   for (const Report& report : run(626, 0))
     if (report.second != Reason::health_changed) alerts.push_back(report);
-  EXPECT_EQ(alerts, (std::vector<Report>{{static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_success}}));
+  EXPECT_EQ(alerts, (std::vector<Report>{
+                        {static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_successful_measurement}}));
 }
 
 TEST_F(BlockMonitor, ComputesTheStatisticsForTheHost) {

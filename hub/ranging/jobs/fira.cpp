@@ -24,7 +24,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     const IoStatus status = run(radio_time_after(trigger.offset).value_or(0), trigger.uncertainty);
     if (status != IoStatus::ok)
       report({.status = RangingStatus::job_not_started,
-              .detail = RangingDetail::task_not_run,
+              .detail = RangingErrorDetail::task_not_run,
               .arguments = {static_cast<u32>(status)},
               .has_ticket = true,
               .ticket = request.ticket});
@@ -44,7 +44,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     RHUNE_LOG("#fira handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
     const u32 id = response.id();
-    if (id != kRangeDisable && id != kRangeEnableFira) {
+    if (id != kDisableRanging && id != kEnableFiraRanging) {
       RHUNE_ERROR("#fira Unexpected OID: %d. Ticket: %d", id, request.ticket);
       return IoStatus::error;
     }
@@ -52,7 +52,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_LOG("#fira unknown error code: %u", response.status);
       return IoStatus::unknown;
     }
-    return id == kRangeDisable ? check_stop_response(response) : started(response);
+    return id == kDisableRanging ? check_stop_response(response) : started(response);
   }
 
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
@@ -74,10 +74,10 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
   }
 
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override {
-    return forward_block(false, event, size);
+    return forward_ranging_block(false, event, size);
   }
   IoStatus handleResponderBlockComplete(const RhunePacketRecord& event, u64 size) override {
-    return forward_block(true, event, size);
+    return forward_ranging_block(true, event, size);
   }
 
  private:

@@ -10,7 +10,7 @@
 BEVGeneralizedRangingJob::BEVGeneralizedRangingJob(const ServiceRequest& request, const JobContext& context)
     : BEVRhuneJob(request, context) {
   RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd_session());
-  if (!ensure_task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
+  if (!ensure_task()) report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_created);
 }
 BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
   RHUNE_DEBUG("[GR] destructor. Ticket Id: %d", request.ticket);
@@ -21,7 +21,7 @@ IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
   trigger_ = trigger;
   restarts_after_stop_ = state_ == State::stopping && !restarts_;
   const IoStatus status = isRanging() ? scheduleRestart("StartJob") : IoStatus::ok;
-  if (status == IoStatus::ok && state_ != State::stopping) state_ = State::waiting_trigger;
+  if (status == IoStatus::ok && state_ != State::stopping) state_ = State::waiting_for_trigger;
   return status;
 }
 
@@ -38,9 +38,9 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
   if (state_ == State::stopped) return IoStatus::ok;
   RhuneSchedulerTask* const task = find_task();
   const RhuneTaskState state = task ? context_.scheduler.getTaskState(*task) : RhuneTaskState::none;
-  if (state == RhuneTaskState::waiting_firmware || state == RhuneTaskState::running) {
+  if (state == RhuneTaskState::waiting_for_firmware || state == RhuneTaskState::running) {
     is_done = false;
-    if (state_ == State::stopping && task->pending_command == kRangeDisable) return IoStatus::ok;
+    if (state_ == State::stopping && task->pending_command == kDisableRanging) return IoStatus::ok;
     const IoStatus status = context_.scheduler.suspendTask(*task);
     if (status == IoStatus::ok) state_ = State::stopping;
     return status;
@@ -58,16 +58,16 @@ void BEVGeneralizedRangingJob::end_session() {
   is_ranging_ = false;
   missed_cycles_ = 0;
   interval_.reset();
-  if (state_ == State::starting) state_ = State::waiting_trigger;
+  if (state_ == State::starting) state_ = State::waiting_for_trigger;
   if (state_ != State::stopping) return;
-  state_ = std::exchange(restarts_after_stop_, false) ? State::waiting_trigger : State::stopped;
+  state_ = std::exchange(restarts_after_stop_, false) ? State::waiting_for_trigger : State::stopped;
   if (restarts_) ignore(finalizeRestart());
 }
 
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
   restarts_ = true;
-  resumption_ = SubrateRestoration::none;
+  resumption_ = SubrateAfterRestart::none;
   bool is_done;
   const IoStatus status = stop_session(false, is_done);
   restarts_ = status == IoStatus::ok;
@@ -77,9 +77,9 @@ IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
   if (wanted_subrate_)
     resumption_ =
-        wanted_subrate_ == subrate_ ? SubrateRestoration::restore : SubrateRestoration::apply_requested;
+        wanted_subrate_ == subrate_ ? SubrateAfterRestart::restore : SubrateAfterRestart::apply_requested;
   else
-    resumption_ = subrate_ ? SubrateRestoration::report_full_rate : SubrateRestoration::none;
+    resumption_ = subrate_ ? SubrateAfterRestart::report_full_rate : SubrateAfterRestart::none;
   RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
             request.ticket);
   if (trigger_) {
@@ -125,7 +125,7 @@ const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementE
   if (event.is_received != is_responder()) return "";
   if (request.trigger == kNoAdvertisement) return ": nonAdvTrigger, Tkt: ";
   if (!trigger_) return ": no trigger command, Tkt: ";
-  const bool is_time = state_ == State::waiting_trigger || (!is_responder() && state_ == State::running);
+  const bool is_time = state_ == State::waiting_for_trigger || (!is_responder() && state_ == State::running);
   return is_time ? nullptr : ". State: ";
 }
 
@@ -183,7 +183,7 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
               to_long_long((last_activity_ - before) / kMillisecond));
   if (!is_expected_advertisement(event)) return;
   if (event.is_received) return answer(event);
-  const bool may_update = request.kind && request.kind != kNoLaterUpdates;
+  const bool may_update = request.kind && request.kind != kNoFurtherUpdates;
   if (state_ == State::running) {
     if (request.has_updates && may_update) update(event);
   } else {
@@ -201,7 +201,7 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
-    return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
+    return report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_created);
   }
   set_destination_address(*task, event.address);
   if (!own_address_)
@@ -209,7 +209,7 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   set_source_address(*task, *own_address_);
   const auto start = computeResponderTiming(context_.delegate, event);
   if (!start) return RHUNE_ERROR("[GR] failed to get aux info from bt adv. Tkt: %d", request.ticket);
-  if (!schedule_session(*task, *start, kResponderUncertainty))
+  if (!schedule_session(*task, *start, kResponderStartUncertainty))
     return RHUNE_ERROR("[GR] Failed to run task. Tkt: %d", request.ticket);
   RHUNE_LOG("[GR] Job starting. bt ch: %d, Tkt: %d", event.channel, request.ticket);
   state_ = State::starting;
@@ -217,13 +217,13 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
 
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->ensure_task();
-  if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
+  if (!task) return report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_created);
   set_source_address(*task, event.address);
   if (is_nd_session()) set_destination_address(*task, trigger_->peer);
   const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) {
     RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);
-    return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+    return report_error(RangingStatus::job_not_started, RangingErrorDetail::time_not_converted);
   }
   RHUNE_LOG("[GR] Running task. Tkt: %d", request.ticket);
   schedule_session(*task, *start, 0);
@@ -233,7 +233,7 @@ bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 st
   const bool is_restart = std::exchange(restarts_, false);
   const IoStatus status = context_.scheduler.runTask(task, start, uncertainty);
   if (status != IoStatus::ok)
-    report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+    report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));
   else if (!is_restart)
     publish_event(RhuneJobEvent::started, 2);
   return status == IoStatus::ok;

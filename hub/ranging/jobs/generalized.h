@@ -42,11 +42,11 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void taskInvalidated(RhuneSchedulerTask& task) override;
   // Only handles a session that could not start. The radio reports the end of a running session by a further event.
   void onTaskStopped(RhuneSchedulerTask&) override {
-    if (state_ == State::starting) state_ = State::waiting_trigger;
+    if (state_ == State::starting) state_ = State::waiting_for_trigger;
   }
 
  private:
-  enum class State : u8 { waiting_trigger, starting, running, stopping, stopped };
+  enum class State : u8 { waiting_for_trigger, starting, running, stopping, stopped };
   const char* state_name() const {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
@@ -56,12 +56,12 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   // `restore`: restore the subrate from before the restart, without notifying the host.
   // `apply_requested`: apply the host's latest subrate, which was not in effect before the restart, and notify it.
   // `report_full_rate`: only notify the host, because its latest request was for the full rate.
-  enum class SubrateRestoration : u8 { none, restore, apply_requested, report_full_rate };
+  enum class SubrateAfterRestart : u8 { none, restore, apply_requested, report_full_rate };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
-  // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kNoLaterUpdates,
+  // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kNoFurtherUpdates,
   // they start the session, but do not update it later.
-  static constexpr u8 kNoAdvertisement = 4, kNoLaterUpdates = 5;
+  static constexpr u8 kNoAdvertisement = 4, kNoFurtherUpdates = 5;
 
   bool is_nd_session() const { return request.session_type == kGeneralizedNDSession; }
   bool is_responder() const { return request.byte(55) == 1; }
@@ -90,7 +90,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... details) {
     publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, details...);
   }
-  void report_error(RangingStatus status, RangingDetail detail, s64 argument = 0) {
+  void report_error(RangingStatus status, RangingErrorDetail detail, s64 argument = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
   }
 
@@ -105,5 +105,5 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
   bool awaits_subrate_ = false;
-  SubrateRestoration resumption_ = SubrateRestoration::none;
+  SubrateAfterRestart resumption_ = SubrateAfterRestart::none;
 };

@@ -7,8 +7,8 @@
 IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& response) {
   const u32 id = response.id();
   switch (id) {
-    case kRangeEnableGeneralized:
-    case kRangeEnableGeneralizedND:
+    case kEnableGeneralizedRanging:
+    case kEnableGeneralizedNDRanging:
       if (!response.status) {
         RHUNE_LOG("[GR] RngEnbl success. State=Running. Tkt: %d", request.ticket);
         state_ = State::running;
@@ -20,7 +20,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       if (response.status)
         RHUNE_ERROR("[GR] update app pld failed. Err: 0x%04X. Tkt: %d", response.status, request.ticket);
       return IoStatus::ok;
-    case kRangeDisable:
+    case kDisableRanging:
       if (state_ != State::stopping)
         RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", state_name(), request.ticket);
       if (!response.status) {
@@ -61,17 +61,17 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
 }
 
 void BEVGeneralizedRangingJob::resume_subrate() {
-  if (resumption_ == SubrateRestoration::none) return;
-  if (resumption_ == SubrateRestoration::report_full_rate) {
+  if (resumption_ == SubrateAfterRestart::none) return;
+  if (resumption_ == SubrateAfterRestart::report_full_rate) {
     RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
     publish_subrate(0, 0, SubrateEvent::resumed);
-    resumption_ = SubrateRestoration::none;
+    resumption_ = SubrateAfterRestart::none;
     return;
   }
   RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
   if (throttleSubrate(wanted_subrate_) == IoStatus::ok) return;
   RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
-  resumption_ = SubrateRestoration::none;
+  resumption_ = SubrateAfterRestart::none;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
@@ -85,11 +85,11 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     case kRadioCompleted: break;
     case kRadioSyncTimeout: RHUNE_ERROR("[GR] Sync timeout. Tkt: %d", request.ticket); break;
     case kRadioYielded: RHUNE_ERROR("[GR] Sched Conflict. Tkt: %d", request.ticket); break;
-    case kRadioWrongSync: RHUNE_ERROR("[GR] Wrong sync. Tkt: %d", request.ticket); break;
+    case kRadioWrongSyncWord: RHUNE_ERROR("[GR] Wrong sync. Tkt: %d", request.ticket); break;
     case kRadioTooLate: RHUNE_ERROR("[GR] Time too close or elapsed. Tkt: %d", request.ticket); break;
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
-  if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_trigger;
+  if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
   if (!restarts_ && (has_completed || !is_wanted))
     publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
   return context_.scheduler.cleanupCompletedTask(event.session);
@@ -135,7 +135,7 @@ bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& e
 }
 void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 status) {
   RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", source, status, request.ticket);
-  report_error(RangingStatus::update_not_scheduled, RangingDetail::none, status);
+  report_error(RangingStatus::update_not_scheduled, RangingErrorDetail::none, status);
 }
 
 IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
@@ -167,14 +167,14 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
     return IoStatus::unknown;
   }
-  const SubrateRestoration resumption =
-      event.status ? SubrateRestoration::none : std::exchange(resumption_, SubrateRestoration::none);
-  if (resumption == SubrateRestoration::restore) {
+  const SubrateAfterRestart resumption =
+      event.status ? SubrateAfterRestart::none : std::exchange(resumption_, SubrateAfterRestart::none);
+  if (resumption == SubrateAfterRestart::restore) {
     RHUNE_LOG("#throttle re-applied subrate silently.");
-  } else if (resumption == SubrateRestoration::apply_requested) {
+  } else if (resumption == SubrateAfterRestart::apply_requested) {
     RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
     publish_subrate(*interval_, subrate_, SubrateEvent::resumed);
-  } else if (resumption == SubrateRestoration::none) {
+  } else if (resumption == SubrateAfterRestart::none) {
     RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
     publish_subrate(*interval_, subrate_, SubrateEvent::changed, u32{event.status}, event);
   }

@@ -56,7 +56,7 @@ IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
   const u32 id = response.id();
   RHUNE_LOG("Rsp; Ticket: %d,Ses:%d,OID:%x,Err:0x%04X", request.ticket, response.session, id,
             response.status);
-  if (is_range_enable(id)) {
+  if (enables_ranging(id)) {
     RHUNE_ERROR("RngEnblRsp failed. Cleanup task. Ticket: %d", request.ticket);
     if (context_.scheduler.cleanupCompletedTask(response.session) != IoStatus::ok)
       RHUNE_ERROR("RngEnblRsp failed to cleanup task. Ticket: %d", request.ticket);
@@ -110,7 +110,7 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
   switch (reason) {
     case kRadioSyncTimeout: fail("ErrorSessionSyncTimeout.", RhuneJobEvent::sync_timeout); break;
     case kRadioSequenceExhausted: fail("ErrorSTSIndexExhausted. ", RhuneJobEvent::other); break;
-    case kRadioWrongSync: fail("SessionWrongSync. ", RhuneJobEvent::wrong_sync); break;
+    case kRadioWrongSyncWord: fail("SessionWrongSync. ", RhuneJobEvent::wrong_sync_word); break;
     case kRadioCompleted:
       RHUNE_LOG("%s SessionCompleted. Tkt %d", log_prefix, request.ticket);
       publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
@@ -130,7 +130,7 @@ IoStatus BEVRhuneJob::check_measurement(u16 status, const char* log_prefix) cons
     case kRadioNoSignal: return IoStatus::ok;
     case kRadioSyncTimeout: reason = "Sync timeout."; break;
     case kRadioYielded: reason = "Yielding (Skipping cycle)"; break;
-    case kRadioWrongSync: reason = "Wrong sync."; break;
+    case kRadioWrongSyncWord: reason = "Wrong sync."; break;
     default:
       RHUNE_ERROR("%sRngRslEvt error: 0x%04X. Tkt: %d", log_prefix, status, request.ticket);
       return IoStatus::error;
@@ -166,7 +166,7 @@ void BEVRhuneJob::forward(RangeMeasurement measurement) {
                                   RhuneHostReport::of(HostReportKind::measurement, measurement));
 }
 
-IoStatus BEVRhuneJob::forward_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
+IoStatus BEVRhuneJob::forward_ranging_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
   constexpr u32 kSessionType = 24, kTime = 32;
   if (event.at<u8>(kSessionType) != request.session_type) return IoStatus::error;
   const u64 time = context_.delegate.to_hub_time(event.at<u64>(kTime));

@@ -94,7 +94,7 @@ class BEVRhuneJob {
   void publish_event(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
   // Sends a block of measurements to the host. The block's time is converted from the radio's clock.
-  IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
+  IoStatus forward_ranging_block(bool is_responder, const RhunePacketRecord& event, u64 size);
   // Removes the task of a session that the radio has refused.
   IoStatus remove_rejected_session(u16 session, const char* message);
   void publish(HostReportKind kind, const auto&... parts) {

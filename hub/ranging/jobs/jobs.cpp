@@ -42,7 +42,7 @@ void remove(BEVRhuneJob*& slot) { std::destroy_at(std::exchange(slot, nullptr));
 void log_created_job(const JobEntry& entry, const BEVRhuneJob& job, RhuneScheduler& scheduler) {
   const u16 ticket = job.request.ticket;
   const RhuneSchedulerTask* const task = entry.rules & kReservesSession ? scheduler.find(job) : nullptr;
-  if (entry.rules & kReportsDetails) {
+  if (entry.rules & kReportsJobDetails) {
     if (task) RHUNE_DEBUG("Sched init task success. id = %d, ticket = %d", task->id, ticket);
     RHUNE_DEBUG("Created %s. Ticket: %d", entry.job, ticket);
   } else {
@@ -55,11 +55,11 @@ void report_full_pool(const JobEntry& entry, const ServiceRequest& request, cons
   const u64 count = (*entry.kind)->slots().size();
   RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
   RHUNE_ERROR("%s.size() == %zu", entry.name, count);
-  if (!(entry.rules & kReportsDetails)) return;
+  if (!(entry.rules & kReportsJobDetails)) return;
   const bool is_standard = request.kind == fira;
   context.delegate.reportError(
-      {.status = is_standard ? RangingStatus::fira_failed : RangingStatus::key_based_failed,
-       .detail = RangingDetail::no_resource,
+      {.status = is_standard ? RangingStatus::fira_ranging_failed : RangingStatus::key_based_ranging_failed,
+       .detail = RangingErrorDetail::out_of_resources,
        .arguments = {static_cast<s64>(count)},
        .has_ticket = is_standard,
        .ticket = is_standard ? request.request_ticket : u16{0}});
@@ -73,8 +73,8 @@ IoStatus create(const JobEntry& entry, const ServiceRequest& request, const JobC
                   job->request.ticket);
         remove(job);
       }
-  if (entry.rules & kReservesSession && !context.scheduler.has_free_task()) {
-    if (entry.rules & kReportsDetails)
+  if (entry.rules & kReservesSession && !context.scheduler.has_free_task_slot()) {
+    if (entry.rules & kReportsJobDetails)
       RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
     else
       RHUNE_ERROR("Scheduler task initialization failed");

@@ -24,17 +24,17 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override;
   IoStatus handleResponderBlockComplete(const RhunePacketRecord& event, u64 size) override {
-    return forward_block(true, event, size);
+    return forward_ranging_block(true, event, size);
   }
   void taskInvalidated(RhuneSchedulerTask& task) override {
     RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
-    state_ = State::waiting_trigger;
+    state_ = State::waiting_for_trigger;
   }
   // Only handles a session that could not start. The radio reports the end of a running session by a further event.
   void onTaskStopped(RhuneSchedulerTask&) override {
-    if (state_ == State::waiting_confirmation) state_ = State::waiting_trigger;
+    if (state_ == State::waiting_for_confirmation) state_ = State::waiting_for_trigger;
   }
-  bool isRanging() const override { return state_ != State::waiting_trigger; }
+  bool isRanging() const override { return state_ != State::waiting_for_trigger; }
 
   void report_statistics(u8 reason) override {
     const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
@@ -44,7 +44,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   }
 
  private:
-  enum class State : u8 { waiting_trigger = 1, waiting_confirmation = 2, running = 3 };
+  enum class State : u8 { waiting_for_trigger = 1, waiting_for_confirmation = 2, running = 3 };
   using Reason = BEVRhuneTovikBlockMonitor::Reason;
 
   bool is_responder() const { return request.byte(55) == 1; }
@@ -54,15 +54,15 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   IoStatus confirm_start(const RhunePacketRecord& response);
   void report_end(u16 reason);
   void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
-  void report_error(RangingDetail detail, s64 first = 0, s64 second = 0) {
-    report({.status = RangingStatus::key_based_failed,
+  void report_error(RangingErrorDetail detail, s64 first = 0, s64 second = 0) {
+    report({.status = RangingStatus::key_based_ranging_failed,
             .detail = detail,
             .arguments = {first, second},
             .has_ticket = true,
             .ticket = request.ticket});
   }
 
-  State state_ = State::waiting_trigger;
+  State state_ = State::waiting_for_trigger;
   u64 start_ = 0;  // start time of the session, in microseconds of the radio's clock
   BEVRhuneTovikBlockMonitor monitor_;
 };
@@ -71,7 +71,7 @@ bool BEVRhuneTovikJob::check_state(State state) {
   if (state_ == state) return true;
   constexpr const char* kComplaints[] = {"not waiting trigger", "Not WaitRngEnblConf", "wasn't running"};
   RHUNE_ERROR("#tovik %s. Ticket: %d", kComplaints[static_cast<u32>(state) - 1], request.ticket);
-  report_error(RangingDetail::invalid_job_state, static_cast<s64>(state_), static_cast<s64>(state));
+  report_error(RangingErrorDetail::invalid_job_state, static_cast<s64>(state_), static_cast<s64>(state));
   return false;
 }
 
@@ -79,7 +79,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   RHUNE_DEBUG("#tovik startJob. Ticket: %d", request.ticket);
   constexpr u8 kBluetoothTimebase = 2;
   if (trigger.ticket != request.ticket) return IoStatus::error;
-  if (!check_state(State::waiting_trigger)) return IoStatus::error;
+  if (!check_state(State::waiting_for_trigger)) return IoStatus::error;
   if (!ensure_task()) {
     RHUNE_ERROR("#tovik failed to init task. Ticket: %d", request.ticket);
     return IoStatus::no_resources;
@@ -97,7 +97,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
     return status;
   }
   RHUNE_LOG("#tovik set state = WaitRngEnblConf. Ticket: %d", request.ticket);
-  state_ = State::waiting_confirmation;
+  state_ = State::waiting_for_confirmation;
   return status;
 }
 
@@ -108,7 +108,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start_time(const RangingTrigger& tr
     if (!trigger.offset) RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
     if (const auto start = radio_time_after(trigger.offset)) return start;
     RHUNE_ERROR("#tovik failed to convert start time #1. Ticket: %d", request.ticket);
-    report_error(RangingDetail::time_not_converted, static_cast<s64>(now));
+    report_error(RangingErrorDetail::time_not_converted, static_cast<s64>(now));
     return {};
   }
   if (!trigger.offset) RHUNE_LOG("#tovik sessionStartTimeBtClkUSec = 0. Bypassing BT timesync.");
@@ -117,7 +117,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start_time(const RangingTrigger& tr
                                     trigger.offset ? trigger.offset : now, start))
     return start;
   RHUNE_ERROR("#tovik failed to convert start time #2. Ticket: %d", request.ticket);
-  report_error(RangingDetail::time_not_converted);
+  report_error(RangingErrorDetail::time_not_converted);
   return {};
 }
 
@@ -135,24 +135,24 @@ std::optional<u64> BEVRhuneTovikJob::determine_start_time(const RangingTrigger& 
 IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response) {
   const u32 id = response.id();
   RHUNE_LOG("#tovik handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
-  if (id == kRangeEnableKeyBased) return confirm_start(response);
-  if (id != kRangeDisable) return IoStatus::error;
+  if (id == kEnableKeyBasedRanging) return confirm_start(response);
+  if (id != kDisableRanging) return IoStatus::error;
   if (!is_known_radio_status(response.status)) {
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
   if (!check_state(State::running)) return IoStatus::error;
-  if (!response.status) state_ = State::waiting_trigger;
+  if (!response.status) state_ = State::waiting_for_trigger;
   return check_stop_response(response);
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
-  if (!check_state(State::waiting_confirmation)) return IoStatus::error;
+  if (!check_state(State::waiting_for_confirmation)) return IoStatus::error;
   const u64 start = std::exchange(start_, 0);
   const bool is_known = is_known_radio_status(response.status);
   if (!is_known) RHUNE_LOG("#tovik unknown error code: %u", response.status);
   if (response.status) {
-    state_ = State::waiting_trigger;
+    state_ = State::waiting_for_trigger;
     RHUNE_ERROR("#tovik RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
     ignore(remove_rejected_session(response.session, "#tovik Task cleanup failed"));
   } else {
@@ -170,7 +170,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
 
 IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
   RHUNE_LOG("#tovik set state = WaitingTrigger. Ticket: %d", request.ticket);
-  state_ = State::waiting_trigger;
+  state_ = State::waiting_for_trigger;
   start_ = 0;
   const u16 reason = event.at<u16>(24);
   const bool is_known = is_known_radio_status(reason);
@@ -184,8 +184,8 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
 
 void BEVRhuneTovikJob::report_end(u16 reason) {
   const auto fail = [&](RhuneJobEvent::Reason host_reason) {
-    report({.status = RangingStatus::key_based_failed,
-            .detail = RangingDetail::range_complete,
+    report({.status = RangingStatus::key_based_ranging_failed,
+            .detail = RangingErrorDetail::range_complete,
             .has_ticket = true,
             .ticket = request.ticket,
             .has_code = true,
@@ -196,9 +196,9 @@ void BEVRhuneTovikJob::report_end(u16 reason) {
     case kRadioSyncTimeout:
       RHUNE_LOG("#tovik ErrorSessionSyncTimeout. Tkt %d", request.ticket);
       return fail(RhuneJobEvent::sync_timeout);
-    case kRadioWrongSync:
+    case kRadioWrongSyncWord:
       RHUNE_LOG("#tovik SessionWrongSync.  Tkt %d", request.ticket);
-      return fail(RhuneJobEvent::wrong_sync);
+      return fail(RhuneJobEvent::wrong_sync_word);
     case kRadioCompleted:
       RHUNE_LOG("#tovik SessionCompleted. Tkt %d", request.ticket);
       return publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
@@ -210,16 +210,17 @@ void BEVRhuneTovikJob::report_end(u16 reason) {
 
 void BEVRhuneTovikJob::log_block(const BEVRhuneTovikBlockMonitor::Block& block,
                                  std::optional<Reason> reason) const {
-  const bool is_alert = reason == Reason::no_success || reason == Reason::too_long_since_start;
+  const bool is_alert = reason == Reason::no_successful_measurement || reason == Reason::too_long_since_start;
   const bool is_repeated = is_alert && monitor_.was_alert_repeated(), is_new = is_alert && !is_repeated;
   RHUNE_LOG("#tovik UWB ses id %u. Blk %d. Dp %d. Hl %d. Ta %d. Tb %d. Rf %d. Mx %d.", request.uwb_session(),
             block.index, reason.has_value(), monitor_.statistics().health,
-            is_new && monitor_.has_success_timed_out(block), is_new && reason == Reason::too_long_since_start,
-            is_repeated, reason == Reason::repeat_limit_reached);
+            is_new && monitor_.is_last_success_too_old(block),
+            is_new && reason == Reason::too_long_since_start, is_repeated,
+            reason == Reason::repeat_limit_reached);
 }
 
 IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) {
-  const IoStatus status = forward_block(false, event, size);
+  const IoStatus status = forward_ranging_block(false, event, size);
   if (status != IoStatus::ok) return status;
   struct Entry {
     u8 is_invalid, unused;

@@ -45,7 +45,7 @@ class JobPool : public JobKind {
 enum JobOption : u32 {
   kReservesSession = 1,      // a new job reserves a session immediately, and is refused if no session is free
   kReplacesExistingJob = 2,  // a new job replaces the existing job of its kind
-  kReportsDetails = 4,       // logs the host's ID of the job (ticket), and reports a full JobPool to the host
+  kReportsJobDetails = 4,    // logs the host's ID of the job (ticket), and reports a full JobPool to the host
 };
 
 // The kinds of jobs. Each entry consists of:
@@ -58,10 +58,11 @@ enum JobOption : u32 {
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
 #define ALL_JOB_KINDS(SLOT)                                                                                  \
-  SLOT(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)                    \
-  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kReservesSession | kReportsDetails,   \
+  SLOT(generalized, nullptr, nullptr, 0, last_generalized_mode, -1, 0, IoStatus::no_resources)               \
+  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1,                                       \
+       kReservesSession | kReportsJobDetails, IoStatus::no_memory)                                           \
+  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsJobDetails,                   \
        IoStatus::no_memory)                                                                                  \
-  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsDetails, IoStatus::no_memory) \
   SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kReservesSession,               \
        IoStatus::no_memory)                                                                                  \
   SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kReplacesExistingJob, \

@@ -34,7 +34,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     set_peer_address(*task, trigger.peer);
     if (const auto start = radio_time_after(trigger.offset)) return run(*start, trigger.uncertainty);
     RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
-    report_error(RangingDetail::time_not_converted);
+    report_error(RangingErrorDetail::time_not_converted);
     return run(0, 0);
   }
 
@@ -44,9 +44,9 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   // clock with the hub's clock.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
-    check_divergence(time);
+    check_clock_divergence(time);
     const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
-    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return false;
+    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_for_trigger) return false;
     schedule_start_after(time, event.counter);
     return true;
   }
@@ -66,7 +66,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   }
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
-    if (response.id() == kRangeEnablePeerToPeer && !response.status) {
+    if (response.id() == kEnablePeerToPeerRanging && !response.status) {
       publish_event(RhuneJobEvent::ranging, 2);
       is_ranging_ = true;
     }
@@ -96,7 +96,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", to_long_long(address));
     task.set_peer_address(address);
   }
-  void report_error(RangingDetail detail, s64 argument = 0) {
+  void report_error(RangingErrorDetail detail, s64 argument = 0) {
     report({.status = RangingStatus::job_not_started,
             .detail = detail,
             .arguments = {request.ticket, argument}});
@@ -111,11 +111,11 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   void schedule_start_after(u64 time, u16 last_counter) {
     // ensure_task() creates a new task if the radio has refused the previous one.
     RhuneSchedulerTask* const task = this->ensure_task();
-    if (!task) return report_error(RangingDetail::task_not_run);
+    if (!task) return report_error(RangingErrorDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);
     if (counter > 0xFFFF) {
       RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
-      return report_error(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
+      return report_error(RangingErrorDetail::invalid_event_counter, static_cast<s64>(counter));
     }
     RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
               static_cast<long long>(armed_->offset / kMillisecond));
@@ -125,7 +125,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     u64 ticks;
     if (!context_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
       RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time #EC.");
-      return report_error(RangingDetail::time_not_converted);
+      return report_error(RangingErrorDetail::time_not_converted);
     }
     publish(HostReportKind::connection_event,
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
@@ -134,12 +134,12 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     const s64 start = static_cast<s64>(ticks) + to_radio_ticks(offset);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
     RHUNE_ERROR("Failed to runTask for ticket id: %d", request.ticket);
-    report_error(RangingDetail::task_not_run);
+    report_error(RangingErrorDetail::task_not_run);
   }
 
   // Compares the Bluetooth controller's clock with the hub's clock. Only a lasting difference is logged, because events
   // may arrive late.
-  void check_divergence(u64 time) {
+  void check_clock_divergence(u64 time) {
     constexpr u64 kWindow = 1'000'000, kMax = 3'000;
     const u64 now = HMX_get_time();
     const u64 difference = time > now ? time - now : now - time;

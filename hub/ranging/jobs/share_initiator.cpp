@@ -13,21 +13,21 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
     RhuneSchedulerTask* task = context_.scheduler.find(*this);
-    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger)
+    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_for_trigger)
       return update(*task, event);
     if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
     task = this->ensure_task();
-    if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
+    if (!task) return report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_created);
     constexpr u64 kDelay = 12'000;  // in microseconds
     const auto start = radio_time_after(kDelay);
     if (!start) {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
-      return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+      return report_error(RangingStatus::job_not_started, RangingErrorDetail::time_not_converted);
     }
     may_update_ = true;
     const IoStatus status = context_.scheduler.runTask(*task, *start, 0);
     if (status == IoStatus::ok) return publish_event(RhuneJobEvent::started, 2);
-    report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+    report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));
   }
 
   void on_update_finished() override { may_update_ = true; }
@@ -72,7 +72,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
     may_update_ = true;
   }
-  void report_error(RangingStatus status, RangingDetail detail, s64 argument = 0) {
+  void report_error(RangingStatus status, RangingErrorDetail detail, s64 argument = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
   }
 

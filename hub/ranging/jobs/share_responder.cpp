@@ -18,16 +18,16 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     };
     const auto known = std::ranges::find_if(context_.scheduler.tasks(), is_peer);
     const bool is_known = known != context_.scheduler.tasks().end();
-    if (is_known && known->state() != RhuneTaskState::waiting_trigger) return;
+    if (is_known && known->state() != RhuneTaskState::waiting_for_trigger) return;
     const auto start = computeResponderTiming(context_.delegate, event);
     if (!start) return;
     publish_event(RhuneJobEvent::started, 2);
     if (!is_known && count() == kMaxPeers) return remove_oldest_session(event.address);
     RhuneSchedulerTask* const task = is_known ? &*known : context_.scheduler.createTask(request, *this);
-    if (!task) return report_error(RangingDetail::task_not_created, event.address);
+    if (!task) return report_error(RangingErrorDetail::task_not_created, event.address);
     task->set_peer_address(event.address);
-    if (context_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
-      report_error(RangingDetail::task_not_run, event.address);
+    if (context_.scheduler.runTask(*task, *start, kResponderStartUncertainty) != IoStatus::ok)
+      report_error(RangingErrorDetail::task_not_run, event.address);
   }
 
   void allowlistDidChange() override {
@@ -56,7 +56,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     const bool comes_again = status == kRadioTooLate || status == kRadioBusy;
     if (comes_again)
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Scheduling restart. Tkt: %d", status, request.ticket);
-    else if (response.id() != kRangeEnablePointToShare)
+    else if (response.id() != kEnablePointToShareRanging)
       return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
@@ -139,9 +139,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       RHUNE_LOG("P2SResp load balancing. Invalidating task id:%d", oldest->id);
       ignore(context_.scheduler.invalidateTask(*oldest));
     }
-    report_error(RangingDetail::no_resource, peer);
+    report_error(RangingErrorDetail::out_of_resources, peer);
   }
-  void report_error(RangingDetail detail, u64 peer) {
+  void report_error(RangingErrorDetail detail, u64 peer) {
     report({.status = RangingStatus::task_not_spawned,
             .detail = detail,
             .arguments = {request.ticket, static_cast<s64>(peer)}});

@@ -14,7 +14,7 @@ IoStatus RhuneService::readStatus(RadioStatusWord& status) {
   return answer;
 }
 
-void RhuneService::send_boot_command(RadioBoot command, u32 parameter) {
+void RhuneService::send_boot_command(RadioBootCommandCode command, u32 parameter) {
   RadioBootCommand word;
   word.command = static_cast<u32>(command);
   word.parameter = parameter;
@@ -58,22 +58,22 @@ void RhuneService::_fsmHandleEvent(WakeReason cause, RadioStatusWord status) {
     case State::off: return advance_if(is_signalled && status.stage == 0);
     case State::waiting_for_radio: return advance_if(is_signalled && status.stage == 1);
     case State::waiting_for_firmware: return advance_if(cause == WakeReason::firmware_available);
-    case State::first_segment:
+    case State::first_firmware_segment:
       if (status.wants_data) send_segment(0);
       return advance_if(status.wants_data);
-    case State::first_segment_sent: return advance_if(status.has_received);
+    case State::first_firmware_segment_sent: return advance_if(status.has_received);
     case State::first_segment_accepted: return advance_if(true);
-    case State::second_segment:
+    case State::second_firmware_segment:
       if (status.wants_data) send_segment(1);
       return advance_if(status.wants_data);
-    case State::second_segment_sent: return advance_if(status.is_proven);
+    case State::second_firmware_segment_sent: return advance_if(status.is_proven);
     case State::verified: return advance_if(status.checked);
     case State::starting_firmware:
       return advance_if(is_signalled && status.stage == 2 && status.application_checked);
-    case State::third_segment:
+    case State::third_firmware_segment:
       if (status.application_wants_data) send_segment(2);
       return advance_if(status.application_wants_data);
-    case State::third_segment_sent: return advance_if(status.application_works);
+    case State::third_firmware_segment_sent: return advance_if(status.application_works);
     case State::running: return;
   }
 }
@@ -86,14 +86,16 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
     case State::waiting_for_firmware:
       if (!status.has_received) publish_state(kRadioNeedsFirmware);
       return;
-    case State::first_segment: return send_boot_command(RadioBoot::first_segment, segments[0].parameter);
+    case State::first_firmware_segment:
+      return send_boot_command(RadioBootCommandCode::first_firmware_segment, segments[0].parameter);
     case State::first_segment_accepted:
     case State::verified: return internal_.signal();
-    case State::second_segment: return send_boot_command(RadioBoot::second_segment, segments[1].parameter);
-    case State::starting_firmware: return send_boot_command(RadioBoot::start);
-    case State::third_segment:
+    case State::second_firmware_segment:
+      return send_boot_command(RadioBootCommandCode::second_firmware_segment, segments[1].parameter);
+    case State::starting_firmware: return send_boot_command(RadioBootCommandCode::start);
+    case State::third_firmware_segment:
       publish_state(kRadioLoading);
-      return send_boot_command(RadioBoot::third_segment, segments[2].parameter);
+      return send_boot_command(RadioBootCommandCode::third_firmware_segment, segments[2].parameter);
     case State::running: return start_packet_mode();
     default: return;
   }
@@ -165,6 +167,6 @@ IoStatus RhuneService::handle_begin_boot() {
   if (status.stage != 1 || status.has_received || status.application_works)
     return HMX_failure(IoStatus::busy);
   has_reported_nonce_ = false;
-  send_boot_command(RadioBoot::begin);
+  send_boot_command(RadioBootCommandCode::begin);
   return IoStatus::ok;
 }

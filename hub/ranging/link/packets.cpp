@@ -17,7 +17,7 @@ bool is_single_destination(u8 route) { return route == kToHost || route == kToHu
 
 // Returns the status with which an invalid packet is logged. Returns `ok` if only the packet's sequence number is
 // unexpected.
-IoStatus log_status_of(RadioPacketError error) {
+IoStatus to_logged_status(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::magic: return IoStatus::wrong_magic;
     case RadioPacketError::too_long: return IoStatus::no_space;
@@ -161,7 +161,7 @@ void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
 
 void RhuneService::reject_frame(RadioPacketError error, const RadioFrame& frame, u64 time) {
   constexpr u8 kNoEndpoint = 6;
-  if (const IoStatus status = log_status_of(error); status != IoStatus::ok) ignore(HMX_failure(status));
+  if (const IoStatus status = to_logged_status(error); status != IoStatus::ok) ignore(HMX_failure(status));
   ++counters_.errors[static_cast<u32>(error)];
   publishErrorRecord(error, 0, frame);
   publishMonitorRecord(kNoEndpoint, false, time, bytes_of(frame.packet));
@@ -179,7 +179,7 @@ void RhuneService::publishErrorRecord(RadioPacketError kind, u64 value, const Ra
 void RhuneService::publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet) {
   const u8 route = endpoint < kEndpointCount ? routes_[endpoint] : 0;
   const u8 head[] = {is_sent, route, static_cast<u8>(packet.size())};
-  send_to_host(kRadioMonitor, 0, time, std::array{PayloadPart(std::as_bytes(std::span(head))), packet});
+  send_to_host(kRadioPacketCopy, 0, time, std::array{PayloadPart(std::as_bytes(std::span(head))), packet});
 }
 
 void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span<const PayloadPart> payload) {

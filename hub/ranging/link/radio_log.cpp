@@ -45,7 +45,7 @@ void RadioLog::flush() {
 void RadioLog::write(Bytes record) {
   const PayloadPart parts[] = {record};
   while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingStatus::no_space) {
-    iop_ringbuffer_skip_to_reader(&ring_);
+    iop_ringbuffer_discard_unread(&ring_);
     if (RingRecord oldest; !iop_ringbuffer_read(&ring_, &oldest)) return;
     iop_ringbuffer_release(&ring_);
   }

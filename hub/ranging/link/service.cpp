@@ -42,7 +42,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
   Reader reader(data);
   switch (code) {
     case kRadioNoOperation: return IoStatus::ok;
-    case kLoadRadio: return load(data);
+    case kLoadRadioFirmware: return load(data);
     case kRadioWillReset: HMX_log(kLogDebug, "firmware is going to reset"); return IoStatus::ok;
     case kSendByRoute: return queueCommand(data, false);
     case kRadioIsReady: _fsmEnterState(State::running, {}); return IoStatus::ok;
@@ -57,7 +57,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
       if (data.size() != sizeof(RadioClientStatus)) return HMX_failure(IoStatus::bad_argument);
       client_status_ = reader.read<RadioClientStatus>().is_open;
       HMX_log(kLogDebug, "user client connection status %d", client_status_);
-      publish(kRadioClient, 0, data);
+      publish(kRadioClientChanged, 0, data);
       return IoStatus::ok;
     }
     default: return HMXService::processCommand(code, data, reply);
@@ -77,7 +77,7 @@ IoStatus RhuneService::getProperty(u32 key, Writer& out, Client client) {
     }
     case kRadioRoutes: return HMX_reply(out, routes_);
     case kLogCapture: return HMX_reply(out, log_.is_captured);
-    case kMonitorMask: return HMX_reply(out, monitored_);
+    case kMonitoredEndpointMask: return HMX_reply(out, monitored_);
     case kLastTimeSync: return HMX_reply(out, time_sync_.last_sync());
     default: break;
   }
@@ -87,14 +87,14 @@ IoStatus RhuneService::getProperty(u32 key, Writer& out, Client client) {
 
 namespace {
 // Properties that are read from the radio's registers. Only the first of them can be written.
-struct RadioField {
+struct RadioRegisterProperty {
   u32 key;
   u16 index;
   // Position in the register; properties of more than 32 bits are several whole registers.
   u8 first_bit, bits;
   u8 size;  // size of the property in bytes
 };
-constexpr RadioField kRadioFields[] = {
+constexpr RadioRegisterProperty kRadioRegisterProperties[] = {
     {214, 16, 0, 1, 4}, {215, 14, 0, 64, 8},  {208, 3, 0, 16, 2}, {209, 3, 16, 16, 2},
     {210, 4, 0, 64, 8}, {211, 6, 0, 255, 32}, {216, 2, 9, 1, 1},  {217, 2, 10, 1, 1},
     {218, 2, 7, 2, 1},  {219, 2, 0, 7, 1},    {221, 2, 24, 8, 2},
@@ -103,8 +103,8 @@ constexpr u32 kRegister16Property = 214, kRegister14Property = 215;
 }  // namespace
 
 IoStatus RhuneService::read_field(u32 key, Writer& out) {
-  const auto field = std::ranges::find(kRadioFields, key, &RadioField::key);
-  if (field == std::end(kRadioFields)) return IoStatus::unsupported;
+  const auto field = std::ranges::find(kRadioRegisterProperties, key, &RadioRegisterProperty::key);
+  if (field == std::end(kRadioRegisterProperties)) return IoStatus::unsupported;
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   if (!status.stage) return IoStatus::not_ready;
@@ -143,7 +143,7 @@ IoStatus RhuneService::setProperty(u32 key, Bytes data, Client) {
       log_.is_captured = reader.read<u8>();
       flush_log_.request();
       return IoStatus::ok;
-    case kMonitorMask: {
+    case kMonitoredEndpointMask: {
       const u16 mask = reader.read<u16>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       monitored_ = mask;

@@ -25,15 +25,15 @@ class RhuneService final : public HMXService {
     off,
     waiting_for_radio,
     waiting_for_firmware,
-    first_segment,
-    first_segment_sent,
+    first_firmware_segment,
+    first_firmware_segment_sent,
     first_segment_accepted,
-    second_segment,
-    second_segment_sent,
+    second_firmware_segment,
+    second_firmware_segment_sent,
     verified,
     starting_firmware,
-    third_segment,
-    third_segment_sent,
+    third_firmware_segment,
+    third_firmware_segment_sent,
     running
   };
   enum class WakeReason { firmware_available, host_wake, internal };
@@ -43,7 +43,7 @@ class RhuneService final : public HMXService {
   IoStatus writeRegister(u16 index, u32 value);
   void _fsmHandleEvent(WakeReason cause, RadioStatusWord status);
   void _fsmEnterState(State state, RadioStatusWord status);
-  void send_boot_command(RadioBoot command, u32 parameter = 0);
+  void send_boot_command(RadioBootCommandCode command, u32 parameter = 0);
   void send_segment(u32 segment);
   void downloadChunkDone();
   void start_packet_mode();

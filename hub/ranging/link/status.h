@@ -19,7 +19,13 @@ union RadioStatusWord {
   bool has_reset() const { return (word & 0x7F) == 5; }
 };
 
-enum class RadioBoot : u32 { begin = 1, first_segment, second_segment, start, third_segment };
+enum class RadioBootCommandCode : u32 {
+  begin = 1,
+  first_firmware_segment,
+  second_firmware_segment,
+  start,
+  third_firmware_segment
+};
 union RadioBootCommand {
   u32 word = 0;
   Field32<0, 7> command;

@@ -5,7 +5,7 @@
 
 enum RadioTransportCommand : u32 {
   kRadioNoOperation = 0x20,
-  kLoadRadio = 0x21,  // followed by RadioFirmware
+  kLoadRadioFirmware = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
   kSendByRoute = 0x23,   // like kSendToRadio, but kRadioRoutes determines the route of the answer
   kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
@@ -17,11 +17,11 @@ enum RadioTransportCommand : u32 {
 };
 
 enum RadioTransportProperty : u32 {
-  kLastTimeSync = 213,  // contains RadioTimeSync
-  kRadioStatus = 220,   // the radio's status (u16), then the progress of its start (u8)
-  kRadioRoutes = 222,   // read: the route of each endpoint (u8); write: RadioRoute
-  kLogCapture = 223,    // u8
-  kMonitorMask = 224,   // u16: mask of the endpoints whose complete packets are sent to the host
+  kLastTimeSync = 213,           // contains RadioTimeSync
+  kRadioStatus = 220,            // the radio's status (u16), then the progress of its start (u8)
+  kRadioRoutes = 222,            // read: the route of each endpoint (u8); write: RadioRoute
+  kLogCapture = 223,             // u8
+  kMonitoredEndpointMask = 224,  // u16: mask of the endpoints whose complete packets are sent to the host
 };
 
 // A part of the radio's firmware in the host's memory.
@@ -57,14 +57,14 @@ struct [[gnu::packed]] RadioTransportRequest {
 };
 
 enum RadioReport : u16 {
-  kRadioState = 224,         // u32: a RadioState
-  kRadioTimeSync = 228,      // contains RadioTimeSync
-  kRadioAnswer = 229,        // a message; in reports to the host, u8 endpoint and u8 length precede it
-  kRadioNotification = 230,  // an event, in the same format as kRadioAnswer
-  kRadioNonce = 231,         // u8: always 1; the radio has generated a nonce
-  kRadioError = 232,         // contains RadioErrorRecord
-  kRadioMonitor = 233,       // u8 direction, u8 route, u8 length, and the packet
-  kRadioClient = 234,        // contains RadioClientStatus
+  kRadioState = 224,          // u32: a RadioState
+  kRadioTimeSync = 228,       // contains RadioTimeSync
+  kRadioAnswer = 229,         // a message; in reports to the host, u8 endpoint and u8 length precede it
+  kRadioNotification = 230,   // an event, in the same format as kRadioAnswer
+  kRadioNonce = 231,          // u8: always 1; the radio has generated a nonce
+  kRadioError = 232,          // contains RadioErrorRecord
+  kRadioPacketCopy = 233,     // u8 direction, u8 route, u8 length, and the packet
+  kRadioClientChanged = 234,  // contains RadioClientStatus
 };
 enum RadioState : u32 { kRadioNeedsFirmware = 1, kRadioLoading = 2, kRadioRunning = 3 };
 
@@ -74,7 +74,7 @@ struct RadioTimeSync {  // the times of both clocks at the same moment
 };
 
 struct [[gnu::packed]] RadioClientStatus {
-  static constexpr u64 kDaemonId = 'RHNE';
+  static constexpr u64 kRangingDaemonId = 'RHNE';
   u64 client;
   u8 is_open;
 };

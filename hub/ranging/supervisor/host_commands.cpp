@@ -28,7 +28,7 @@ IoStatus with_packet(Bytes data, Writer& reply, Handler handle) {
 // Returns the line that is logged when a command arrives.
 const char* arrival_log_text(u32 command) {
   switch (command) {
-    case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
+    case kForwardToRadio: return "Received RhuneSupervisorCommand::RhunePassthrough!";
     case kNewServiceRequest: return "Received RhuneSupervisorCommand::NewServiceRequest!";
     case kTriggerRangingStart: return "Received RhuneSupervisorCommand::TriggerRangingStart!";
     case kTriggerRangingStop: return "Received RhuneSupervisorCommand::TriggerRangingStop!";
@@ -46,7 +46,7 @@ const char* arrival_log_text(u32 command) {
 }
 
 // Returns an error if the host's data is too short for the packet. Longer data is accepted.
-#define RETURN_IF_SHORT(Packet, text)               \
+#define RETURN_IF_TOO_SHORT(Packet, text)           \
   if (data.size() < sizeof(Packet)) {               \
     RHUNE_ERROR(text, data.size(), sizeof(Packet)); \
     return IoStatus::error;                         \
@@ -62,8 +62,8 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
   if (!radio_.is_available()) return IoStatus::not_found;
   if (const char* const text = arrival_log_text(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
-    case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
-    case kRhunePassthrough: return radio_.send_if_allowed(data, "sendCommand");
+    case kRangingEcho: reply.write_as_much_as_fits(data.data(), data.size()); return IoStatus::ok;
+    case kForwardToRadio: return radio_.send_if_allowed(data, "sendCommand");
     case kNewServiceRequest:
       return with_packet<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
     case kTriggerRangingStart:
@@ -77,7 +77,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       return radio_.send_if_allowed(RadioQuery<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: _resetJobs(false); return IoStatus::ok;
     case kGetLastRHTimeSync:
-      if (reply.remaining() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
+      if (reply.remaining() >= sizeof(u64)) reply.write(clocks_.last_radio_clock_value());
       return IoStatus::ok;
     case kApGoodbye: _apGoodbye(); return IoStatus::ok;
     case kUpdateSessionData:
@@ -161,7 +161,7 @@ IoStatus VelkoBEVRhuneSupervisor::update_subrate(const SubrateRequest& wanted) {
 }
 
 IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
-  RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
+  RETURN_IF_TOO_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
   BEVRhuneJob* const job = findTovikJobBySessionId(session);
@@ -174,10 +174,10 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
 }
 
 void VelkoBEVRhuneSupervisor::report_activity() {
-  RangingActivity report{.time = HMX_get_time()};
+  RangingActivityReport report{.time = HMX_get_time()};
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
-        RangingActivity& report = *static_cast<RangingActivity*>(context);
+        RangingActivityReport& report = *static_cast<RangingActivityReport*>(context);
         constexpr u32 kIsActive = 1 << 24;
         report.entries[report.count++] =
             job.request.ticket | u32{job.request.kind} << 16 | (job.isRanging() ? kIsActive : 0);
@@ -196,7 +196,7 @@ void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   settings_.queue_clear_allowed = 0;
   radio_.begin_reset();
   remove_jobs([](const BEVRhuneJob&) { return false; });
-  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.sent_count_while_resetting());
+  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.commands_sent_while_resetting());
   radio_.finish_reset_if_idle();
 }
 void VelkoBEVRhuneSupervisor::_apGoodbye() {
@@ -216,7 +216,7 @@ IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
   struct Command : RadioQuery<kRadioGetKey> {
     u32 session;
   } command;
-  RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetKeyPacket) (%zu)");
+  RETURN_IF_TOO_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetKeyPacket) (%zu)");
   command.session = Reader(data).read<u32>();
   RHUNE_LOG("** GetKeyCmd for uwb_ses_id = %u", command.session);
   return radio_.send_if_allowed(command, "sendGetKeyCommand");
@@ -232,7 +232,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
     Packet packet;
   } command;
   RHUNE_LOG("Received TovikDebugSetKey. Buf size: %zu", data.size());
-  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDebugSetKeyPacket) (%zu)");
+  RETURN_IF_TOO_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDebugSetKeyPacket) (%zu)");
   command.packet = Reader(data).read<Packet>();
   RHUNE_LOG("** DebugSetKeyCmd for uwb_ses_id = %u", command.packet.session);
   return radio_.send_if_allowed(command, "sendDebugSetKeyCommand");
@@ -248,7 +248,7 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
     u32 header = radio_message(kRadioCommand, kRadioDeleteKeys);
     Packet packet;
   } command;
-  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDeleteKeysPacket) (%zu)");
+  RETURN_IF_TOO_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDeleteKeysPacket) (%zu)");
   command.packet = Reader(data).read<Packet>();
   const auto [count, session] = command.packet;
   if (count > kMaxNumKeys) {
@@ -273,7 +273,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
       u8 more[26];
     } command;
   };
-  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(LPEMEnablePacket) (%zu)");
+  RETURN_IF_TOO_SHORT(Packet, "inBufferSize (%zu) < sizeof(LPEMEnablePacket) (%zu)");
   const auto command = Reader(data).read<Packet>().command;
   radio_.deactivateTimeSyncRoutine();
   _resetJobs(false);
@@ -286,7 +286,8 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
 
 // Converts a time. The result is sent as a report as soon as the clocks are synchronised.
 IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
-  RETURN_IF_SHORT(ConvertTimeCommandPacket, "inBufferSize (%zu) < sizeof(ConvertTimeCommandPacket) (%zu)");
+  RETURN_IF_TOO_SHORT(ConvertTimeCommandPacket,
+                      "inBufferSize (%zu) < sizeof(ConvertTimeCommandPacket) (%zu)");
   const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
   if (!clocks_.isTimeConversionReady()) {
     RHUNE_DEBUG("#time-convert ConvertTime not ready, do it later");
@@ -294,7 +295,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
     conversion_ = packet;
     return IoStatus::ok;
   }
-  ConvertedTime result;
+  TimeConversionResult result;
   if (!clocks_.convertTimeRequest(packet, result)) {
     RHUNE_ERROR("#time-convert ConvertTime ready (1) but conversion failed");
     return IoStatus::error;

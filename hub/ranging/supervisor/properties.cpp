@@ -42,7 +42,7 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
     ALL_SETTINGS(GET_SETTING)
     GET_SETTING(kCmdQueueClearAllowed, queue_clear_allowed, RHUNE_DEBUG,
                 "Getting prop CmdQueueClearAllowed: %d", "CmdQueueClearAllowed: propertyDataSize too small.")
-    case kUwbCommsRoute: return get_route(out);
+    case kUwbCommsRoute: return get_message_route(out);
     case kN7MacAddress:
       if (!out.write(settings_.mac_address)) {
         RHUNE_ERROR("getProperty: N7MacAddress too small.");
@@ -55,13 +55,13 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
 #undef GET_SETTING
 }
 
-IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
+IoStatus VelkoBEVRhuneSupervisor::get_message_route(Writer& out) {
   if (!out.remaining()) {
     RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small.");
     return IoStatus::bad_argument;
   }
   u8 route;
-  if (const IoStatus status = radio_.get_route(route); status != IoStatus::ok) return status;
+  if (const IoStatus status = radio_.get_message_route(route); status != IoStatus::ok) return status;
   RHUNE_DEBUG("Getting prop UWBCommsRoute: %s", route == kToHub ? "true" : "false");
   return HMX_reply(out, u8{route == kToHub});
 }
@@ -82,7 +82,7 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     ALL_SETTINGS(SET_SETTING)
     case kUwbCommsRoute: {
       u8 is_to_hub;
-      return take(is_to_hub) ? set_route(is_to_hub & 1) : IoStatus::bad_argument;
+      return take(is_to_hub) ? set_message_route(is_to_hub & 1) : IoStatus::bad_argument;
     }
     case kAllowlist: {
       const IoStatus status = advertisers_.set_allowlist(data);
@@ -102,9 +102,9 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
 #undef SET_SETTING
 }
 
-IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
+IoStatus VelkoBEVRhuneSupervisor::set_message_route(bool is_to_hub) {
   RHUNE_LOG("Set UWBCommsRoute to %s", is_to_hub ? "BEV" : "AP");
-  return radio_.set_route(is_to_hub ? kToHub : kToHost);
+  return radio_.set_message_route(is_to_hub ? kToHub : kToHost);
 }
 
 // Requests the radio to change its address. The property changes when the radio has confirmed the change.

@@ -24,7 +24,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job(u16 session) {
   return task ? task->owner : nullptr;
 }
 
-void VelkoBEVRhuneSupervisor::finish_share_update() {
+void VelkoBEVRhuneSupervisor::finish_shared_session_update() {
   for_each_job(
       [](void*, BEVRhuneJob& job) {
         job.on_update_finished();
@@ -36,17 +36,17 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
 // Handles a response to a command.
 void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
-  const auto report_error = [&](RangingDetail detail, s64 status = 0) {
+  const auto report_error = [&](RangingErrorDetail detail, s64 status = 0) {
     reportError({.status = RangingStatus::radio_response_error, .detail = detail, .arguments = {id, status}});
   };
   const auto report_if_failed = [&](bool has_failed) {
-    if (has_failed) report_error(RangingDetail::firmware_error, record.status);
+    if (has_failed) report_error(RangingErrorDetail::firmware_error, record.status);
   };
   switch (id) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
     case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return report_if_failed(record.status);
-    case kRadioUpdate:
-      if (record.status) finish_share_update();
+    case kUpdateSharedSession:
+      if (record.status) finish_shared_session_update();
       return report_if_failed(record.status);
     case kRadioPowerStatistics:
       RHUNE_DEBUG("Got GetPowerStats response");
@@ -67,10 +67,10 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioSetKey:
     case kRadioDeleteKeys:
       if (handle_key_response(record) != IoStatus::ok)
-        report_error(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
+        report_error(RangingErrorDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
-    case kRadioGeneralizedUpdate:
-      if (!scheduler_.find(record.session)) return report_error(RangingDetail::not_found);
+    case kUpdateGeneralizedSession:
+      if (!scheduler_.find(record.session)) return report_error(RangingErrorDetail::not_found);
       if (BEVRhuneJob* const job = find_job(record.session)) job->handle_update_response(record);
       return;
     case kRadioSessionData:
@@ -79,23 +79,23 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
       const IoStatus status = !job                  ? IoStatus::not_found
                               : id == kRadioSubrate ? job->handle_subrate_response(record)
                                                     : job->handleRangeResponse(record);
-      if (status != IoStatus::ok) report_error(RangingDetail::none);
+      if (status != IoStatus::ok) report_error(RangingErrorDetail::none);
       return;
     }
     default: break;
   }
-  const bool is_known = id == kRangeDisable || is_range_enable(id);
-  if (!is_known) return report_error(RangingDetail::none);
+  const bool is_known = id == kDisableRanging || enables_ranging(id);
+  if (!is_known) return report_error(RangingErrorDetail::none);
   RhuneSchedulerTask* const task = scheduler_.find(record.session);
-  if (!task) return report_error(RangingDetail::not_found);
+  if (!task) return report_error(RangingErrorDetail::not_found);
   const bool has_job = task->owner;
   const u16 ticket = task->ticket;
   const IoStatus status = handle_session_response(*task, record);
   if (status == IoStatus::ok) return;
   if (has_job)
-    report_error(RangingDetail::none, static_cast<s32>(status));
+    report_error(RangingErrorDetail::none, static_cast<s32>(status));
   else
-    report_error(RangingDetail::not_found, ticket);
+    report_error(RangingErrorDetail::not_found, ticket);
 }
 
 // Handles a response about a session. If there is no matching command, the response refers to an earlier session with
@@ -109,7 +109,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_response(RhuneSchedulerTask& ta
   const IoStatus status = scheduler_.complete_command(task, id, record.status);
   if (!is_awaited) return status;
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
-  if (!job && is_range_enable(id)) {
+  if (!job && enables_ranging(id)) {
     RHUNE_ERROR("RngEnblRsp|No job matches ticket id: %d", ticket);
     if (record.status) RHUNE_ERROR("RngEnblRsp|Failed, w/no job. Cleanup task. Tkt: %d", ticket);
   }
@@ -126,7 +126,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& r
     case kRadioGetKey:
       if (!is_known) RHUNE_LOG("#tovik get key rsp unknown error code: 0x%x", status);
       if (is_known && status)
-        publish(HostReportKind::key_operation, KeyOperation::retrieved, RecordPrefix<26>(record));
+        publish(HostReportKind::key_operation, KeyOperation::retrieve, RecordPrefix<26>(record));
       break;
     case kRadioSetKey:
       if (is_known)
@@ -177,11 +177,11 @@ void log_missing_job(u32 event, u16 ticket) {
 IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, u64 size) {
   const u32 id = record.id();
   switch (id) {
-    case kRangeComplete: return handle_completion(record);
+    case kRangingComplete: return handle_completion(record);
     case kEvent205: publish(HostReportKind::event205, record, size); return IoStatus::ok;
     case kEvent209: publish(HostReportKind::event209, record, size); return IoStatus::ok;
-    case kShareUpdateComplete: finish_share_update(); return IoStatus::ok;
-    case kGeneralizedUpdateComplete: return handle_update(record);
+    case kSharedSessionUpdated: finish_shared_session_update(); return IoStatus::ok;
+    case kGeneralizedSessionUpdated: return handle_session_update(record);
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
       RHUNE_LOG("RB timesync: R %llu [ticks]", to_long_long(ticks));
@@ -195,7 +195,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, 
       publish(HostReportKind::key_operation, KeyOperation::changed, RecordPrefix<68>(record));
       return IoStatus::ok;
     case kInitiatorBlockComplete:
-    case kResponderBlockComplete: return handle_block(record, size);
+    case kResponderBlockComplete: return handle_ranging_block(record, size);
     case kRangeResult:
     case kPeerTimestamp:
     case kRangeDebugResult:
@@ -230,8 +230,8 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
       return IoStatus::ok;
     default: break;
   }
-  if (!task->owner ||
-      (is_generalized_session_event(id) && task->owner->request.kind > ServiceRequest::last_generalized)) {
+  if (!task->owner || (is_generalized_session_event(id) &&
+                       task->owner->request.kind > ServiceRequest::last_generalized_mode)) {
     log_missing_job(id, ticket);
     return IoStatus::not_found;
   }
@@ -271,7 +271,7 @@ u64 VelkoBEVRhuneSupervisor::to_hub_time(u64 radio_ticks) {
 }
 
 // Handles the radio's message that a session update has ended: passes it to the first job that has requested an update.
-IoStatus VelkoBEVRhuneSupervisor::handle_update(const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_session_update(const RhunePacketRecord& record) {
   struct JobSearch {
     const RhunePacketRecord& record;
     bool is_over = false;
@@ -315,7 +315,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job_of_block(const RhunePacketRecord&
   return session_type == kFiraSession && job && job->request.session_type == kFiraSession ? job : nullptr;
 }
 
-IoStatus VelkoBEVRhuneSupervisor::handle_block(const RhunePacketRecord& record, u64 size) {
+IoStatus VelkoBEVRhuneSupervisor::handle_ranging_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
   if (RhuneSchedulerTask* const task = scheduler_.find(record.session))
     scheduler_.handle_active_session(*task);

@@ -12,10 +12,10 @@ using TargetState = RhuneSchedulerTask::TargetState;
 
 // The layout of the radio's command that starts a session, which depends on the session type: the size of the command,
 // and the offsets of the start time and of its uncertainty.
-struct RangeEnableLayout {
+struct EnableRangingCommandLayout {
   u32 session_type, size, start, uncertainty;  // `uncertainty` is 0 if the command has no such field
 };
-constexpr RangeEnableLayout kRangeEnableLayouts[] = {
+constexpr EnableRangingCommandLayout kEnableRangingCommandLayouts[] = {
     {kKeyBasedSession, 48, 40, 0},     {kPeerToPeerSession, 48, 26, 34},    {kSharedSession, 48, 26, 34},
     {kGeneralizedSession, 84, 56, 64}, {kGeneralizedNDSession, 84, 56, 64}, {kFiraSession, 74, 62, 70},
 };
@@ -57,7 +57,7 @@ RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BE
 IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket, to_long_long(start),
             uncertainty);
-  if (task.state() != RhuneTaskState::waiting_trigger) {
+  if (task.state() != RhuneTaskState::waiting_for_trigger) {
     RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state()));
     return IoStatus::error;
   }
@@ -67,11 +67,11 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
 }
 
 IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
-  const auto layout =
-      std::ranges::find(kRangeEnableLayouts, task.session_type, &RangeEnableLayout::session_type);
+  const auto layout = std::ranges::find(kEnableRangingCommandLayouts, task.session_type,
+                                        &EnableRangingCommandLayout::session_type);
   auto command = task.range_enable;
   const u32 id = RhuneRadioMessageHeader::of(std::as_bytes(std::span(command))).id;
-  if (layout == std::end(kRangeEnableLayouts) || !is_range_enable(id)) {
+  if (layout == std::end(kEnableRangingCommandLayouts) || !enables_ranging(id)) {
     RHUNE_ERROR("Other mac modes not yet supported");
     return IoStatus::error;
   }
@@ -81,7 +81,7 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
   const IoStatus sent =
       radio_.send_if_allowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
   if (sent != IoStatus::ok) {
-    report_error(RangingDetail::none, static_cast<u32>(sent));
+    report_error(RangingErrorDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
   }
   task.target = TargetState::ranging;
@@ -89,7 +89,7 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
   return IoStatus::ok;
 }
 
-void RhuneScheduler::report_error(RangingDetail detail, s64 argument) {
+void RhuneScheduler::report_error(RangingErrorDetail detail, s64 argument) {
   delegate_.reportError(
       {.status = RangingStatus::radio_service_not_responding, .detail = detail, .arguments = {argument}});
 }
@@ -97,7 +97,7 @@ void RhuneScheduler::report_error(RangingDetail detail, s64 argument) {
 bool RhuneScheduler::stop(RhuneSchedulerTask& task) {
   const bool is_final = task.target == TargetState::removal;
   if (radio_.sendRangeDisable(task.id, is_final) != IoStatus::ok) return false;
-  task.pending_command = kRangeDisable;
+  task.pending_command = kDisableRanging;
   return true;
 }
 
@@ -114,7 +114,7 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
   const TargetState before = std::exchange(task.target, TargetState::none);
   if (stop(task)) return IoStatus::ok;
   task.target = before;
-  report_error(RangingDetail::suspend_not_sent, task.id);
+  report_error(RangingErrorDetail::suspend_not_sent, task.id);
   return IoStatus::error;
 }
 
@@ -136,11 +136,11 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     return IoStatus::ok;
   }
   if (task.session != SessionState::ranging || stop(task)) return IoStatus::ok;
-  report_error(RangingDetail::removal_not_sent, task.id);
+  report_error(RangingErrorDetail::removal_not_sent, task.id);
   return IoStatus::error;
 }
 
-void RhuneScheduler::retry_session_ends() {
+void RhuneScheduler::retry_ending_sessions() {
   for (RhuneSchedulerTask& task : tasks_)
     if (task.is_stopping() && !task.pending_command && !stop(task)) return;
 }

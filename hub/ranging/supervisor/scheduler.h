@@ -3,7 +3,7 @@
 // tasks here instead of storing pointers, so that no pointer to a removed task remains. A task exists until the radio
 // has released the session, even if the job has been removed.
 //
-//   createTask -> waiting_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_trigger
+//   createTask -> waiting_for_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_for_trigger
 //                       invalidateTask, in any state -> (radio, if the session exists there) -> removed
 //
 // A task has two separate states: what the radio does with the session (`session`), and what the job has requested
@@ -17,7 +17,7 @@
 
 class BEVRhuneJob;
 
-enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, running };
+enum class RhuneTaskState : u8 { none, waiting_for_trigger, waiting_for_firmware, running };
 
 struct RhuneSchedulerTask {
   enum class SessionState : u8 { none, ranging, ending };  // ending: the radio may still send the final event
@@ -36,10 +36,10 @@ struct RhuneSchedulerTask {
 
   RhuneTaskState state() const {
     if (!is_taken) return RhuneTaskState::none;
-    if (pending_command) return RhuneTaskState::waiting_firmware;
-    return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_trigger;
+    if (pending_command) return RhuneTaskState::waiting_for_firmware;
+    return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_for_trigger;
   }
-  bool is_starting() const { return pending_command && *pending_command != kRangeDisable; }
+  bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
   bool is_stopping() const { return target != TargetState::ranging && session == SessionState::ranging; }
 
   u64 peer_address() const {
@@ -62,7 +62,7 @@ class RhuneScheduler {
       : radio_(radio), delegate_(delegate) {}
 
   // The following functions are for jobs.
-  bool has_free_task() { return find_free_task(); }
+  bool has_free_task_slot() { return find_free_task(); }
   std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // includes free tasks, which have no owner
   // Creates a task for a job. Returns null if all tasks are in use.
   RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);
@@ -85,13 +85,13 @@ class RhuneScheduler {
   void resetAllTasks();
 
   // Ends the sessions that could not be ended before because the command queue was full.
-  void retry_session_ends();
+  void retry_ending_sessions();
 
  private:
   RhuneSchedulerTask* find_free_task();
   IoStatus _execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
   bool stop(RhuneSchedulerTask& task);
-  void report_error(RangingDetail detail, s64 argument);
+  void report_error(RangingErrorDetail detail, s64 argument);
   void removeTask(RhuneSchedulerTask& task);
 
   RhuneServiceHandle& radio_;

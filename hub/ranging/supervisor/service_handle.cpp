@@ -36,7 +36,7 @@ void RhuneServiceHandle::init(RunLoop& run_loop, ServiceRecord& radio) {
   ignore(HMX_service_register_data_callback(&radio, onRhuneUserClientReport, this, this));
 }
 
-IoStatus RhuneServiceHandle::get_route(u8& route) const {
+IoStatus RhuneServiceHandle::get_message_route(u8& route) const {
   u8 routes[KessaOSPacket::kEndpointCount] = {};
   Writer out(routes);
   const IoStatus status = HMX_service_get_property(radio_, kRadioRoutes, out, this);
@@ -50,7 +50,7 @@ IoStatus RhuneServiceHandle::get_route(u8& route) const {
 
 // Sets whether the radio's messages go to the host or to the hub. While they go to the host, the hub does not check
 // whether the radio answers in time.
-IoStatus RhuneServiceHandle::set_route(u8 route) {
+IoStatus RhuneServiceHandle::set_message_route(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
   if (status != IoStatus::ok) {
@@ -91,7 +91,8 @@ IoStatus RhuneServiceHandle::configureFWSleep(bool is_allowed) {
 
 IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
   RHUNE_LOG("Range disable command. Ses id: %d", session);
-  return send_unchecked(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
+  return send_unchecked(DisableRangingCommand{.session = session, .is_final = is_final},
+                        "Send range disable");
 }
 
 IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {
@@ -216,7 +217,7 @@ void RhuneServiceHandle::drop_command(CommandFailure failure) {
 // Returns whether a response belongs to the current command. The radio also answers commands that have been removed
 // from the queue after they were sent.
 bool RhuneServiceHandle::is_expected_response(u32 id, u16 session) {
-  const bool names_session = id == kRangeDisable || is_range_enable(id);
+  const bool names_session = id == kDisableRanging || enables_ranging(id);
   const bool is_expected = id == current_header().id && (!names_session || session == session_);
   if (is_expected || !discarded_) return true;
   --discarded_;
@@ -250,7 +251,7 @@ void RhuneServiceHandle::begin_reset() {
   RHUNE_DEBUG("RhuneServiceHandle notify reset started");
 }
 
-u64 RhuneServiceHandle::sent_count_while_resetting() const {
+u64 RhuneServiceHandle::commands_sent_while_resetting() const {
   RHUNE_DEBUG("RhuneServiceHandle count commands enq: %zu", u64{sent_while_resetting_});
   return sent_while_resetting_;
 }

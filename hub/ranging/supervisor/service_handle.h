@@ -15,8 +15,8 @@ class RhuneServiceHandle {
   void init(RunLoop& run_loop, ServiceRecord& radio);
 
   // The route of the radio's events: kToHost or kToHub.
-  IoStatus get_route(u8& route) const;
-  IoStatus set_route(u8 route);
+  IoStatus get_message_route(u8& route) const;
+  IoStatus set_message_route(u8 route);
 
   // Queues a message. Long messages are split into fragments, of which either all or none are queued.
   IoStatus sendMessage(Bytes message);
@@ -39,7 +39,7 @@ class RhuneServiceHandle {
 
   void begin_reset();
   void end_reset();
-  u64 sent_count_while_resetting() const;
+  u64 commands_sent_while_resetting() const;
   void finish_reset_if_idle();
   bool is_available() const { return radio_; }
   RhuneHandleState getState() const { return state_; }
@@ -75,7 +75,7 @@ class RhuneServiceHandle {
   void _stopTimeSyncRoutine();
   void drop_command(CommandFailure failure);
   void notify_queue_space();
-  void report_malformed(RangingStatus status, RangingDetail detail, s64 actual, s64 expected = 0);
+  void report_malformed(RangingStatus status, RangingErrorDetail detail, s64 actual, s64 expected = 0);
 
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;

@@ -133,11 +133,11 @@ void VelkoBEVRhuneSupervisor::report_radio_reset() {
 // the state of its session is corrected.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandFailure failure) {
   if (id == kRadioSleep) must_send_sleep_ = true;
-  if (id == kRadioUpdate) finish_share_update();
+  if (id == kUpdateSharedSession) finish_shared_session_update();
   scheduler_.on_command_dropped(id, session, failure);
 }
 void VelkoBEVRhuneSupervisor::on_command_queue_space() {
-  scheduler_.retry_session_ends();
+  scheduler_.retry_ending_sessions();
   send_sleep_setting();
 }
 
@@ -185,7 +185,7 @@ void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
 }
 
 void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::BluetoothTimePair& pair) {
-  clocks_.add_bluetooth_pair(pair);
+  clocks_.add_bluetooth_time_pair(pair);
   processPendingTimeSyncWork();
 }
 
@@ -193,7 +193,7 @@ void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
   if ((!must_report_readiness_ && !must_report_conversion_) || !clocks_.isTimeConversionReady()) return;
   if (is_host_awake() && std::exchange(must_report_readiness_, false)) publish(HostReportKind::clocks, u8{1});
   if (!std::exchange(must_report_conversion_, false)) return;
-  if (ConvertedTime result; clocks_.convertTimeRequest(conversion_, result))
+  if (TimeConversionResult result; clocks_.convertTimeRequest(conversion_, result))
     publish(HostReportKind::converted_time, result);
   else
     RHUNE_ERROR("#time-convert ConvertTime ready (2) but conversion failed");

@@ -71,12 +71,12 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus handle_event(const RhunePacketRecord& record, u64 size);
   IoStatus handle_session_event(u32 id, const RhunePacketRecord& record, u64 size);
   IoStatus handle_measurement(BEVRhuneJob& job, u32 id, const RhunePacketRecord& record);
-  IoStatus handle_update(const RhunePacketRecord& record);
+  IoStatus handle_session_update(const RhunePacketRecord& record);
   IoStatus handle_completion(const RhunePacketRecord& record);
-  IoStatus handle_block(const RhunePacketRecord& record, u64 size);
+  IoStatus handle_ranging_block(const RhunePacketRecord& record, u64 size);
   BEVRhuneJob* find_job(u16 session);
   BEVRhuneJob* find_job_of_block(const RhunePacketRecord& record);
-  void finish_share_update();
+  void finish_shared_session_update();
   void publish(HostReportKind kind, const auto&... parts) {
     publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);
   }
@@ -95,8 +95,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _configureFWSleep(bool is_allowed);
   void send_sleep_setting();
   void report_radio_reset();
-  IoStatus get_route(Writer& out);
-  IoStatus set_route(bool is_to_hub);
+  IoStatus get_message_route(Writer& out);
+  IoStatus set_message_route(bool is_to_hub);
   IoStatus set_mac_address(u64 address);
 
   RhuneServiceHandle radio_{*this};

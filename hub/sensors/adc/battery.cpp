@@ -27,7 +27,7 @@ class BattADC final : public HMXService {
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     constexpr std::array kSenseParameters{50.0f, 1.5f, 20.0f};
     switch (key) {
-      case kAdcSenseParameters: return HMX_reply(out, kSenseParameters);
+      case kAdcCurrentSenseParameters: return HMX_reply(out, kSenseParameters);
       case kAdcMaxCounts:
       case kAdcMaxFullScale:
       case kAdcMaxLsbMicrovolts:  // the compass reads these before systemReady() has set `channel_`

@@ -60,8 +60,8 @@ class DispADC final : public HMXService {
     const LockGuard guard(lock_);
     is_sampling_ = false;
     const u32 count = static_cast<u32>(frames.size());
-    const bool is_whole =
-        out.write_part(&count, sizeof count) && out.write_part(frames.data(), frames.size_bytes());
+    const bool is_whole = out.write_as_much_as_fits(&count, sizeof count) &&
+                          out.write_as_much_as_fits(frames.data(), frames.size_bytes());
     if (!is_whole) HMX_log(kLogError, "DispADC: sample buffer too large for command output buffer");
     return update_interval();
   }

@@ -3,11 +3,11 @@
 #include "common/types.h"
 
 enum AdcProperty : u32 {
-  kAdcMaxCounts = 209,         // u32
-  kAdcSenseParameters = 210,   // three floats: see compass/tld3170.h
-  kAdcMaxFullScale = 211,      // u64 in millivolts
-  kAdcMaxLsbMicrovolts = 212,  // float, microvolts per count at the largest full scale
-  kAdcPriority = 213,          // u32; the requested channel with the lowest priority value is measured
+  kAdcMaxCounts = 209,               // u32
+  kAdcCurrentSenseParameters = 210,  // three floats: see compass/tld3170.h
+  kAdcMaxFullScale = 211,            // u64 in millivolts
+  kAdcMaxLsbMicrovolts = 212,        // float, microvolts per count at the largest full scale
+  kAdcPriority = 213,                // u32; the requested channel with the lowest priority value is measured
 };
 
 enum AdcCommand : u32 {

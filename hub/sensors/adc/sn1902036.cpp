@@ -57,7 +57,7 @@ IoStatus SN1902036::start(RunLoop& main) {
   conversions_.init<&SN1902036::drain, &SN1902036::restart>(this);
   conversions_.attach(main, port_);
   set_interval_table(kIntervalCodes);
-  set_uncalibrated_delivery(kWithoutCalibration);
+  set_delivery_of_uncalibrated_samples(kWithoutCalibration);
   setDeviceInfo(0, "Texas Instruments", kName, "0");
   return write_thresholds();
 }
@@ -94,7 +94,7 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   if (rate.value != rates.report)
     if (const IoStatus status = configure(); status != IoStatus::ok) return status;
   conversions_.set_expected_period(rate.value);
-  notify_rate(rate.value);
+  notify_interval(rate.value);
   return IoStatus::ok;
 }
 

@@ -14,7 +14,7 @@ class ComponentCheck {
     kEnabled,
     kDisabled,
     kHostEnabled,
-    kHostDisabled,
+    kDisabledByHost,
     kLockup,
     kRecovered,
     kRequested,

@@ -26,7 +26,7 @@ u32 HMX_bus_param_get(const SensorClient& client, u32 property) {
     case SensorClient::kSecondaryInterval: return client.secondary_interval;
     case SensorClient::kMode: return client.mode;
     case SensorClient::kThreshold: return client.threshold;
-    case SensorClient::kDuration: return client.duration;
+    case SensorClient::kMeasurementDuration: return client.duration;
     default: return 0;
   }
 }
@@ -39,7 +39,7 @@ void HMX_bus_param_set(SensorClient& client, u32 property, u32 value) {
     case SensorClient::kSecondaryInterval: client.secondary_interval = value; return;
     case SensorClient::kMode: client.mode = static_cast<u8>(value); return;
     case SensorClient::kThreshold: client.threshold = value; return;
-    case SensorClient::kDuration: client.duration = value; return;
+    case SensorClient::kMeasurementDuration: client.duration = value; return;
     default: return;
   }
 }

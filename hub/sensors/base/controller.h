@@ -20,7 +20,7 @@ struct SensorClient {
     kSecondaryInterval = 4,
     kMode = 5,
     kThreshold = 256,  // for the accelerometer's motion detection
-    kDuration = 257,
+    kMeasurementDuration = 257,
   };
 
   bool is_used() const { return identity; }

@@ -80,7 +80,7 @@ class PipelineManager {
   void append(PipelineConsumer& consumer);  // adds a stage behind all others
   void run(PipelineEvent& event);
 
-  bool has_stages() const { return stages_.first_or_null(); }
+  bool has_pipeline_stages() const { return stages_.first_or_null(); }
   const HMX_buffer_geometry& event_geometry() const { return geometry_; }
 
   // The following functions must be called after the stages or the reports have changed, before the next event.

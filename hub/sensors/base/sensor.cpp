@@ -96,7 +96,7 @@ void FervonSensor::on_streams_stopped(Streams before, Streams after) {
   const u64 now = HMX_get_time();
   component_check->sampleSeen(now);
   if (before.sensor && !after.sensor) component_check->record(ComponentCheck::kDisabled, now);
-  if (before.host && !after.host) component_check->record(ComponentCheck::kHostDisabled, now);
+  if (before.host && !after.host) component_check->record(ComponentCheck::kDisabledByHost, now);
 }
 void FervonSensor::on_streams_started(Streams before, Streams after) {
   if (!component_check) return;
@@ -281,7 +281,7 @@ void FervonSensor::notifySampleTime(u64 time) {
                        {.kind = Notification::sample_time, .data = bytes_of(time), .source = record});
 }
 
-void FervonSensor::set_uncalibrated_delivery(u32 flow) {
+void FervonSensor::set_delivery_of_uncalibrated_samples(u32 flow) {
   uncalibrated_delivery_ = flow;
   if (component_check) component_check->ignores_gaps = flow;
 }
@@ -308,7 +308,7 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
 // Delivers a report. This function is called for every sample, so it bypasses the pipeline if the sensor has no stages,
 // which is the case for most sensors.
 void FervonSensor::submitReport(const SensorReport& report) {
-  if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.all_bytes());
+  if (pipeline_.has_pipeline_stages() || !pipeline_.report_size) return run_pipeline(report.all_bytes());
   if (sink_) sink_(sink_context_, report);
 }
 

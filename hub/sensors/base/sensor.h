@@ -102,7 +102,7 @@ class FervonSensor : public HMXService {
   void notifySampleTime(u64 time);       // sends the time of the FIFO's last sample to the service "systick"
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
   // With a value other than 0 (property kUncalibratedDelivery), samples are delivered even without calibration.
-  void set_uncalibrated_delivery(u32 flow);
+  void set_delivery_of_uncalibrated_samples(u32 flow);
   bool shouldEmit(u64 time);  // returns whether any client needs this sample
 
   // Reports pass the pipeline and then go to the sink, a function that the driver sets.
@@ -110,7 +110,7 @@ class FervonSensor : public HMXService {
   void initPipeline(u32 report_size);  // for a sensor that was constructed without a report size
   void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
-  bool has_stages() const { return pipeline_.has_stages(); }
+  bool has_pipeline_stages() const { return pipeline_.has_pipeline_stages(); }
   // Lets the stages of the pipeline process the events that they have stored.
   void process_stored_events() { run_pipeline({}); }
 
@@ -211,9 +211,9 @@ class FervonSensor : public HMXService {
   Client test_client() const { return &samples_; }
   static void logNotification(void* sensor, const HMX_report& report);
 
-  IoStatus reply_rates(Writer& out) const;
-  IoStatus reply_component_check(u32 section, Writer& out);
-  IoStatus reply_clients(Bytes request, Writer& out);
+  IoStatus write_rates(Writer& out) const;
+  IoStatus write_component_check_text(u32 section, Writer& out);
+  IoStatus write_client_list(Bytes request, Writer& out);
   SensorClientInfo describe_client(const SensorClient& client);
 
   ChipSettings intervals_;

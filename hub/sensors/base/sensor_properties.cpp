@@ -39,19 +39,20 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kChipVersion + 1: return HMX_reply_string(out, device_.version);
     case kLatency: return HMX_reply_u32(out, rates.applied_latency);
     case kUnusedProperty: return HMX_reply_u32(out, 0);
-    case kRates: return reply_rates(out);
+    case kSupportedRates: return write_rates(out);
     case kFilterEnabled: return has(SensorController::kFilterSupported);
     case kIntervalCapped: return has(SensorController::kLimitsInterval);
     case kDeliversWhenDue: return has(SensorController::kDeliversOnlyWhenDue);
     case kFilterActive: return has(SensorController::kFilterRunning);
     case kWarmUpTime: return HMX_reply_u32(out, warm_up_);
-    case kChipInterval: return reply_number(out, &FervonSensor::readChipInterval);
+    case kChipSampleInterval: return reply_number(out, &FervonSensor::readChipInterval);
     case kChipState: return out.remaining() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
     case kSuspended: return HMX_reply_u32(out, is_suspended_);
     case kRegisterDump: return replyRegisterDump(out);
-    case kFirstCheckText ... kLastCheckText: return reply_component_check(key - kFirstCheckText, out);
+    case kFirstComponentCheckText ... kLastComponentCheckText:
+      return write_component_check_text(key - kFirstComponentCheckText, out);
     case kUncalibratedDelivery: return HMX_reply_u32(out, uncalibrated_delivery_);
-    case kIntervals: return getIntervalTable(out);
+    case kSupportedIntervals: return getIntervalTable(out);
     case kBatchPeriod: return HMX_reply_u32(out, rates.announced_batch_period);
     case kHostRequests:
       return HMX_reply(
@@ -71,7 +72,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-IoStatus FervonSensor::reply_rates(Writer& out) const {
+IoStatus FervonSensor::write_rates(Writer& out) const {
   for (const auto& [interval, code] : intervals_)
     if (interval && interval <= 1'000'000 && !out.write(1'000'000 / interval)) return IoStatus::bad_argument;
   return IoStatus::ok;
@@ -94,7 +95,7 @@ IoStatus FervonSensor::replyRegisterDump(Writer& out) {
   return IoStatus::ok;
 }
 
-IoStatus FervonSensor::reply_component_check(u32 section, Writer& out) {
+IoStatus FervonSensor::write_component_check_text(u32 section, Writer& out) {
   TaggedWriter text(out);
   dumpComponentCheck(section, text);
   return IoStatus::ok;
@@ -144,7 +145,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
-    case kUncalibratedDelivery: set_uncalibrated_delivery(value); return IoStatus::ok;
+    case kUncalibratedDelivery: set_delivery_of_uncalibrated_samples(value); return IoStatus::ok;
     case kTestMode: return set_test_mode(data);
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
     case kSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
@@ -197,7 +198,7 @@ IoStatus FervonSensor::set_controller_flag(SensorController::Flag flag, bool on)
 }
 
 IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
-  if (code == kListClients) return reply_clients(data, out);
+  if (code == kListClients) return write_client_list(data, out);
   if (code != kReadRegisters && code != kWriteRegisters) return HMXService::processCommand(code, data, out);
   Reader reader(data);
   const auto [address, count] = reader.read<SensorRegisters>();
@@ -227,7 +228,7 @@ SensorClientInfo FervonSensor::describe_client(const SensorClient& client) {
   return info;
 }
 
-IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
+IoStatus FervonSensor::write_client_list(Bytes request, Writer& out) {
   constexpr u32 kAll = 0xFFFF'FFFF;
   const u32 index = request.size() < sizeof index ? kAll : Reader(request).read<u32>();
   if (out.remaining() < sizeof(SensorClientInfo)) return HMX_failure(IoStatus::no_memory);

@@ -309,7 +309,8 @@ TEST_F(Sensor, ReadsAndWritesTheChipsRegisters) {
 std::string check_text(u32 section) {
   u8 text[256];
   Writer out(text);
-  EXPECT_EQ(HMX_service_get_property(sensor.record, kFirstCheckText + section, out, text), IoStatus::ok);
+  EXPECT_EQ(HMX_service_get_property(sensor.record, kFirstComponentCheckText + section, out, text),
+            IoStatus::ok);
   std::string readable;
   for (u64 i = 0; i < out.used();) {
     const u8 kind = text[i++];

@@ -22,7 +22,7 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
     case kTestCoil:
     case kCoilTestResult: break;
     case kReadCoil:
-    case kWriteCoil: least = 2; break;
+    case kDriveCoil: least = 2; break;
     default: return Magnetometer::processCommand(code, data, out);
   }
   if (data.size() < least) return HMX_failure(IoStatus::no_space);
@@ -33,7 +33,7 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
   if (coil < 1 || coil > kCoilCount) return HMX_failure(IoStatus::bad_argument);
   if (code == kTestCoil) return answer(test_coils(coil, coil));
   const u32 number = kCoilSettings + coil - 1u;
-  if (code == kWriteCoil) {
+  if (code == kDriveCoil) {
     const IoStatus status = write(number, reader.read<u8>());
     has_own_coil_settings_ = status == IoStatus::ok;
     return answer(status);

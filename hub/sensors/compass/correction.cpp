@@ -1,7 +1,7 @@
 #include "hub/sensors/compass/correction.h"
 
-Field3 operator*(const FieldMatrix& matrix, const Field3& field) {
-  Field3 result{};
+MagneticField operator*(const FieldMatrix& matrix, const MagneticField& field) {
+  MagneticField result{};
   for (u32 i = 0; i < 3; ++i)
     for (u32 j = 0; j < 3; ++j) result[i] += matrix[i][j] * field[j];
   return result;

@@ -5,23 +5,23 @@
 
 #include "common/types.h"
 
-using Field3 = std::array<float, 3>;
-using FieldMatrix = std::array<Field3, 3>;  // a matrix, stored row by row
+using MagneticField = std::array<float, 3>;
+using FieldMatrix = std::array<MagneticField, 3>;  // a matrix, stored row by row
 constexpr FieldMatrix kIdentityMatrix{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
-Field3 operator*(const FieldMatrix& matrix, const Field3& field);
+MagneticField operator*(const FieldMatrix& matrix, const MagneticField& field);
 FieldMatrix inverse(const FieldMatrix& matrix);  // the matrix must be invertible
 
-inline void add(Field3& field, const Field3& coefficients, float amount) {
+inline void add(MagneticField& field, const MagneticField& coefficients, float amount) {
   for (u32 i = 0; i < field.size(); ++i) field[i] += coefficients[i] * amount;
 }
 
 struct ChargerCorrection {
   u8 version = 0;  // only version 2 has an effect
-  Field3 coefficients{};
+  MagneticField coefficients{};
   float input = 0;
 
-  void apply(Field3& field) const {
+  void apply(MagneticField& field) const {
     if (version == 2) add(field, coefficients, -input);
   }
 };
@@ -29,16 +29,16 @@ struct ChargerCorrection {
 // Corrects the influence of a current that can flow in both directions, with separate coefficients for each direction.
 struct ElectricCurrentCorrection {
   u8 mode = 0;  // values above 1 disable the correction
-  Field3 negative{}, positive{};
+  MagneticField negative{}, positive{};
   float input = 0;
 
   bool is_on() const { return mode <= 1; }
-  void apply(Field3& field) const {
+  void apply(MagneticField& field) const {
     if (is_on()) add(field, input < 0 ? negative : positive, input);
   }
 };
 
 struct TemperatureCorrection {
   u32 mode = 0;  // 0: off
-  Field3 coefficients{};
+  MagneticField coefficients{};
 };

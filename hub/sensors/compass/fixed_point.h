@@ -10,20 +10,20 @@
 
 constexpr float kQ8Scale = 256, kQ16Scale = 65536;
 
-inline Axes to_fixed_point(const Field3& field, float scale) {
+inline Axes to_fixed_point(const MagneticField& field, float scale) {
   Axes fixed;
   for (u32 i = 0; i < fixed.size(); ++i) fixed[i] = static_cast<s32>(field[i] * scale);
   return fixed;
 }
-inline Field3 read_fixed_point(Reader& reader, float scale) {
+inline MagneticField read_fixed_point(Reader& reader, float scale) {
   const auto fixed = reader.read<Axes>();
-  Field3 field;
+  MagneticField field;
   for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(fixed[i]) / scale;
   return field;
 }
 
 template <typename... Values>
-IoStatus reply_values(Writer& out, const Values&... values) {
+IoStatus write_values(Writer& out, const Values&... values) {
   return (out.write(values) && ...) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
@@ -32,7 +32,7 @@ IoStatus reply_values(Writer& out, const Values&... values) {
 inline IoStatus reply_electric_current(Writer& out, bool is_on, float input) {
   constexpr float kMaxValue = 0x1p62f;
   if (!is_on) return HMX_failure(IoStatus::unsupported);
-  return reply_values(out, static_cast<s64>(std::clamp(input * kQ16Scale, -kMaxValue, kMaxValue)));
+  return write_values(out, static_cast<s64>(std::clamp(input * kQ16Scale, -kMaxValue, kMaxValue)));
 }
 template <typename Fixed>
 IoStatus set_electric_current(Reader reader, bool is_on, float& input) {

@@ -11,7 +11,7 @@
 using namespace compass;
 
 namespace {
-constexpr u8 kFineStepRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
+constexpr u8 kFineResolutionRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
 constexpr float kRoomTemperature = 25;
 }  // namespace
 
@@ -54,7 +54,7 @@ IoStatus Hscdtd602a::wake() {
   control_.word = kPreservedBits;
   if (status == IoStatus::ok) status = write_control();
   if (status != IoStatus::ok) return status;
-  if (std::ranges::find(kFineStepRevisions, revision_) != std::end(kFineStepRevisions)) {
+  if (std::ranges::find(kFineResolutionRevisions, revision_) != std::end(kFineResolutionRevisions)) {
     sensitivity_ = 0.075f;
     has_coarse_steps_ = false;
   }
@@ -109,11 +109,12 @@ IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes confi
 
 // Functions that process samples.
 
-Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
+MagneticField Hscdtd602a::correct(MagneticField field, s16 temperature) {
   constexpr float kDegree = 32, kTemperatureOfBuiltIn = 20;
   charger_.apply(field);
   current_.apply(field);
-  if (soft_iron_form() != kTransposed && soft_iron_form() != kNotTransposed) field = cross_axis_ * field;
+  if (soft_iron_matrix_format() != kTransposed && soft_iron_matrix_format() != kNotTransposed)
+    field = cross_axis_ * field;
   if (has_measured_temperature_ && host_temperature_.mode)
     add(field, host_temperature_.coefficients, kRoomTemperature - measured_temperature_);
   const float degrees = temperature / kDegree;
@@ -145,7 +146,7 @@ RegisterList Hscdtd602a::getRegisterList() {
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);
-  return reply_values(out, host_offset_.is_on, to_fixed_point(host_offset_.offset, kQ16Scale));
+  return write_values(out, host_offset_.is_on, to_fixed_point(host_offset_.offset, kQ16Scale));
 }
 
 IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
@@ -160,7 +161,7 @@ IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
     return IoStatus::ok;
   }
   const u32 is_on = reader.read<u32>();
-  const Field3 offset = read_fixed_point(reader, kQ16Scale);
+  const MagneticField offset = read_fixed_point(reader, kQ16Scale);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   host_offset_ = {is_on, offset};
   return IoStatus::ok;

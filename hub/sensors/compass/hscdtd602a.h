@@ -24,7 +24,7 @@ class Hscdtd602a final : public Magnetometer {
   void stop_fifo() override;
   void flush_fifo();
   void on_mode_changed(u32 interval) override;
-  Field3 correct(Field3 field, s16 temperature) override;
+  MagneticField correct(MagneticField field, s16 temperature) override;
   void on_bad_frame() override;
   void on_good_frame() override { bad_in_a_row_ = 0; }
 
@@ -32,7 +32,7 @@ class Hscdtd602a final : public Magnetometer {
   bool has_measured_temperature_ = false;
   struct {
     u32 is_on = 0;
-    Field3 offset{};
+    MagneticField offset{};
   } host_offset_;
   u32 bad_in_a_row_ = 0;
 };

@@ -10,23 +10,23 @@ using namespace compass;
 namespace {
 constexpr ChipSetting kIntervalCodes[] = {{100'000, 3}, {20'000, 2}, {10'000, 1}, {5'000, 0}};
 
-float max_component(const Field3& field) {
+float max_component(const MagneticField& field) {
   return std::max({std::fabs(field[0]), std::fabs(field[1]), std::fabs(field[2])});
 }
 }  // namespace
 
 struct [[gnu::packed]] Magnetometer::Diagnostics {
   u32 version = 2, length = sizeof(Diagnostics);
-  Field3 uncorrected;
+  MagneticField uncorrected;
   u32 charger_version;
   float charger_input;
-  Field3 charger_coefficients;
+  MagneticField charger_coefficients;
   u32 current_mode;
   float current_input;
-  Field3 negative_coefficients, positive_coefficients;
-  u32 soft_iron_form;
+  MagneticField negative_coefficients, positive_coefficients;
+  u32 soft_iron_matrix_format;
   FieldMatrix cross_axis;
-  Field3 hard_iron;
+  MagneticField hard_iron;
   std::array<u8, 9> small_matrix;
   Axes offsets;
   Matrix3 soft_iron;
@@ -182,12 +182,13 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
     HMX_log(kLogError, "Compass Data Packet valid but compass field invalid");
     return;
   }
-  update_before_output();
+  update_correction_before_output();
   Axes values;
-  const Field3 field = output_mode == OutputMode::processed
-                           ? correct(scale_field(frame), frame.temperature)
-                           : Field3{static_cast<float>(frame.field[0]), static_cast<float>(frame.field[1]),
-                                    static_cast<float>(frame.field[2])};
+  const MagneticField field =
+      output_mode == OutputMode::processed
+          ? correct(scale_field(frame), frame.temperature)
+          : MagneticField{static_cast<float>(frame.field[0]), static_cast<float>(frame.field[1]),
+                          static_cast<float>(frame.field[2])};
   for (u32 i = 0; i < values.size(); ++i) values[i] = to_q16(field[i]);
   const u32 temperature = static_cast<u32>(temperature_of(frame));
   if (!sends_diagnostics()) return processSample(time, temperature, values);
@@ -221,9 +222,9 @@ Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
 
 // Returns whether the field has jumped to an impossible value, which is `kSpike` or more. Jumps to smaller values are
 // only counted, because a magnet near the watch can cause them.
-bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
+bool Magnetometer::is_spike(const MagneticField& field, s32 temperature) {
   constexpr float kJump = 500, kSpike = 2400;
-  const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
+  const MagneticField step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
   const float longest = max_component(field);
   if (has_last_ && max_component(step) > kJump) {
     ++counters_.jumps;
@@ -240,8 +241,8 @@ bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   return false;
 }
 
-Field3 Magnetometer::scale_field(const Frame& frame) const {
-  Field3 field;
+MagneticField Magnetometer::scale_field(const Frame& frame) const {
+  MagneticField field;
   for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(frame.field[i]) * sensitivity_;
   return field;
 }
@@ -262,14 +263,14 @@ Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
       .current_input = current_.input,
       .negative_coefficients = current_.negative,
       .positive_coefficients = current_.positive,
-      .soft_iron_form = soft_iron_form(),
+      .soft_iron_matrix_format = soft_iron_matrix_format(),
       .cross_axis = cross_axis_,
       .hard_iron = {from_q16(hard_iron()[0]), from_q16(hard_iron()[1]), from_q16(hard_iron()[2])}};
   const auto fill = [this](u32 key, void* value, u64 size) {
     Writer out(std::span(static_cast<u8*>(value), size));
     ignore(getProperty(key, out, nullptr));
   };
-  fill(kSmallMatrix, &all.small_matrix, sizeof all.small_matrix);
+  fill(kCompactMatrix, &all.small_matrix, sizeof all.small_matrix);
   fill(kOffsets, &all.offsets, sizeof all.offsets);
   fill(kSoftIron, &all.soft_iron, sizeof all.soft_iron);
   return all;

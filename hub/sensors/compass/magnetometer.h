@@ -29,19 +29,19 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   void updateWatermark(u32 interval, u32 latency);
 
   enum Property : u32 {
-    kUnusedZeros = 31,
+    kReservedZeros = 31,
     kAlwaysOne = 211,
     kChargerVersion = 212,
-    kChargerInput = 213,
+    kChargerCurrent = 213,
     kChargerCoefficients = 214,
-    kHasCoarseSteps = 216,
-    kCurrentCoefficients = 217,
-    kCurrentInput = 218,
-    kHostMatrixOn =
-        219,  // this property and the next three: the host's correction, which kHostCorrectionLock protects
+    kHasCoarseResolution = 216,
+    kElectricCurrentCoefficients = 217,
+    kElectricCurrent = 218,
+    // This property and the next three: the host's correction, which kHostCorrectionLock protects.
+    kCorrectionMatrixFromHostEnabled = 219,
     kHostChargerOn = 220,
-    kHostMatrix = 221,
-    kHostChargerCoefficients = 222,
+    kCorrectionMatrixFromHost = 221,
+    kChargerCoefficientsFromHost = 222,
     kHostCorrectionLock = 223,
     kTemperatureCorrection = 224,      // how samples are corrected for the temperature in kHostTemperature
     kHostTemperature = 225,            // the temperature that the host has measured
@@ -74,11 +74,11 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
   virtual void stop_fifo() = 0;  // must be called before the watermark is changed
   virtual void on_mode_changed(u32 /*interval*/) {}
-  virtual Field3 correct(Field3 field, s16 temperature) = 0;
-  virtual void update_before_output() {}
+  virtual MagneticField correct(MagneticField field, s16 temperature) = 0;
+  virtual void update_correction_before_output() {}
   virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
   virtual void on_good_frame() {}
-  virtual Field3 default_positive_coefficients() const { return {}; }
+  virtual MagneticField default_coefficients_for_positive_current() const { return {}; }
 
   u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOnBit; }
   void report_counter(const char* name, u64& counter);
@@ -115,17 +115,17 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   void update_frames_per_interrupt();
   void process_frame(const compass::Frame& frame, u64 time);
   FrameContent classify_frame(const compass::Frame& frame);
-  bool is_spike(const Field3& field, s32 temperature);
-  Field3 scale_field(const compass::Frame& frame) const;
+  bool is_spike(const MagneticField& field, s32 temperature);
+  MagneticField scale_field(const compass::Frame& frame) const;
   Diagnostics diagnose(const compass::Frame& frame);
-  IoStatus set_current_coefficients(Bytes data);
+  IoStatus set_electric_current_coefficients(Bytes data);
   IoStatus set_host_correction(u32 key, Bytes data);
 
   static constexpr u32 kMaxSamples = 1, kRingCapacity = 32;
 
   ControllerWithClients<SensorController, 8> controller_{*this};
   HostCorrection host_;
-  Field3 last_{};  // last valid sample, for the detection of jumps
+  MagneticField last_{};  // last valid sample, for the detection of jumps
   s32 last_temperature_ = 0;
   bool has_last_ = false;
   u16 fifo_status_ = 0;

@@ -13,23 +13,23 @@ IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correc
 
 IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
   const auto reply_temperature = [&](const TemperatureCorrection& correction) {
-    return reply_values(out, correction.mode, to_fixed_point(correction.coefficients, kQ8Scale));
+    return write_values(out, correction.mode, to_fixed_point(correction.coefficients, kQ8Scale));
   };
   switch (key) {
-    case kUnusedZeros: return reply_values(out, std::array<u8, 12>{});
-    case kAlwaysOne: return reply_values(out, u8{1});
-    case kChargerInput: return reply_electric_current(out, charger_.version == 2, charger_.input);
-    case kChargerCoefficients: return reply_values(out, to_fixed_point(charger_.coefficients, kQ16Scale));
-    case kHasCoarseSteps: return reply_values(out, has_coarse_steps_);
-    case kCurrentCoefficients:
-      return reply_values(out, to_fixed_point(current_.negative, kQ16Scale),
+    case kReservedZeros: return write_values(out, std::array<u8, 12>{});
+    case kAlwaysOne: return write_values(out, u8{1});
+    case kChargerCurrent: return reply_electric_current(out, charger_.version == 2, charger_.input);
+    case kChargerCoefficients: return write_values(out, to_fixed_point(charger_.coefficients, kQ16Scale));
+    case kHasCoarseResolution: return write_values(out, has_coarse_steps_);
+    case kElectricCurrentCoefficients:
+      return write_values(out, to_fixed_point(current_.negative, kQ16Scale),
                           to_fixed_point(current_.positive, kQ16Scale));
-    case kCurrentInput: return reply_electric_current(out, current_.is_on(), current_.input);
-    case kHostMatrixOn: return reply_values(out, host_.has_matrix);
-    case kHostChargerOn: return reply_values(out, host_.has_charger);
-    case kHostMatrix: return reply_values(out, host_.matrix);
-    case kHostChargerCoefficients: return reply_values(out, host_.charger);
-    case kHostCorrectionLock: return reply_values(out, host_.is_locked);
+    case kElectricCurrent: return reply_electric_current(out, current_.is_on(), current_.input);
+    case kCorrectionMatrixFromHostEnabled: return write_values(out, host_.has_matrix);
+    case kHostChargerOn: return write_values(out, host_.has_charger);
+    case kCorrectionMatrixFromHost: return write_values(out, host_.matrix);
+    case kChargerCoefficientsFromHost: return write_values(out, host_.charger);
+    case kHostCorrectionLock: return write_values(out, host_.is_locked);
     case kTemperatureCorrection: return reply_temperature(host_temperature_);
     case kChipTemperatureCorrection: return reply_temperature(chip_temperature_);
     default: return Compass::getProperty(key, out, client);
@@ -47,20 +47,20 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       charger_.version = version;
       return IoStatus::ok;
     }
-    case kChargerInput: return set_electric_current<u64>(reader, charger_.version == 2, charger_.input);
+    case kChargerCurrent: return set_electric_current<u64>(reader, charger_.version == 2, charger_.input);
     case kChargerCoefficients: {
       reader.read<u32>();
-      const Field3 coefficients = read_fixed_point(reader, kQ16Scale);
+      const MagneticField coefficients = read_fixed_point(reader, kQ16Scale);
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       charger_.coefficients = coefficients;
       return IoStatus::ok;
     }
-    case kCurrentCoefficients: return set_current_coefficients(data);
-    case kCurrentInput: return set_electric_current<s64>(reader, current_.is_on(), current_.input);
-    case kHostMatrixOn:
+    case kElectricCurrentCoefficients: return set_electric_current_coefficients(data);
+    case kElectricCurrent: return set_electric_current<s64>(reader, current_.is_on(), current_.input);
+    case kCorrectionMatrixFromHostEnabled:
     case kHostChargerOn:
-    case kHostMatrix:
-    case kHostChargerCoefficients: return set_host_correction(key, data);
+    case kCorrectionMatrixFromHost:
+    case kChargerCoefficientsFromHost: return set_host_correction(key, data);
     case kHostCorrectionLock: {
       const bool on = reader.read<u8>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
@@ -73,18 +73,18 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-IoStatus Magnetometer::set_current_coefficients(Bytes data) {
+IoStatus Magnetometer::set_electric_current_coefficients(Bytes data) {
   constexpr u32 kOneSet = 16, kBothSets = 28;
   enum Mode : u8 { kOnlyNegative = 0, kBothDirections = 1 };
   Reader reader(data);
   const u8 mode = static_cast<u8>(reader.read<u32>());
-  const Field3 negative = read_fixed_point(reader, kQ16Scale);
+  const MagneticField negative = read_fixed_point(reader, kQ16Scale);
   if (data.size() < kOneSet || (mode == kBothDirections && data.size() != kBothSets))
     return HMX_failure(IoStatus::bad_argument);
   current_.mode = mode;
   current_.negative = negative;
   if (mode == kBothDirections) current_.positive = read_fixed_point(reader, kQ16Scale);
-  if (mode == kOnlyNegative) current_.positive = default_positive_coefficients();
+  if (mode == kOnlyNegative) current_.positive = default_coefficients_for_positive_current();
   return IoStatus::ok;
 }
 
@@ -97,14 +97,14 @@ IoStatus Magnetometer::set_host_correction(u32 key, Bytes data) {
     value = wanted;
     return IoStatus::ok;
   };
-  if (key == kHostMatrix || key == kHostChargerCoefficients) {
+  if (key == kCorrectionMatrixFromHost || key == kChargerCoefficientsFromHost) {
     reader.read<u32>();
-    return key == kHostMatrix ? store(host_.matrix) : store(host_.charger);
+    return key == kCorrectionMatrixFromHost ? store(host_.matrix) : store(host_.charger);
   }
   const bool on = reader.read<u8>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  (key == kHostMatrixOn ? host_.has_matrix : host_.has_charger) = on;
-  if (!on && key == kHostMatrixOn) host_.matrix = diagonal(1 << 16);
+  (key == kCorrectionMatrixFromHostEnabled ? host_.has_matrix : host_.has_charger) = on;
+  if (!on && key == kCorrectionMatrixFromHostEnabled) host_.matrix = diagonal(1 << 16);
   if (!on && key == kHostChargerOn) host_.charger = {};
   return IoStatus::ok;
 }

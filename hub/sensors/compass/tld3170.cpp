@@ -36,23 +36,23 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
 
 // Functions that start the chip.
 
-IoStatus Tld3170::write_first_settings() {
+IoStatus Tld3170::write_initial_settings() {
   const IoStatus status = write_and_wait(kSetting14, 7);
   return status == IoStatus::ok ? write_and_wait(kSetting15, 4) : status;
 }
-IoStatus Tld3170::write_last_settings() {
+IoStatus Tld3170::write_final_settings() {
   constexpr std::pair<u32, u32> kSettings[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};
   for (const auto& [number, value] : kSettings)
     if (const IoStatus status = write(number, value); status != IoStatus::ok) return status;
   return IoStatus::ok;
 }
 IoStatus Tld3170::write_settings() {
-  const IoStatus status = write_first_settings();
-  return status == IoStatus::ok ? write_last_settings() : status;
+  const IoStatus status = write_initial_settings();
+  return status == IoStatus::ok ? write_final_settings() : status;
 }
 
 IoStatus Tld3170::initialize() {
-  IoStatus status = write_first_settings();
+  IoStatus status = write_initial_settings();
   if (status == IoStatus::ok) status = write_and_wait(kFifoControl, fifo_control());
   if (status != IoStatus::ok) return status;
   control_.word = kPreservedBits;
@@ -63,7 +63,7 @@ IoStatus Tld3170::initialize() {
 }
 
 IoStatus Tld3170::begin_measuring() {
-  if (const IoStatus status = write_last_settings(); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_final_settings(); status != IoStatus::ok) return status;
   if (const IoStatus status = write_and_wait(kFifoControl, fifo_control()); status != IoStatus::ok)
     return status;
   control_.word &= 0xF0;
@@ -106,11 +106,11 @@ void Tld3170::on_mode_changed(u32) { discard_samples_for(kModeSettleTime); }
 
 // Functions that process samples.
 
-void Tld3170::update_before_output() {
+void Tld3170::update_correction_before_output() {
   if (battery_ && is_battery_streaming_ != is_host_awake()) subscribe_to_battery(!is_battery_streaming_);
 }
 
-Field3 Tld3170::correct(Field3 field, s16 temperature) {
+MagneticField Tld3170::correct(MagneticField field, s16 temperature) {
   constexpr float kDegrees = 0.00625f, kRoomTemperature = 25;
   charger_.apply(field);
   if (battery_ && is_host_awake()) {
@@ -146,7 +146,7 @@ void Tld3170::read_battery_scale() {
   u64 full_scale = 0;
   float max_lsb_microvolts = 0;
   get(kAdcMaxCounts, max_counts, "Could not get max ADC counts");
-  get(kAdcSenseParameters, sense_, "Could not get current sense params");
+  get(kAdcCurrentSenseParameters, sense_, "Could not get current sense params");
   get(kAdcMaxFullScale, full_scale, "Could not get max FSR");
   get(kAdcMaxLsbMicrovolts, max_lsb_microvolts, "Could not get max LSB voltage");
   if (full_scale >> kUnusedBits && max_lsb_microvolts > 0)

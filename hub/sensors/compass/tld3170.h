@@ -11,7 +11,7 @@ class Tld3170 final : public Magnetometer {
     kTestCoil = 34,        // u8 coil, starting at 1
     kCoilTestResult = 35,  // u8
     kReadCoil = 36,        // u8 coil; returns its setting
-    kWriteCoil = 37,       // u8 coil, u8 setting
+    kDriveCoil = 37,       // u8 coil, u8 setting
   };
 
   constexpr explicit Tld3170(HMXRegisterPort& port) : Magnetometer(port, kModel) {}
@@ -30,16 +30,16 @@ class Tld3170 final : public Magnetometer {
   IoStatus write_control() override { return write_and_wait(compass::kControl, control_.word); }
   IoStatus wake() override;
   IoStatus write_settings() override;
-  IoStatus write_first_settings();
-  IoStatus write_last_settings();
+  IoStatus write_initial_settings();
+  IoStatus write_final_settings();
   IoStatus initialize();
   IoStatus begin_measuring();
   void enter_idle(u8 kept_bits);
   void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
   void on_mode_changed(u32 interval) override;
-  Field3 correct(Field3 field, s16 temperature) override;
-  void update_before_output() override;
-  Field3 default_positive_coefficients() const override { return current_.negative; }
+  MagneticField correct(MagneticField field, s16 temperature) override;
+  void update_correction_before_output() override;
+  MagneticField default_coefficients_for_positive_current() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
   void subscribe_to_battery(bool on);

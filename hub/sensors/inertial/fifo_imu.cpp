@@ -23,7 +23,7 @@ void FifoImu::on_time_base_changed() {
 
 IoStatus FifoImu::set(u32 part, const ImuModel::Setting& setting, u32 value) {
   if (setting.codes.empty()) return IoStatus::unsupported;
-  if (!canChangeOperatingMode(part, kChangeSettings)) return HMX_failure(IoStatus::not_permitted);
+  if (!canChangeOperatingMode(part, kChangeableSettings)) return HMX_failure(IoStatus::not_permitted);
   const u32 code = HMX_interval_table_ceil(setting.codes, value).code;
   return registers_.write(setting.number, (registers_[setting.number] & ~setting.mask) | code);
 }
@@ -62,7 +62,7 @@ IoStatus FifoImu::readRegister(u32 number, std::span<std::byte> buffer) {
 }
 IoStatus FifoImu::writeRegister(u32 number, Bytes data) { return HMX_register_write(port_, number, data); }
 
-void FifoImu::detach_parts() {
+void FifoImu::detach_sensor_parts() {
   accelerometer_.detach();
   gyroscope_.detach();
 }
@@ -135,7 +135,7 @@ IoStatus FifoImu::switchPart(u32 part, bool on) {
 }
 
 IoStatus FifoImu::setPartEnabled(u32 part, bool on) {
-  if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
+  if (!canChangeOperatingMode(part, kChangeableRates)) return HMX_failure(IoStatus::not_permitted);
   if (const IoStatus status = switchPart(part, on); status != IoStatus::ok) return status;
   enabled_ = powered_;
   return on ? IoStatus::ok : configureRates(part, 0, 0, 0, 0);
@@ -199,25 +199,26 @@ u32 FifoImu::fifo_divisor() const {
 IoStatus FifoImu::update_fifo(u32 latency) {
   const u32 before = std::exchange(fifo_divisor_, fifo_divisor());
   const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restart_fifo();
-  fifo_.request_watermark(latency / entry_interval());
+  fifo_.request_watermark(latency / fifo_entry_interval());
   u32 max_latency = ~0u;
-  for_each_enabled([&](const InertialSensor& sensor, u32) {
+  for_each_enabled_part([&](const InertialSensor& sensor, u32) {
     max_latency = std::min(max_latency, sensor.rates.max_latency);
   });
-  notifies_batch_period_ |= fifo_.set_entries_per_wakeup(max_latency / entry_interval());
+  notifies_batch_period_ |= fifo_.set_entries_per_wakeup(max_latency / fifo_entry_interval());
   fifo_.set_expected_period(fifo_divisor_ * base_interval_);
   return status;
 }
 
 void FifoImu::notify_sensors() {
-  for_each_enabled([this](InertialSensor& sensor, u32 part) { notify_intervals(sensor, divisors_[part]); });
+  for_each_enabled_part(
+      [this](InertialSensor& sensor, u32 part) { notify_clients_of_intervals(sensor, divisors_[part]); });
   if (std::exchange(notifies_batch_period_, false)) notify_batch_period();
 }
 
 void FifoImu::notify_batch_period() {
-  for_each_enabled([this](InertialSensor& sensor, u32) {
-    sensor.setBatchPeriod(fifo_.watermark() * entry_interval());
-    sensor.announceBatchPeriod(fifo_.entries_per_wakeup() * entry_interval());
+  for_each_enabled_part([this](InertialSensor& sensor, u32) {
+    sensor.setBatchPeriod(fifo_.watermark() * fifo_entry_interval());
+    sensor.announceBatchPeriod(fifo_.entries_per_wakeup() * fifo_entry_interval());
   });
 }
 
@@ -248,7 +249,7 @@ IoStatus FifoImu::restart_fifo() {
   return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnableBit) : status;
 }
 
-void FifoImu::restart_frames() {
+void FifoImu::restart_fifo_frames() {
   if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
   notify_batch_period();
@@ -256,7 +257,7 @@ void FifoImu::restart_frames() {
 
 bool FifoImu::apply_watermark() {
   const bool is_new = fifo_.apply_pending_watermark();
-  if (is_new) restart_frames();
+  if (is_new) restart_fifo_frames();
   return is_new;
 }
 
@@ -267,17 +268,17 @@ void FifoImu::recover_silent_chip() {
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
     return ignore(HMX_failure(status));
   fifo_.apply_pending_watermark();
-  restart_frames();
+  restart_fifo_frames();
 }
 
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.rates.max_latency < accelerometer_.rates.max_latency).controller->count_wakeup();
   if (const DrainedBatch drained = drain(); drained.first_frame) notify_sample_time(drained);
-  return fifo_.is_early() || !apply_watermark();
+  return fifo_.is_read_early() || !apply_watermark();
 }
 void FifoImu::notify_sample_time(const DrainedBatch& drained) {
-  for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
+  for_each_enabled_part([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
 }
 
 FifoImu::Entry FifoImu::read_entry(u32 index) const {

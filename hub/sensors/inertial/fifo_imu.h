@@ -63,7 +63,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus writeRegister(u32 number, Bytes data) override;
 
  protected:
-  enum Feature : u32 { kChangeSettings = 0, kChangeRates = 1 };
+  enum Feature : u32 { kChangeableSettings = 0, kChangeableRates = 1 };
   struct Entry {
     struct Sample {
       bool is_valid;
@@ -76,8 +76,8 @@ class FifoImu : public HMXImuDriver {
     u32 rate = 0;  // the chip's code for the sample rate
     std::array<Sample, kPartCount> samples{};
   };
-  template <typename Header, typename RawEntry>
-  static Entry decode_entry(const Header& header, const RawEntry& raw) {
+  template <typename Header, typename RawFifoEntry>
+  static Entry decode_entry(const Header& header, const RawFifoEntry& raw) {
     return {.has_temperature = header.temperature != 0,
             .temperature = raw.temperature,
             .rate = header.rate,
@@ -105,13 +105,13 @@ class FifoImu : public HMXImuDriver {
   virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // writes the settings that never change
   virtual void set_power_bits(ImuPower& power, u32 parts) const;
   // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
-  virtual u32 entry_interval() const { return base_interval_; }
+  virtual u32 fifo_entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
   }
   virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
-  virtual void notify_intervals(InertialSensor& sensor, u32 divisor) const {
+  virtual void notify_clients_of_intervals(InertialSensor& sensor, u32 divisor) const {
     sensor.notifyStateChange(divisor * base_interval_, base_interval_, sensor_state_for(divisor));
   }
   static HMX_sensor_state sensor_state_for(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
@@ -122,12 +122,12 @@ class FifoImu : public HMXImuDriver {
   bool is_on(u32 part) const { return enabled_ >> part & 1; }
   bool is_powered(u32 part) const { return powered_ >> part & 1; }
   template <typename Use>
-  void for_each_enabled(Use use) {
+  void for_each_enabled_part(Use use) {
     for (u32 part = 0; part < kPartCount; ++part)
       if (is_on(part)) use(sensor(part), part);
   }
 
-  void detach_parts();  // called if the chip is missing or damaged
+  void detach_sensor_parts();  // called if the chip is missing or damaged
   void attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
   IoStatus switchPart(u32 part, bool on);
 
@@ -150,8 +150,8 @@ class FifoImu : public HMXImuDriver {
   IoStatus apply_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
-  void restart_frames();   // restarts the FIFO, so that a new watermark takes effect
-  bool apply_watermark();  // returns whether there was a new watermark
+  void restart_fifo_frames();  // restarts the FIFO, so that a new watermark takes effect
+  bool apply_watermark();      // returns whether there was a new watermark
   void notify_batch_period();
 
   struct DrainedBatch {

@@ -63,12 +63,12 @@ IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   if (request.is_on > 1) return HMX_failure(IoStatus::unsupported);
   if (request.is_on) {
     if (!controller->set(client, SensorClient::kThreshold, request.threshold) ||
-        !controller->set(client, SensorClient::kDuration, request.duration))
+        !controller->set(client, SensorClient::kMeasurementDuration, request.duration))
       return HMX_failure(IoStatus::no_resources);
     motion_start_ = 0;
     motion_ = {.is_on = 1,
                .threshold = controller->clientMinimum(SensorClient::kThreshold, false),
-               .duration = controller->clientMinimum(SensorClient::kDuration, false)};
+               .duration = controller->clientMinimum(SensorClient::kMeasurementDuration, false)};
   } else {
     motion_ = {0};
     motion_samples_ = raw_motion_samples_ = 0;

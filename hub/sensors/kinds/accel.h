@@ -52,7 +52,7 @@ class Accel : public InertialSensor {
   IoStatus clientClose(HMXServiceClient& client) override;
 
  protected:
-  static constexpr u32 kMaxHostProcesses = 16;  // maximum number of host processes
+  static constexpr u32 kMaxHostProcessClients = 16;  // maximum number of host processes
 
   ~Accel() = default;
 
@@ -82,6 +82,6 @@ class Accel : public InertialSensor {
   MotionThreshold motion_{};
   u64 motion_start_ = 0;  // time since which at least one axis has reached the threshold; 0: none has
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
-  std::array<Process, kMaxHostProcesses> processes_{};
+  std::array<Process, kMaxHostProcessClients> processes_{};
   u32 sharing_processes_ = 0;  // number of processes that read shared memory instead of a ring
 };

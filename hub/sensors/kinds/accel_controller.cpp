@@ -6,19 +6,19 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-constexpr float kSteepNumerator[] = {0.000158f, 0.000793f, 0.001587f, 0.001587f, 0.000793f, 0.000158f};
-constexpr float kSteepDenominator[] = {-3.673412f, 5.516391f, -4.221685f, 1.644150f, -0.260363f};
-constexpr float kGentleNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
-constexpr float kGentleDenominator[] = {-1.454243541f, 0.574061930f};
-constexpr FilterDesign kSteepFilterDesign{kSteepNumerator, kSteepDenominator, 16},
-    kGentleFilterDesign{kGentleNumerator, kGentleDenominator, 8};
+constexpr float kSteepFilterNumerator[] = {0.000158f, 0.000793f, 0.001587f, 0.001587f, 0.000793f, 0.000158f};
+constexpr float kSteepFilterDenominator[] = {-3.673412f, 5.516391f, -4.221685f, 1.644150f, -0.260363f};
+constexpr float kWeakFilterNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
+constexpr float kWeakFilterDenominator[] = {-1.454243541f, 0.574061930f};
+constexpr FilterDesign kSteepFilterDesign{kSteepFilterNumerator, kSteepFilterDenominator, 16},
+    kWeakFilterDesign{kWeakFilterNumerator, kWeakFilterDenominator, 8};
 
 constexpr u32 kMaxFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
 }  // namespace
 
 void AccelController::select_filter(bool steep) {
   is_steep_ = steep;
-  filter_.init(steep ? kSteepFilterDesign : kGentleFilterDesign);
+  filter_.init(steep ? kSteepFilterDesign : kWeakFilterDesign);
 }
 
 IoStatus AccelController::setProperty(u32 key, Bytes data) {

@@ -25,7 +25,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
 // Sets one or both scale factors. The host can also send the factors of two accelerometers in one record, where each
 // accelerometer finds its own factors by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
-  enum Form : u32 { kFirstFactor = 1, kBothFactors, kFactorsByTag };
+  enum RequestFormat : u32 { kFirstFactor = 1, kBothFactors, kFactorsByTag };
   struct Part {
     u32 tag, a, b, unused;
   };

@@ -93,9 +93,10 @@ TEST_F(Accelerometer, SubtractsTheChipsDelayFromTheTimesOfSamples) {
 }
 
 TEST_F(Accelerometer, DetectsMotion) {
-  constexpr u32 kThreshold = 2 * kOne, kDuration = 24'000;
-  EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kDuration}), IoStatus::ok);
-  EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.duration, kDuration);
+  constexpr u32 kThreshold = 2 * kOne, kMeasurementDuration = 24'000;
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kMeasurementDuration}), IoStatus::ok);
+  EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.duration,
+            kMeasurementDuration);
   EXPECT_EQ(set(kReportInterval, 100'000), IoStatus::ok);
   const auto events = [](u64 duration = 50'000) {
     native_reports.clear();

@@ -9,8 +9,8 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
     values[i] = static_cast<s32>(static_cast<u32>(counts[i]) - static_cast<u32>(hard_iron_[i]));
   values = HMX_transform3_apply(transform_, values);
   if (has_soft_iron_ && output_mode == OutputMode::processed) {
-    if (soft_iron_form_ == kNotTransposed) values = multiply_q16(soft_iron_, values);
-    if (soft_iron_form_ == kTransposed) values = multiply_q16(transpose(soft_iron_), values);
+    if (soft_iron_matrix_format_ == kNotTransposed) values = multiply_q16(soft_iron_, values);
+    if (soft_iron_matrix_format_ == kTransposed) values = multiply_q16(transpose(soft_iron_), values);
   }
   SensorReport report = buildSampleReport(kMagneticSample, time, temperature, postProcess(values), false);
   controller->send_to_clients(std::span(&report, 1), false, kKeepForHost, diagnostics);
@@ -18,7 +18,7 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
 
 IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kSmallMatrix: {
+    case kCompactMatrix: {
       std::array<std::array<s8, 3>, 3> small;
       for (u32 i = 0; i < 3; ++i)
         for (u32 j = 0; j < 3; ++j) small[i][j] = static_cast<s8>(transform_.matrix[i][j]);
@@ -35,7 +35,7 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   Reader reader(data);
   switch (key) {
-    case kSmallMatrix: {
+    case kCompactMatrix: {
       reader.read<u32>();
       // The last element of each row is unused.
       const auto rows = reader.read<std::array<std::array<s8, 4>, 3>>();
@@ -48,7 +48,7 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
       const u32 form = reader.read<u32>();
       const auto matrix = reader.read<Matrix3>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-      soft_iron_form_ = form;
+      soft_iron_matrix_format_ = form;
       soft_iron_ = matrix;
       has_soft_iron_ = true;
       return IoStatus::ok;

@@ -28,7 +28,7 @@ class Compass : public VelkoImuSensor {
 
   ~Compass() = default;
 
-  u32 soft_iron_form() const { return soft_iron_form_; }
+  u32 soft_iron_matrix_format() const { return soft_iron_matrix_format_; }
   const Axes& hard_iron() const { return hard_iron_; }
 
   u8 driver_status_ = 0;
@@ -36,6 +36,6 @@ class Compass : public VelkoImuSensor {
  private:
   Matrix3 soft_iron_ = diagonal(1 << 16);
   bool has_soft_iron_ = false;
-  u32 soft_iron_form_ = 0;
+  u32 soft_iron_matrix_format_ = 0;
   Axes hard_iron_{};
 };

@@ -6,7 +6,7 @@ enum GyroProperty : u32 { kIgnoredProperty = 25, kKeepAwake = 208 };
 
 class Gyro : public InertialSensor {
  public:
-  using HoldCallback = void (*)(bool is_held);
+  using PowerHoldCallback = void (*)(bool is_held);
 
   constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller, kGyroscopeUsage) {}
 
@@ -16,7 +16,7 @@ class Gyro : public InertialSensor {
     return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
   }
   // Sets the function that is called when the chip has to stay awake for clients, and when this is no longer necessary.
-  void set_hold_callback(HoldCallback function) { hold_changed_ = function; }
+  void set_power_hold_callback(PowerHoldCallback function) { hold_changed_ = function; }
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
@@ -27,6 +27,6 @@ class Gyro : public InertialSensor {
   void hold(u32 reason, bool on);
 
  private:
-  HoldCallback hold_changed_ = nullptr;
+  PowerHoldCallback hold_changed_ = nullptr;
   u32 holds_ = 0;  // a bit for each reason to keep the chip awake
 };

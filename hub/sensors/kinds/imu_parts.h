@@ -106,7 +106,7 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
   // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
   // host.
   static constexpr u32 kMaxServiceClients = 12;
-  ControllerWithClients<AccelController, kMaxHostProcesses + kMaxServiceClients> controller_;
+  ControllerWithClients<AccelController, kMaxHostProcessClients + kMaxServiceClients> controller_;
 };
 
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {

@@ -101,7 +101,7 @@ TEST(ImuParts, CallTheirDriverToAccessTheChip) {
 TEST(ImuParts, NotifyTheDriverWhenTheGyroscopeMustStayAwake) {
   native_start_services();
   static std::vector<bool> changes;
-  gyro.set_hold_callback([](bool is_held) { changes.push_back(is_held); });
+  gyro.set_power_hold_callback([](bool is_held) { changes.push_back(is_held); });
   for (const u32 on : {1, 2, 0, 0})
     EXPECT_EQ(set_property(gyro.record, kKeepAwake, on, &driver), IoStatus::ok);
   EXPECT_EQ(changes, (std::vector<bool>{true, false}));

@@ -33,7 +33,7 @@ Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
   return values;
 }
 
-void VelkoImuSensor::perturb(Axes& values, u64& time) const {
+void VelkoImuSensor::add_test_disturbance(Axes& values, u64& time) const {
   for (u32 i = 0; i < values.size(); ++i)
     values[i] = HMX_test_value_apply_fixed(axis_perturbations_[i], values[i]);
   time += static_cast<u64>(std::fmax(HMX_test_value_apply(time_perturbation_, 0), 0.0f));
@@ -42,7 +42,8 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
 // Returns whether the sample can be skipped because no client needs it. Such samples exist because the chip measures
 // more often than the clients have requested, so that its values can be filtered.
 bool VelkoImuSensor::skip_unneeded_sample(u64 time, const Axes& values) {
-  const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
+  const bool is_examined =
+      has_pipeline_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->can_skip_sample(time, values)) return false;
   if (component_check) component_check->sampleSeen(time);
   last_sample_time = time;
@@ -53,7 +54,7 @@ SensorReport VelkoImuSensor::buildSampleReport(u16 type, u64 time, u32 temperatu
                                                bool is_event) {
   if (component_check) component_check->sampleSeen(time);
   Axes shown = values;
-  if (controller->test_mode == SensorTestMode::perturbed) perturb(shown, time);
+  if (controller->test_mode == SensorTestMode::disturbed) add_test_disturbance(shown, time);
   last_sample_time = time;
   if (keeps_statistics_) count(shown, time, is_event);
   const auto [x, y, z] = shown;
@@ -200,7 +201,7 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
 
 // Functions that read and write properties of motion sensors.
 
-IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
+IoStatus VelkoImuSensor::write_calibration(Writer& out) {
   u32 full_scale = 0;
   if (const IoStatus status = getFullScale(full_scale); status != IoStatus::ok) return HMX_failure(status);
   struct {
@@ -214,11 +215,11 @@ IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
 IoStatus VelkoImuSensor::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
     case kMatrix: return HMX_reply(out, transform_.matrix);
-    case kSmallMatrix:
+    case kCompactMatrix:
     case kSoftIron: return IoStatus::unsupported;
     case kOffsets: out.write(transform_.offsets); return IoStatus::ok;
     case kCalibration:
-    case kScaledOrientation: return reply_calibration(out);
+    case kScaledOrientation: return write_calibration(out);
     case kKeepStatistics: return HMX_reply_u32(out, keeps_statistics_);
     case kStatistics: return HMX_reply(out, statistics_);
     default: return FervonSensor::getProperty(key, out, client);
@@ -230,7 +231,7 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   switch (key) {
     case kOldCalibration:
-    case kSmallMatrix:
+    case kCompactMatrix:
     case kSoftIron: return IoStatus::unsupported;
     case kMatrix: return set_matrix(Reader(data));
     case kRawOutput: {
@@ -256,7 +257,7 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
 
 namespace {
 struct [[gnu::packed]] HostTestValue {
-  enum Kind : u32 { kOff = 2, kUniform, kGaussian, kConstant };
+  enum Kind : u32 { kOff = 2, kUniformNoise, kGaussianNoise, kConstant };
 
   // Copies the host's settings to `setting`. If `kind` is unknown, only copies the operation (replace, add or
   // multiply).
@@ -265,12 +266,12 @@ struct [[gnu::packed]] HostTestValue {
     const float first_value = from_q16(first), second_value = from_q16(second);
     switch (kind) {
       case kOff: setting.source = HMX_test_value::none; return;
-      case kUniform:
+      case kUniformNoise:
         setting.source = HMX_test_value::uniform;
         setting.value = first_value;
         setting.range = static_cast<u32>(std::max(second, 0));
         return;
-      case kGaussian:
+      case kGaussianNoise:
         setting.source = HMX_test_value::gaussian;
         setting.value = first_value;
         setting.sigma = second_value;
@@ -287,21 +288,21 @@ struct [[gnu::packed]] HostTestValue {
   s32 first, second;
 };
 
-struct [[gnu::packed]] PerturbationRequest {
+struct [[gnu::packed]] TestDisturbanceRequest {
   u32 mode;
   u8 has_seed;
   u32 seed;
   HostTestValue time;
   std::array<HostTestValue, 3> axes;
 };
-static_assert(sizeof(PerturbationRequest) == 73);
+static_assert(sizeof(TestDisturbanceRequest) == 73);
 }  // namespace
 
 IoStatus VelkoImuSensor::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
-  if (SensorTestMode(to) != SensorTestMode::perturbed)
+  if (SensorTestMode(to) != SensorTestMode::disturbed)
     return FervonSensor::checkOperatingMode(from, to, configuration);
-  if (configuration.size() != sizeof(PerturbationRequest)) return HMX_failure(IoStatus::bad_argument);
-  const auto request = Reader(configuration).read<PerturbationRequest>();
+  if (configuration.size() != sizeof(TestDisturbanceRequest)) return HMX_failure(IoStatus::bad_argument);
+  const auto request = Reader(configuration).read<TestDisturbanceRequest>();
   if (request.has_seed) HMX_lcg_seed(request.seed);
   request.time.apply_to(time_perturbation_);
   for (u32 i = 0; i < request.axes.size(); ++i) request.axes[i].apply_to(axis_perturbations_[i]);

@@ -9,7 +9,7 @@ enum MotionProperty : u32 {
   kFilter = 4,
   kRange = 6,  // the chip's range; setting it does not change the full scale with which samples are converted
   kMatrix = 11,
-  kSmallMatrix = 24,
+  kCompactMatrix = 24,
   kOffsets = 26,  // three s32 in the units of the uncalibrated samples; when set, after 8 unused bytes
   kSoftIron = 29,
   kCalibration = 39,
@@ -99,9 +99,9 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus set_orientation(Reader data, bool has_full_scale);
   IoStatus apply_orientation_scale(u32 level, u32 full_scale);
   IoStatus set_offsets(Reader data);
-  IoStatus reply_calibration(Writer& out);
+  IoStatus write_calibration(Writer& out);
   bool skip_unneeded_sample(u64 time, const Axes& values);
-  void perturb(Axes& values, u64& time) const;
+  void add_test_disturbance(Axes& values, u64& time) const;
   void count(const Axes& values, u64 time, bool is_event);
 
   const u8 usage_;

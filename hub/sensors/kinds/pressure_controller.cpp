@@ -124,19 +124,19 @@ void PressureController::on_acceleration(void* self, const HMX_report& report) {
   controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
     if (!controller.is_running_) return;
     controller.accelerations_.push(acceleration);
-    controller.match_samples();
+    controller.pair_samples_with_temperatures();
   });
 }
 
 void PressureController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
-  while (!waiting_.is_empty() && is_overdue(report.header.time)) {
+  while (!waiting_.is_empty() && is_sample_overdue(report.header.time)) {
     deliver_compensated_sample(waiting_.pop_oldest(), nullptr);
     count_delayed_sample();
   }
   waiting_.add({force, flags, report});
-  match_samples();
+  pair_samples_with_temperatures();
 }
 
 void PressureController::count_delayed_sample() {
@@ -148,18 +148,18 @@ void PressureController::count_delayed_sample() {
 
 // Returns whether the oldest pressure sample is delivered without correction, because the accelerometer is late, off or
 // broken.
-bool PressureController::is_overdue(u64 time) const {
+bool PressureController::is_sample_overdue(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kMaxBatchTime < time;
 }
 
-void PressureController::match_samples() {
-  while (!waiting_.is_empty() && match_next_sample()) {
+void PressureController::pair_samples_with_temperatures() {
+  while (!waiting_.is_empty() && pair_next_sample_with_temperature()) {
   }
 }
 
 // Corrects the oldest pressure sample with the last acceleration before it. Returns false if a later acceleration may
 // still arrive.
-bool PressureController::match_next_sample() {
+bool PressureController::pair_next_sample_with_temperature() {
   const u64 time = waiting_[0].report.header.time;
   bool has_later = false;
   const SensorReport* before = nullptr;

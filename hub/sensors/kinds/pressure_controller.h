@@ -48,10 +48,10 @@ class PressureController : public SensorController {
   void request_accelerations(u32 interval) const;
 
   static void on_acceleration(void* self, const HMX_report& report);
-  bool is_overdue(u64 time) const;
+  bool is_sample_overdue(u64 time) const;
   void count_delayed_sample();
-  bool match_next_sample();
-  void match_samples();
+  bool pair_next_sample_with_temperature();
+  void pair_samples_with_temperatures();
   void deliver_compensated_sample(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};

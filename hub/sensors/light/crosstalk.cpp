@@ -53,7 +53,7 @@ void LightCrosstalk::handleMessage(HMX_command& command) {
 
 IoStatus LightCrosstalk::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
-    case kCorrectReading: return handle_correction(data, out);
+    case kApplyCrosstalkCorrection: return handle_correction(data, out);
     case kSetCorrectionCurves: return set_correction_curves(data);
     case kStatistics: return set_display_light(data);
     default: return HMXService::processCommand(code, data, out);

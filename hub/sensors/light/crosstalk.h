@@ -14,8 +14,8 @@ struct HMX_report;
 class LightCrosstalk final : public HMXService {
  public:
   enum Command : u32 {
-    kCorrectReading = 32,         // payload: CrosstalkRequest; returns a corrected HMX_light_sample
-    kSetCorrectionCurves = 2686,  // payload: three curves that convert lux to nits
+    kApplyCrosstalkCorrection = 32,  // payload: CrosstalkRequest; returns a corrected HMX_light_sample
+    kSetCorrectionCurves = 2686,     // payload: three curves that convert lux to nits
     kStatistics = 5514,  // payload: DisplayLight; the display may send it as a command or as a report
   };
   // Property. If its value is 1, the display receives the next reading, and then each visible change.

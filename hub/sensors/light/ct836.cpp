@@ -59,7 +59,7 @@ IoStatus Ct836::turn_off() {
   if (!is_on_) return IoStatus::ok;
   mode_ = kOff;
   interval_ = 0;
-  update_expected_period();
+  update_expected_sample_period();
   updatePowerAccounting(false);
   IoStatus status = modify_register(kControl, kMeasuringBit, 0);
   if (status == IoStatus::ok) status = write(kMode, 0);
@@ -77,7 +77,7 @@ IoStatus Ct836::turn_on(u8 mode) {
       begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
   if (status == IoStatus::ok) return status;
   mode_ = kOff;  // so that the next request starts the chip again
-  update_expected_period();
+  update_expected_sample_period();
   return HMX_failure(status);
 }
 
@@ -99,7 +99,7 @@ IoStatus Ct836::begin(u32 interval) {
 
 // Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in one-shot
 // mode, in which the chip only measures on request.
-void Ct836::update_expected_period() {
+void Ct836::update_expected_sample_period() {
   samples_.set_expected_period(mode_ == kOff || is_one_shot_mode_ ? 0 : light_period(period_code_));
 }
 
@@ -111,7 +111,7 @@ void Ct836::restart() {
 IoStatus Ct836::setInterval(u32 interval) {
   period_code_ = light_period_code(interval);
   interval_ = interval * 1000;
-  update_expected_period();
+  update_expected_sample_period();
   return write(kPeriod, period_code_);
 }
 
@@ -148,8 +148,8 @@ void Ct836::computeLux(u64 time, Bytes sample) {
     if (is_factory_mode_) has_light_.signal();
     return;
   }
-  const LightLevel level =
-      measure_light(calibration_, {reader.read<std::array<u16, 2>>(), period_code_, gain_, gain_register_});
+  const LightLevel level = compute_light_level(
+      calibration_, {reader.read<std::array<u16, 2>>(), period_code_, gain_, gain_register_});
   const auto thousandths = [](float scale) { return static_cast<int>(scale * 1000); };
   ALS_LOG("ch0Scale=%d/1000 ch1Scale=%d/1000 intScale=%d/1000 rawLux=%d", thousandths(level.gain_scales[0]),
           thousandths(level.gain_scales[1]), thousandths(level.time_scale), level.lux);
@@ -186,7 +186,8 @@ void Ct836::subtract_display_light() {
                                                   HMX_us_to_ticks(sample_time_)};
     HMX_light_sample answer{};
     Writer out(std::span(reinterpret_cast<u8*>(&answer), sizeof answer));
-    if (crosstalk_->processCommand(LightCrosstalk::kCorrectReading, bytes_of(window), out) == IoStatus::ok)
+    if (crosstalk_->processCommand(LightCrosstalk::kApplyCrosstalkCorrection, bytes_of(window), out) ==
+        IoStatus::ok)
       light_.lux = answer.lux;
     corrected_.lux = light_.lux;
   } else if (crosstalk_mode_ == kLocalCorrectionMode) {
@@ -249,7 +250,7 @@ IoStatus Ct836::set_one_shot_mode(bool on) {
   const IoStatus status = on ? write(kMode, kOneShotBit) : modify_register(kMode, kOneShotBit, 0);
   if (status != IoStatus::ok) return status;
   is_one_shot_mode_ = on;
-  update_expected_period();
+  update_expected_sample_period();
   return status;
 }
 

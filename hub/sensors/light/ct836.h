@@ -59,7 +59,7 @@ class Ct836 final : public AmbientLight {
   IoStatus turn_off();
   IoStatus turn_on(u8 mode);
   IoStatus begin(u32 interval);
-  void update_expected_period();
+  void update_expected_sample_period();
   void restart();
   IoStatus handle_client_interval(Client client, Bytes data);
   IoStatus set_one_shot_mode(bool on);

@@ -3,33 +3,34 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kCycleTime = 2780, kMaxCycles = 256;  // `kCycleTime` in microseconds
+constexpr u32 kCycleTime = 2780, kMaxIntegrationCycles = 256;  // `kCycleTime` in microseconds
 constexpr u16 kGainSwitchedFlag = 0x8000;
 constexpr u8 kLowestGain = 3;
 
 s32 reference_cycles(u32 interval) {
   constexpr u32 kMaxTime = 711'680;
   const u32 time = interval * 1000;
-  return static_cast<s32>(time >= kMaxTime ? kMaxCycles - 1 : (time + kCycleTime / 2) / kCycleTime);
+  return static_cast<s32>(time >= kMaxTime ? kMaxIntegrationCycles - 1
+                                           : (time + kCycleTime / 2) / kCycleTime);
 }
 }  // namespace
 
 u8 light_period_code(u32 interval) {
   constexpr u32 kMaxTime = 710'290;
   const u32 time = interval * 1000;
-  return static_cast<u8>(time >= kMaxTime ? 1 : kMaxCycles - (time + kCycleTime / 2) / kCycleTime);
+  return static_cast<u8>(time >= kMaxTime ? 1 : kMaxIntegrationCycles - (time + kCycleTime / 2) / kCycleTime);
 }
 
-u32 light_period(u8 code) { return (kMaxCycles - code) * kCycleTime; }
+u32 light_period(u8 code) { return (kMaxIntegrationCycles - code) * kCycleTime; }
 
-LightLevel measure_light(const LightCalibration& calibration, const LightMeasurement& measurement) {
+LightLevel compute_light_level(const LightCalibration& calibration, const LightMeasurement& measurement) {
   LightLevel level{.lux = 0,
                    .has_switched_gain = (measurement.channels[0] & kGainSwitchedFlag) != 0,
                    .gain = measurement.gain,
                    .gain_scales = {1, 1},
                    .time_scale = 1};
   std::array<u16, 2> channels = measurement.channels;
-  s32 cycles = static_cast<s32>(kMaxCycles) - measurement.period_code;
+  s32 cycles = static_cast<s32>(kMaxIntegrationCycles) - measurement.period_code;
   if (level.has_switched_gain) {
     for (u16& channel : channels) channel &= static_cast<u16>(~kGainSwitchedFlag);
     cycles = std::max(cycles - (measurement.gain_register & 7) - 2, 1);

@@ -38,7 +38,7 @@ struct LightLevel {
 
 constexpr u32 kMaxLux = 100'000;  // this value also means that the sensor has overflowed
 
-LightLevel measure_light(const LightCalibration& calibration, const LightMeasurement& measurement);
+LightLevel compute_light_level(const LightCalibration& calibration, const LightMeasurement& measurement);
 
 // Returns the chip's code for a duration; `interval` is in milliseconds.
 u8 light_period_code(u32 interval);

@@ -7,13 +7,13 @@ void LuxOverride::attach(RunLoop& run_loop) {
 
 bool LuxOverride::add(const Record& record) {
   if (!waiting_.add(record)) return false;
-  if (waiting_.count() == 1) apply_waiting_records();
+  if (waiting_.count() == 1) apply_pending_overrides();
   return true;
 }
 
 void LuxOverride::apply_due_record() {
   apply(waiting_.pop_oldest());
-  apply_waiting_records();
+  apply_pending_overrides();
 }
 void LuxOverride::apply(const Record& record) {
   constexpr float kEnd = 65535;
@@ -22,7 +22,7 @@ void LuxOverride::apply(const Record& record) {
 }
 
 // Applies the waiting light values up to the first one with a delay, which is applied after this delay.
-void LuxOverride::apply_waiting_records() {
+void LuxOverride::apply_pending_overrides() {
   for (; !waiting_.is_empty(); apply(waiting_.pop_oldest()))
     if (const float delay = waiting_[0].delay; delay > 0)
       return timer_.signal_after(static_cast<u64>(delay * 1'000'000));

@@ -22,7 +22,7 @@ class LuxOverride {
  private:
   void apply_due_record();  // applies the record whose delay has passed
   void apply(const Record& record);
-  void apply_waiting_records();
+  void apply_pending_overrides();
 
   ValueRing<Record, 63> waiting_;
   TimerRunLoopEventSource timer_{};

@@ -29,10 +29,10 @@ TEST(Lux, DependOnCountsTimeAndGain) {
       {"hardly any time is left", {{0x8000 | 1010, 0x8000}, 255, 1, 7}, 60'000},
   };
   for (const auto& [what, measurement, lux] : cases)
-    EXPECT_NEAR(measure_light(kCalibration, measurement).lux, lux, 1) << what;
+    EXPECT_NEAR(compute_light_level(kCalibration, measurement).lux, lux, 1) << what;
   LightCalibration behind_glass = kCalibration;
   behind_glass.cover = 2;
-  EXPECT_EQ(measure_light(behind_glass, cases[0].measurement).lux, 800u);
+  EXPECT_EQ(compute_light_level(behind_glass, cases[0].measurement).lux, 800u);
 }
 
 TEST(LightSensorInterval, IsRoundedToWholeCyclesOfTheChip) {

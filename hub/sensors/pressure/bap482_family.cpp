@@ -28,13 +28,13 @@ IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
 }
 
 IoStatus Bap482Family::configure(const Request& request) {
-  record_change(request);
+  record_configuration_change(request);
   wanted_ = request;
   frames_.set_expected_period(request.interval ? batch_period(request) : 0);
   if (state_ == kStopping) return IoStatus::ok;
   const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
   if (state_ == kRunning && is_same) {
-    notify_change(request);
+    notify_clients_of_change(request);
     return IoStatus::ok;
   }
   return apply_pending_request();
@@ -83,11 +83,11 @@ IoStatus Bap482Family::apply(const Request& request) {
     }
     state_ = kRunning;
   }
-  notify_change(request);
+  notify_clients_of_change(request);
   return IoStatus::ok;
 }
 
-void Bap482Family::notify_change(const Request& request) {
+void Bap482Family::notify_clients_of_change(const Request& request) {
   current_ = request;
   notifyStateChange(request.interval, request.interval, kSingleSamples);
   const u32 period = request.interval ? batch_period(request) : 0;
@@ -95,7 +95,7 @@ void Bap482Family::notify_change(const Request& request) {
   announceBatchPeriod(period);
 }
 
-void Bap482Family::record_change(const Request& request) {
+void Bap482Family::record_configuration_change(const Request& request) {
   changes_[next_change_++ % changes_.size()] = {.batch_period = rates.batch_period,
                                                 .time = HMX_get_time(),
                                                 .interval = request.interval,

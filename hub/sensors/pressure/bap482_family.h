@@ -67,13 +67,13 @@ class Bap482Family : public RegisterPortSensor<Pressure, u8> {
  private:
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
-  void notify_change(const Request& request);
+  void notify_clients_of_change(const Request& request);
   IoStatus apply_pending_request();
   void restart();
   bool try_stop();
   void retry_request();
   bool drain();
-  void record_change(const Request& request);
+  void record_configuration_change(const Request& request);
 
   const u16 vendor_, product_;
   ControllerWithClients<PressureController, 8> controller_{*this};

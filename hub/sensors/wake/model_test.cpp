@@ -16,7 +16,7 @@ using soc::Wrist;
 
 // Compares the incrementally calculated features with their definitions.
 TEST(MotionStatistics, DescribeTheNewestAccelerations) {
-  MotionStatistics150 statistics;
+  MotionStatisticsOf150Samples statistics;
   std::vector<s16> x;
   for (int i = 0; i < 400; ++i) {
     const Point point{std::sin(0.1f * static_cast<float>(i)), 0.25f, -1};
@@ -44,7 +44,7 @@ TEST(MotionStatistics, DescribeTheNewestAccelerations) {
 
 // Returns how long the host is woken while the wearer moves, in seconds.
 double time_awake(const std::vector<Wrist::Phase>& phases) {
-  MotionStatistics150 statistics;
+  MotionStatisticsOf150Samples statistics;
   WakePolicy policy;
   Wearer wearer(phases);
   u32 samples = 0;

@@ -18,8 +18,8 @@ enum WindowIndex : u32 {
   k80Samples
 };
 constexpr u32 kWindowLengths[] = {10, 100, 120, 150, 20, 50, 80};
-constexpr u32 kWindowsByLength[] = {k10Samples,  k20Samples,  k50Samples, k80Samples,
-                                    k100Samples, k120Samples, k150Samples};
+constexpr u32 kWindowsInOrderOfLength[] = {k10Samples,  k20Samples,  k50Samples, k80Samples,
+                                           k100Samples, k120Samples, k150Samples};
 constexpr struct {
   u32 a, b;
 } kComparedWindows[] = {{k100Samples, k150Samples}, {k10Samples, k100Samples}, {k10Samples, k150Samples},
@@ -29,14 +29,14 @@ constexpr struct {
 
 // Index of the first feature of each kind. Most kinds have a group of features for each axis.
 constexpr u32 kMeanFeatureIndices[] = {0, 7, 14}, kMagnitudeFeatureIndex = 21,
-              kMaximumFeatureIndices[] = {22, 29, 36}, kMeanRatioFeatureIndices[] = {43, 63, 83},
-              kMinimumFeatureIndices[] = {103, 110, 117}, kDeviationRatioFeatureIndices[] = {124, 134, 144},
-              kAccelerationFeatureIndex = 154;
+              kIndicesOfMaximumFeatures[] = {22, 29, 36}, kIndicesOfMeanRatioFeatures[] = {43, 63, 83},
+              kIndicesOfMinimumFeatures[] = {103, 110, 117},
+              kIndicesOfDeviationRatioFeatures[] = {124, 134, 144}, kAccelerationFeatureIndex = 154;
 
 s16 saturated(double value) { return static_cast<s16>(std::clamp(value, -32768.0, 32767.0)); }
 }  // namespace
 
-void MotionStatistics150::add(const std::array<float, 3>& acceleration) {
+void MotionStatisticsOf150Samples::add(const std::array<float, 3>& acceleration) {
   float squares = 0;
   for (u32 i = 0; i < axes_.size(); ++i) {
     const s16 value = saturated(kFixedPointOne * acceleration[i]);
@@ -50,7 +50,7 @@ void MotionStatistics150::add(const std::array<float, 3>& acceleration) {
   features_[kMagnitudeFeatureIndex] = saturated(std::sqrt(squares / 3));
 }
 
-void MotionStatistics150::interpolate(const std::array<float, 3>& acceleration, u32 points) {
+void MotionStatisticsOf150Samples::interpolate(const std::array<float, 3>& acceleration, u32 points) {
   for (u32 point = 1; point <= points; ++point) {
     std::array<float, 3> between;
     for (u32 i = 0; i < between.size(); ++i)
@@ -61,7 +61,7 @@ void MotionStatistics150::interpolate(const std::array<float, 3>& acceleration, 
   previous_ = acceleration;
 }
 
-void MotionStatistics150::Axis::sum(s16 value) {
+void MotionStatisticsOf150Samples::Axis::sum(s16 value) {
   count = std::min(count + 1, kHistoryLength);
   for (u32 i = 0; i < kWindowCount; ++i) {
     const u32 length = kWindowLengths[i];
@@ -71,12 +71,12 @@ void MotionStatistics150::Axis::sum(s16 value) {
   }
 }
 
-void MotionStatistics150::Axis::add_to_history(s16 value) {
+void MotionStatisticsOf150Samples::Axis::add_to_history(s16 value) {
   std::copy_backward(history.begin(), history.end() - 1, history.end());
   history[0] = value;
 }
 
-void MotionStatistics150::update_means(const Axis& axis, u32 axis_index) {
+void MotionStatisticsOf150Samples::update_means(const Axis& axis, u32 axis_index) {
   constexpr float kMin = 0.0001f;
   constexpr double kMinVariance = 1e-10;
   std::array<double, kWindowCount> means;
@@ -94,23 +94,24 @@ void MotionStatistics150::update_means(const Axis& axis, u32 axis_index) {
   }
   for (u32 i = 0; i < std::size(kComparedWindows); ++i) {
     const auto [a, b] = kComparedWindows[i];
-    features_[kMeanRatioFeatureIndices[axis_index] + 2 * i] =
+    features_[kIndicesOfMeanRatioFeatures[axis_index] + 2 * i] =
         saturated(kFixedPointOne * (mean_logarithms[a] - mean_logarithms[b]));
-    features_[kMeanRatioFeatureIndices[axis_index] + 2 * i + 1] = (means[a] > 0) == (means[b] > 0) ? 1 : -1;
-    features_[kDeviationRatioFeatureIndices[axis_index] + i] =
+    features_[kIndicesOfMeanRatioFeatures[axis_index] + 2 * i + 1] =
+        (means[a] > 0) == (means[b] > 0) ? 1 : -1;
+    features_[kIndicesOfDeviationRatioFeatures[axis_index] + i] =
         saturated(kFixedPointOne * (deviation_logarithms[a] - deviation_logarithms[b]));
   }
 }
 
-void MotionStatistics150::update_extremes(const Axis& axis, u32 axis_index) {
+void MotionStatisticsOf150Samples::update_extremes(const Axis& axis, u32 axis_index) {
   s16 least = 32767, most = -32768;
   u32 seen = 0;
-  for (const u32 window : kWindowsByLength) {
+  for (const u32 window : kWindowsInOrderOfLength) {
     for (; seen < kWindowLengths[window]; ++seen) {
       least = std::min(least, axis.history[seen]);
       most = std::max(most, axis.history[seen]);
     }
-    features_[kMinimumFeatureIndices[axis_index] + window] = least;
-    features_[kMaximumFeatureIndices[axis_index] + window] = most;
+    features_[kIndicesOfMinimumFeatures[axis_index] + window] = least;
+    features_[kIndicesOfMaximumFeatures[axis_index] + window] = most;
   }
 }

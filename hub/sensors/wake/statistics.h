@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-class MotionStatistics150 {
+class MotionStatisticsOf150Samples {
  public:
   static constexpr u32 kFeatureCount = 157;
   static constexpr u32 kRate = 100;  // samples a second that add() expects

@@ -131,7 +131,7 @@ KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
     case KSQ_MAILBOX_FORMAT: *static_cast<u32*>(result) = message_format; break;
     case KSQ_MAILBOX_HOST_ROUTING:
       if (!ap_instance.base) return KSQ_ST_INVALID;
-      route_to_host(argument);
+      route_interrupts_to_host(argument);
       break;
     default: return _ksq_dev_common_control(kMailboxMethods, selector, argument, result);
   }
@@ -160,7 +160,7 @@ void Mailbox::drain() const {
   if (!before.enabled) queue.set_control(0);
 }
 
-void Mailbox::route_to_host(bool on) const {
+void Mailbox::route_interrupts_to_host(bool on) const {
   if (on) {
     host_side().set_control(1);
     host_side().unmask(layout_.non_empty_bit);
@@ -203,7 +203,7 @@ KSQ_status Mailbox::send_blocking(const MailboxMessage& message, u32 timeout, co
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {
     if (status == KSQ_ST_FULL) status = try_send(message, is_enabled);
-    if (status == KSQ_ST_FULL) enable_space_interrupt();
+    if (status == KSQ_ST_FULL) enable_free_space_interrupt();
     return status != KSQ_ST_FULL;
   };
   return wait_until(this, timeout, is_over) ? status : KSQ_ST_TIMED_OUT;
@@ -211,11 +211,11 @@ KSQ_status Mailbox::send_blocking(const MailboxMessage& message, u32 timeout, co
 
 bool Mailbox::has_space() const {
   if (!registers().control().full) return true;
-  enable_space_interrupt();
+  enable_free_space_interrupt();
   return false;
 }
 
-void Mailbox::enable_space_interrupt() const {
+void Mailbox::enable_free_space_interrupt() const {
   registers().unmask(layout_.not_full_bit);
   if (space_interrupt_line()) interrupt_controller->set_enabled(space_interrupt_line(), true);
 }

@@ -54,11 +54,11 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void attach_interrupts();
   KSQ_status read_register(u64 offset, u32* value) const;
   void drain() const;
-  void route_to_host(bool on) const;
+  void route_interrupts_to_host(bool on) const;
 
   KSQ_status try_send(const MailboxMessage& message, const bool* is_enabled);
   KSQ_status send_blocking(const MailboxMessage& message, u32 timeout, const bool* is_enabled);
-  void enable_space_interrupt() const;
+  void enable_free_space_interrupt() const;
   void handle_space_interrupt();
   void wake_senders();
   void notify_peer_of_space() const;

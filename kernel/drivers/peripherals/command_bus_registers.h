@@ -56,7 +56,7 @@ union Control {
   Bit32<11> on;
 };
 
-constexpr u32 kTimingWords = 5;
-using Timing = WordRegister<0x2C>;  // the first of kTimingWords registers
+constexpr u32 kTimingWordCount = 5;
+using Timing = WordRegister<0x2C>;  // the first of kTimingWordCount registers
 
 }  // namespace command_bus

@@ -15,9 +15,9 @@ using namespace command_bus;
 KSQ_METHODS kCommandBusMethods[1] = {method<&CommandBus::control>};
 
 namespace {
-constexpr u32 kBusErrorsBetweenTransfers = 6 << 24;  // two of the bits in kBusErrors
+constexpr u32 kIdleBusErrors = 6 << 24;  // two of the bits in kBusErrors
 // Between transfers, only errors cause interrupts.
-constexpr u32 kErrorEvents = kClockTimeout | kBusTimeout | kNoAcknowledge | kBusErrorsBetweenTransfers;
+constexpr u32 kErrorEvents = kClockTimeout | kBusTimeout | kNoAcknowledge | kIdleBusErrors;
 
 KSQ_status status_of_write(u32 events) {
   if (events & (kClockTimeout | kBusTimeout)) return KSQ_ST_TIMED_OUT;
@@ -85,7 +85,7 @@ void CommandBus::restore_registers() {
   Control settings{.word = control_bits};
   settings.release_bus = settings.reset_commands = settings.reset_received = settings.on = 1;
   write(registers, settings);
-  for (u32 i = 0; i < kTimingWords; ++i) write(registers, Timing{timing[i]}, sizeof(u32) * i);
+  for (u32 i = 0; i < kTimingWordCount; ++i) write(registers, Timing{timing[i]}, sizeof(u32) * i);
   Enable enable;
   enable.on = 1;
   write(registers, enable);

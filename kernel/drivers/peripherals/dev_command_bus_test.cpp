@@ -69,7 +69,7 @@ class CommandBusTest : public testing::TestWithParam<u32> {
   Correspondent chip;
   soc::TwoWireBus wires;
   soc::CommandBus model{surroundings, wires, kLine};
-  NativeWindow window{kBase, 0x1000, model};
+  NativeRegisterWindow window{kBase, 0x1000, model};
 };
 INSTANTIATE_TEST_SUITE_P(ByInterruptOrPolling, CommandBusTest, testing::Values(0, 20));
 
@@ -251,7 +251,7 @@ TEST_P(CommandBusTest, IsPoweredWhileInUse) {
   constexpr u32 kDevice = 7;
   constexpr PowerDevice kDevices[] = {{.id = kDevice, .power_state = 0}, {}};
   soc::PowerManager power({{0, 0}}, {});
-  const NativeWindow power_window(kPower, 0x100, power);
+  const NativeRegisterWindow power_window(kPower, 0x100, power);
   PowerManager manager({kPower, 0x100}, kDevices);
   ASSERT_EQ(KSQ_dev_map_registers(&manager), KSQ_ST_OK);
   const auto is_on = [&] { return power.get(0) != 0; };

@@ -33,8 +33,8 @@ union Status {
 };
 using OptionsRegister = WordRegister<0x8C>;
 using Start = WordRegister<0x94>;  // address of the descriptor list to start, in units of 16 bytes
-using FirstResultRegister = WordRegister<0x98>;
-using SecondResultRegister = WordRegister<0x9C>;
+using FirstStatusRegister = WordRegister<0x98>;
+using SecondStatusRegister = WordRegister<0x9C>;
 union Events {
   static constexpr u64 offset = 0xA8;
   u32 word = 0;
@@ -172,8 +172,8 @@ void DmaController::handle_interrupt() {
     const auto events = read<Events>(registers, channel_offset(number));
     if (!events.done) continue;
     Channel& channel = channels_[number];
-    channel.result[0] = read<FirstResultRegister>(registers, channel_offset(number)).word;
-    channel.result[1] = read<SecondResultRegister>(registers, channel_offset(number)).word;
+    channel.result[0] = read<FirstStatusRegister>(registers, channel_offset(number)).word;
+    channel.result[1] = read<SecondStatusRegister>(registers, channel_offset(number)).word;
     write(registers, events, channel_offset(number));
     if (!channel.is_busy) continue;  // the transfer was aborted just before
     const u32 run = channel.runs;

@@ -14,7 +14,7 @@
 #include "soc/dma.h"
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
-  *physical = LowMemoryChip::physical(address);
+  *physical = ChipWithLowAddresses::physical(address);
   return KSQ_ST_OK;
 }
 
@@ -22,7 +22,7 @@ namespace {
 constexpr u64 kBase = 0x1000'0000;
 constexpr u32 kLine = 0x1'0010, kChannels = 4;
 
-u64 address(const void* at) { return LowMemoryChip::physical(at); }
+u64 address(const void* at) { return ChipWithLowAddresses::physical(at); }
 
 struct DmaTest : testing::Test {
   DmaTest() {
@@ -39,9 +39,9 @@ struct DmaTest : testing::Test {
     EXPECT_EQ(dma.start_channel(channel), KSQ_ST_OK);
   }
 
-  LowMemoryChip chip;
+  ChipWithLowAddresses chip;
   soc::DmaController model{chip, kLine};
-  NativeWindow window{kBase, 0x1000, model};
+  NativeRegisterWindow window{kBase, 0x1000, model};
   DmaController dma{{kBase, 0x1000}, kLine, kChannels};
   u32 channel = 2;
   u8 from[8]{1, 2, 3, 4, 5, 6, 7, 8}, to[8]{};

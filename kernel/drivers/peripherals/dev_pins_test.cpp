@@ -29,7 +29,7 @@ struct PinTest : testing::Test {
 
   NativeChip board;
   soc::Pins model{board, kFirstLine};
-  NativeWindow window{kWindow, soc::Pins::kWindowSize, model};
+  NativeRegisterWindow window{kWindow, soc::Pins::kWindowSize, model};
   PinController pins{{kWindow, soc::Pins::kWindowSize}, {.reserved_groups = 0x77}};
   int calls = 0;
 };

@@ -37,7 +37,8 @@ KSQ_status DmaShim::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
       lines_.request,
-      [](void* shim) { at(shim)->serve_pending_channels<ServiceStatus>(&Channel::handle_request); }, this);
+      [](void* shim) { at(shim)->serve_pending_channels<ServiceRequestStatus>(&Channel::handle_request); },
+      this);
   KSQ_interrupt_attach(
       lines_.done,
       [](void* shim) { at(shim)->serve_pending_channels<TimeoutStatus>(&Channel::handle_transfer_end); },
@@ -125,7 +126,7 @@ void DmaShimChannel::disable() {
   halt();
 }
 
-void DmaShimChannel::set_transfer(u32 width, u32 burst) {
+void DmaShimChannel::set_transfer_format(u32 width, u32 burst) {
   const InterruptGuard off;
   PeripheralTransfer transfer;
   transfer.width = width;
@@ -141,7 +142,7 @@ void DmaShimChannel::reset() {
 }
 
 void DmaShimChannel::halt() {
-  write_interrupt_bit<ChannelMask>();
+  write_channel_interrupt_bit<ChannelMask>();
   ::write(*this, InterruptEnable{0}, registers());
   ::write(*this, ChannelEnable{0}, registers());
 }
@@ -154,28 +155,28 @@ void DmaShimChannel::program() {
   ::write(window, ChannelEnable{0}, registers());
   ::write(window, PeripheralAddressLow{static_cast<u32>(peripheral)}, registers());
   ::write(window, placement, registers());
-  ::write(window, Threshold{threshold}, registers());
+  ::write(window, ServiceThreshold{threshold}, registers());
   ::write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers());
   if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kChannelTransferOffset[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());
   is_unmasked_ = true;
-  write_interrupt_bit<ChannelUnmask>();
+  write_channel_interrupt_bit<ChannelUnmask>();
 }
 
 template <typename Register>
-void DmaShimChannel::write_interrupt_bit() const {
+void DmaShimChannel::write_channel_interrupt_bit() const {
   ::write(shim_, Register{1u << number}, shim_.group_ + kInterruptWordOffset[index()]);
 }
 
 void DmaShimChannel::handle_request() {
-  write_interrupt_bit<ChannelMask>();
+  write_channel_interrupt_bit<ChannelMask>();
   is_unmasked_ = false;
   if (callback_) callback_(context_);
 }
 
 void DmaShimChannel::handle_transfer_end() {
-  write_interrupt_bit<TimeoutClear>();
+  write_channel_interrupt_bit<TimeoutClear>();
   const Callback callback = completion ? completion : callback_;
   if (callback) callback(context_);
 }
@@ -183,7 +184,7 @@ void DmaShimChannel::handle_transfer_end() {
 void DmaShimChannel::unmask_interrupt() {
   if (is_unmasked_) return;
   is_unmasked_ = true;
-  write_interrupt_bit<ChannelUnmask>();
+  write_channel_interrupt_bit<ChannelUnmask>();
 }
 
 u64 DmaShimChannel::registers() const { return kChannelRegistersOffset[index()]; }

@@ -67,7 +67,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   void enable(Callback callback, void* context);
   void disable();
   // Sets the transfer sizes of the peripheral: 2^width bytes per unit, and 2^burst units per burst.
-  void set_transfer(u32 width, u32 burst);
+  void set_transfer_format(u32 width, u32 burst);
   void reset();                 // empties the FIFO
   u32 available_bytes() const;  // returns the number of waiting bytes, or of free bytes for transmit channels
 
@@ -93,7 +93,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   void handle_transfer_end();
   void unmask_interrupt();
   template <typename Register>
-  void write_interrupt_bit() const;
+  void write_channel_interrupt_bit() const;
 
   DmaShim& shim_;
   bool is_enabled_ = false;

@@ -104,8 +104,8 @@ KSQ_status Uart::setBaudRate(u32 rate) {
   baud_rate.divider = divider_for(clock, samples) - 1;
   baud_rate.oversampling = 16 - oversampling;
   const u32 adjustment = is_special ? kSpecialAdjustment : 0;
-  write(*this, FirstAdjustment{adjustment});
-  write(*this, SecondAdjustment{adjustment});
+  write(*this, FirstBaudRateAdjustment{adjustment});
+  write(*this, SecondBaudRateAdjustment{adjustment});
   write(*this, baud_rate);
   return KSQ_ST_OK;
 }

@@ -27,7 +27,7 @@ class UartTest : public testing::Test {
 
   NativeChip chip;
   soc::Uart model{chip, kLine};
-  NativeWindow window{kBase, 0x100, model};
+  NativeRegisterWindow window{kBase, 0x100, model};
   Uart uart{{kBase, 0x100}, {.line = kLine}};
   std::vector<u8> sent;
 };
@@ -116,8 +116,8 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   EXPECT_EQ(size, 16u);
   EXPECT_EQ(rest[15], 15);
 
-  for (const auto& [event, status] : {std::pair{Uart::parity_error, soc::Uart::parity},
-                                      {Uart::framing_error, soc::Uart::framing},
+  for (const auto& [event, status] : {std::pair{Uart::parity_error, soc::Uart::parity_error},
+                                      {Uart::framing_error, soc::Uart::framing_error},
                                       {Uart::line_break, soc::Uart::line_break}}) {
     model.inject_line_error(status);
     model.send(std::span(bytes).first(1));

@@ -24,7 +24,7 @@ union FifoAllocation {
   Field32<16, 31> size;
 };
 constexpr u32 kMaxFifoMemory = 4 << 16;
-using Threshold = WordRegister<0x0C>;  // level at which the channel requests service
+using ServiceThreshold = WordRegister<0x0C>;  // level at which the channel requests service
 using ChannelEnable = WordRegister<0x10>;
 using InterruptEnable = WordRegister<0x14>;
 union FifoLevel {
@@ -43,8 +43,8 @@ using PendingClear = WordRegister<0x00>;
 using RawStatus = WordRegister<0x08>;    // raw interrupt status when read
 using ChannelMask = WordRegister<0x08>;  // masks channels when written
 using ChannelUnmask = WordRegister<0x10>;
-using ServiceStatus = WordRegister<0x18>;
-using MaskState = WordRegister<0x40>;
+using ServiceRequestStatus = WordRegister<0x18>;
+using InterruptMaskState = WordRegister<0x40>;
 using DoneClear = WordRegister<0x48>;
 // The channels that caused the interrupt DmaShim::Lines::unavailable. It reports an error, so its handler stops the
 // image.

@@ -55,7 +55,7 @@ union Events {
 };
 
 // Error bits. Reading the register clears them.
-enum LineStatus : u32 { kOverrun = 1, kParity = 2, kFraming = 4, kBreak = 8 };
+enum LineStatus : u32 { kOverrunError = 1, kParityError = 2, kFramingError = 4, kBreak = 8 };
 using LineErrors = WordRegister<0x14>;
 
 union FifoStatus {
@@ -74,7 +74,7 @@ union BaudRate {
   Field32<0, 15> divider;        // the divider minus one
   Field32<16, 20> oversampling;  // 16 minus the number of samples per bit
 };
-using FirstAdjustment = WordRegister<0x34>;
-using SecondAdjustment = WordRegister<0x38>;
+using FirstBaudRateAdjustment = WordRegister<0x34>;
+using SecondBaudRateAdjustment = WordRegister<0x38>;
 
 }  // namespace uart

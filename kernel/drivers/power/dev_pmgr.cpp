@@ -7,7 +7,7 @@
 namespace {
 constexpr PowerRegister kConfiguration = &PowerDevice::configuration;
 constexpr PowerRegister kPowerState = &PowerDevice::power_state;
-constexpr PowerRegister kAuxiliary = &PowerDevice::auxiliary;
+constexpr PowerRegister kAuxiliaryRegister = &PowerDevice::auxiliary;
 using Manager = PowerManager;
 }  // namespace
 
@@ -16,9 +16,9 @@ using Manager = PowerManager;
 KSQ_METHODS kPowerManagerMethods[33] = {
     method<&Manager::control>, _ksq_dev_bad_method, _ksq_dev_bad_method,                           // 0
     method<&Manager::set_state>, method<&Manager::get_state>,                                      // 3
-    method<&Manager::set_second_state>, method<&Manager::get_second_state>,                        // 5
+    method<&Manager::set_secondary_state>, method<&Manager::get_secondary_state>,                        // 5
     method<&Manager::set<kPowerState, 28>>, method<&Manager::get<kPowerState, 28>>,                // 7
-    method<&Manager::set_request>, method<&Manager::get<kPowerState, 10>>,                         // 9
+    method<&Manager::set_power_request>, method<&Manager::get<kPowerState, 10>>,                         // 9
     method<&Manager::set_bit13>, method<&Manager::get<kPowerState, 13>>,                           // 11
     method<&Manager::get_event<8>>, method<&Manager::get_event<9>>,                                // 13
     method<&Manager::set<kPowerState, 31>>, method<&Manager::reset>,                               // 15
@@ -26,8 +26,8 @@ KSQ_METHODS kPowerManagerMethods[33] = {
     method<&Manager::set<kConfiguration, 12>>, method<&Manager::get<kConfiguration, 12>>,          // 19
     method<&Manager::set<kConfiguration, 24, 27>>, method<&Manager::get<kConfiguration, 24, 27>>,  // 21
     method<&Manager::set<kConfiguration, 0, 4>>, method<&Manager::get<kConfiguration, 0, 4>>,      // 23
-    method<&Manager::set<kAuxiliary, 31>>, method<&Manager::get<kAuxiliary, 31>>,                  // 25
-    method<&Manager::set<kAuxiliary, 28, 29>>, method<&Manager::get<kAuxiliary, 28, 29>>,          // 27
+    method<&Manager::set<kAuxiliaryRegister, 31>>, method<&Manager::get<kAuxiliaryRegister, 31>>,                  // 25
+    method<&Manager::set<kAuxiliaryRegister, 28, 29>>, method<&Manager::get<kAuxiliaryRegister, 28, 29>>,          // 27
     method<&Manager::set<kPowerState, 29>>, method<&Manager::get<kPowerState, 29>>,                // 29
     method<&Manager::set<kConfiguration, 29>>, method<&Manager::get<kConfiguration, 29>>,          // 31
 };
@@ -129,17 +129,17 @@ KSQ_status PowerManager::get_state(u32 id, u32* state) {
   return status ? status : decode_power_state(code, state);
 }
 
-KSQ_status PowerManager::set_second_state(u32 id, u32 state) {
+KSQ_status PowerManager::set_secondary_state(u32 id, u32 state) {
   return state > KSQ_DEVICE_ON ? KSQ_ST_INVALID : set<kPowerState, 16, 19>(id, kPowerStateCodes[state]);
 }
 
-KSQ_status PowerManager::get_second_state(u32 id, u32* state) {
+KSQ_status PowerManager::get_secondary_state(u32 id, u32* state) {
   u32 code;
   const KSQ_status status = get<kPowerState, 16, 19>(id, &code);
   return status ? status : decode_power_state(code, state);
 }
 
-KSQ_status PowerManager::set_request(u32 id, bool on) {
+KSQ_status PowerManager::set_power_request(u32 id, bool on) {
   if (const KSQ_status status = set<kPowerState, 10>(id, on)) return status;
   return wait_until(id, [](PowerState now) { return !now.busy; });
 }

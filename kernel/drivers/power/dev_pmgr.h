@@ -29,10 +29,10 @@ struct PowerManager : KSQ_dev_handle {
 
   KSQ_status set_state(u32 id, u32 state);  // waits until the device has reached the state
   KSQ_status get_state(u32 id, u32* state);
-  KSQ_status set_second_state(u32 id, u32 state);
-  KSQ_status get_second_state(u32 id, u32* state);
+  KSQ_status set_secondary_state(u32 id, u32 state);
+  KSQ_status get_secondary_state(u32 id, u32* state);
   // Sets or clears the device's request bit, and waits until the device is no longer busy.
-  KSQ_status set_request(u32 id, bool on);
+  KSQ_status set_power_request(u32 id, bool on);
   KSQ_status reset(u32 id, u64 microseconds, bool power_on);
   KSQ_status set_bit13(u32 id, u32 value);  // 1 sets the bit, any other value clears it
   template <unsigned bit>                   // `bit` is 8 or 9; events remain set until they are cleared

@@ -28,7 +28,7 @@ class PowerManagerTest : public testing::Test {
   }
 
   soc::PowerManager model{{{kState, kState + 8}}, {{kConfiguration, kConfiguration}}};
-  NativeWindow window{kWindow, 0x1000, model};
+  NativeRegisterWindow window{kWindow, 0x1000, model};
 };
 
 TEST_F(PowerManagerTest, SetsAndReadsDeviceStates) {

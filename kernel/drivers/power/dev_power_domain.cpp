@@ -23,7 +23,7 @@ KSQ_status PowerDomain::start(PowerDomain* parent) {
   KSQ_lock_init(&own_lock_);
   lock_ = parent ? parent->lock_ : &own_lock_;
   ramp_.callback = [](void* self) { static_cast<PowerDomain*>(self)->set_ready(); };
-  limit_.callback = [](void* self) { static_cast<PowerDomain*>(self)->stop_on_timeout(); };
+  limit_.callback = [](void* self) { static_cast<PowerDomain*>(self)->abort_on_switch_timeout(); };
   ramp_.argument = limit_.argument = this;
   watched_ = on_time_limit || duty_limit;
   count_ = 0;
@@ -155,7 +155,7 @@ void PowerDomain::set_watchdog_enabled(bool on) {
   if (!on) KSQ_timer_cancel(&limit_);
 }
 
-void PowerDomain::stop_on_timeout() {
+void PowerDomain::abort_on_switch_timeout() {
   using ull = unsigned long long;
   const u32 shown = status_mask ? read<WordRegister<0>>(status_window, status_offset).word : 0;
   KSQ_abort("%s wdog on>%llums,t=%llu,r=0x%08x,s=0x%08x", name, ull{on_time_limit / 1000}, ull{changed_at_},

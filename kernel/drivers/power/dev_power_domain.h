@@ -62,7 +62,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   void set_control_bits(bool on);
   void poll_ready(Completion* completion);
   void set_ready() { ready_ = true; }
-  [[noreturn]] void stop_on_timeout();
+  [[noreturn]] void abort_on_switch_timeout();
 
   _ksq_lock own_lock_;
   _ksq_lock* lock_ = nullptr;  // protects the count; shared by a chain of domains

@@ -45,7 +45,7 @@ class PowerDomainTest : public testing::Test {
 
   soc::Storage control;
   Status status;
-  NativeWindow control_window{kControl, 4, control}, status_window{kStatus, 4, status};
+  NativeRegisterWindow control_window{kControl, 4, control}, status_window{kStatus, 4, status};
 };
 
 void pass(u64 microseconds) { native_ticks += 24 * microseconds; }

@@ -38,11 +38,11 @@ KSQ_status reset_ring(const Sequencer& scm, u32 channel, scm_channel& state) {
   write(registers, RingCapacity{state.capacity}, at(channel));
   state.index = state.capacity - 1;
   const KSQ_status status = update_ring_consumer(scm, channel, state);
-  LoadRing load;
+  RingLoad load;
   load.unit_words = state.unit_words;
   load.load = 1;
   write(registers, load, at(channel));
-  const auto is_loaded = [&] { return !read<LoadRing>(registers, at(channel)).load; };
+  const auto is_loaded = [&] { return !read<RingLoad>(registers, at(channel)).load; };
   return wait_until(scm.limit_ticks, is_loaded) ? status : KSQ_ST_TIMED_OUT;
 }
 
@@ -51,7 +51,7 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   if (!state.capacity) return 0;
   const Registers registers(scm);
   const u64 position =
-      state.saved_position ? state.saved_position : read_address<RingPosition>(registers, channel);
+      state.saved_position ? state.saved_position : read_ring_address<RingPosition>(registers, channel);
   // Subtracts 1, since the consumer index points to the word before the next unread entry. Adds the capacity, since the
   // hardware's position may already have wrapped around.
   const u32 distance = static_cast<u32>((position - consumer_address(state)) / sizeof(u32));
@@ -65,7 +65,7 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
 bool set_enabled(const Sequencer& scm, u32 channel, bool on) {
   const bool was_enabled = read<Control>(scm, at(channel)).enabled;
   if (was_enabled == on) return was_enabled;
-  change_control(scm, channel, [on](Control& control) { control.enabled = on; });
+  change_control_register(scm, channel, [on](Control& control) { control.enabled = on; });
   if (!on) wait_until_ready(scm, channel);
   return was_enabled;
 }
@@ -167,7 +167,7 @@ KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool 
   if (on)
     modify<Mode>(
         *scm, [option](Mode& mode) { mode.trigger_option = option; }, at(channel));
-  change_control(*scm, channel, [on](Control& control) { control.triggered = on; });
+  change_control_register(*scm, channel, [on](Control& control) { control.triggered = on; });
   return KSQ_ST_OK;
 }
 
@@ -175,17 +175,17 @@ KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel) {
   const Registers registers(*scm);
   const auto has_finished = [&] { return !read<Control>(registers, at(channel)).run; };
   if (!wait_until(scm->limit_ticks, has_finished)) return KSQ_ST_TIMED_OUT;
-  change_control(registers, channel, [](Control& control) { control.run = 1; });
+  change_control_register(registers, channel, [](Control& control) { control.run = 1; });
   return KSQ_ST_OK;
 }
 
 KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value) {
   if (value > Field32<0, 29>::mask) return KSQ_ST_INVALID;
   const Registers registers(*scm);
-  Auxiliary word;
+  AuxiliaryControl word;
   if (on) {
-    modify<Parameter>(
-        registers, [](Parameter& parameter) { parameter.single = 0; }, at(channel));
+    modify<ChannelParameter>(
+        registers, [](ChannelParameter& parameter) { parameter.single = 0; }, at(channel));
     word.value = value;
     word.valid = 1;
   }
@@ -194,7 +194,7 @@ KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value
 }
 
 KSQ_status _ksq_scm_set_option_word(Sequencer* scm, u32 channel, bool flag_a, bool flag_b, u32 value) {
-  Options word;
+  ChannelOptions word;
   word.flag_a = flag_a;
   word.flag_b = flag_b;
   word.value = value;

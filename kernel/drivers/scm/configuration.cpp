@@ -78,7 +78,7 @@ KSQ_status set_mode(const Sequencer& scm, u32 channel, scm_channel& state, const
   state.has_timestamps = config.timestamps;
   Mode mode;
   if (config.second_parameter) {
-    write(registers, SecondParameter{config.second_parameter}, at(channel));
+    write(registers, SecondChannelParameter{config.second_parameter}, at(channel));
     mode.has_second_parameter = 1;
   }
   mode.timestamps = state.has_timestamps;
@@ -90,11 +90,11 @@ KSQ_status set_mode(const Sequencer& scm, u32 channel, scm_channel& state, const
   mode.set = 1;
   write(registers, mode, at(channel));
 
-  if (config.parameter) write(registers, Parameter{config.parameter}, at(channel));
+  if (config.parameter) write(registers, ChannelParameter{config.parameter}, at(channel));
   if (!config.link_enable || config.link_channel != channel) return KSQ_ST_OK;
   if (config.link_count > Field32<16, 27>::mask) return KSQ_ST_INVALID;
-  modify<Parameter>(
-      registers, [&](Parameter& parameter) { parameter.link_count = config.link_count; }, at(channel));
+  modify<ChannelParameter>(
+      registers, [&](ChannelParameter& parameter) { parameter.link_count = config.link_count; }, at(channel));
   return KSQ_ST_OK;
 }
 }  // namespace

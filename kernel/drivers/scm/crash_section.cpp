@@ -12,7 +12,7 @@ u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 capacity) {
     return 0;  // the sequencer's registers have no power
   const Registers registers(scm);
   const CrashSequencer section{.address = scm.base,
-                               .block = read<BlockControl>(registers).word,
+                               .block = read<SequencerControl>(registers).word,
                                .halted = read<Halt>(registers).word,
                                .error = read<Error>(registers).word,
                                .results = read<ThresholdEvents>(registers).word,

@@ -18,7 +18,7 @@ bool wait_until(u64 ticks, Condition condition) {
 
 KSQ_status power_up(Sequencer& scm);
 void power_down(Sequencer& scm);
-void set_block_enabled(Sequencer& scm, bool on);
+void set_sequencer_enabled(Sequencer& scm, bool on);
 
 KSQ_status configure(Sequencer& scm, const scm_channel_config& config);
 // Returns whether the channel was enabled before.

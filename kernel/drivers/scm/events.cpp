@@ -22,7 +22,8 @@ void handle_channel_events(Sequencer& scm, KSQ_scm_event event) {
   for (u32 events = read<Events>(scm).word & kCounting; events; events &= events - 1) {
     const u32 channel = static_cast<u32>(std::countr_zero(events)) / 2;
     if (channel >= scm.channels) break;
-    change_control(scm, channel, [event](Control& control) { set_event_interrupt(control, event, false); });
+    change_control_register(scm, channel,
+                            [event](Control& control) { set_event_interrupt(control, event, false); });
     if (event == KSQ_SCM_THRESHOLD)
       modify<Mode>(
           scm, [](Mode& mode) { mode.set = 1; }, at(channel));
@@ -58,7 +59,7 @@ void handle_done_interrupt(void* scm) {
 
 void handle_error_interrupt(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
-  set_block_enabled(scm, false);
+  set_sequencer_enabled(scm, false);
   ignore(KSQ_interrupt_disable(scm.error_line));
   const Error error = read<Error>(scm);
   const u32 channel = find_failed_channel(scm);
@@ -82,25 +83,27 @@ KSQ_status _ksq_scm_attach_handler(Sequencer* scm, u32 channel, u32 event, u32 t
   if (event == KSQ_SCM_ABORT) return KSQ_ST_OK;
   if (event == KSQ_SCM_THRESHOLD)
     if (const KSQ_status status = _ksq_scm_set_threshold(scm, channel, threshold)) return status;
-  change_control(*scm, channel, [&](Control& control) { set_event_interrupt(control, event, handler); });
+  change_control_register(*scm, channel,
+                          [&](Control& control) { set_event_interrupt(control, event, handler); });
   return KSQ_ST_OK;
 }
 
 KSQ_status _ksq_scm_set_threshold(Sequencer* scm, u32 channel, u32 entries) {
   if (entries > 255) return KSQ_ST_INVALID;
-  change_control(*scm, channel, [entries](Control& control) { control.threshold = entries; });
+  change_control_register(*scm, channel, [entries](Control& control) { control.threshold = entries; });
   return KSQ_ST_OK;
 }
 
 KSQ_status _ksq_scm_arm_interrupt(Sequencer* scm, u32 channel, u32 event) {
   if (event > KSQ_SCM_DONE) return KSQ_ST_INVALID;
-  change_control(*scm, channel, [event](Control& control) { set_event_interrupt(control, event, true); });
+  change_control_register(*scm, channel,
+                          [event](Control& control) { set_event_interrupt(control, event, true); });
   return KSQ_ST_OK;
 }
 
 KSQ_status _ksq_scm_disarm_interrupts(Sequencer* scm, u32 channel) {
-  change_control(*scm, channel,
-                 [](Control& control) { control.threshold_interrupt = control.done_interrupt = 0; });
+  change_control_register(*scm, channel,
+                          [](Control& control) { control.threshold_interrupt = control.done_interrupt = 0; });
   return KSQ_ST_OK;
 }
 

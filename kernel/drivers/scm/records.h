@@ -36,12 +36,12 @@ struct scm_channel_config {
   u32 channel;
   u8 timestamps;  // if not 0, each entry of the result ring begins with its time in two words
   u8 unused[3];
-  u32 parameter;  // value for the channel's register `Parameter`, below 65536; 0: unchanged
+  u32 parameter;  // value for the channel's register `ChannelParameter`, below 65536; 0: unchanged
   u32 link_channel;
   u8 link_enable, link_option;
   u32 link_count;
   u32 triggers;          // number of triggers; 0 means 1
-  u32 second_parameter;  // value for the channel's register `SecondParameter`; 0: unchanged
+  u32 second_parameter;  // value for the channel's register `SecondChannelParameter`; 0: unchanged
   scm_trigger trigger[kMaxTriggers];
   scm_serial_request serial;
 };

@@ -10,8 +10,8 @@ namespace {
 void halt(Sequencer& scm, u32 channel) {
   scm_channel* const state = scm.table[channel];
   if (!state || state->halted) return;
-  state->saved_position = read_address<RingPosition>(scm, channel);
-  state->saved_consumer = read_address<RingConsumer>(scm, channel);
+  state->saved_position = read_ring_address<RingPosition>(scm, channel);
+  state->saved_consumer = read_ring_address<RingConsumer>(scm, channel);
   state->halted = true;
 }
 
@@ -31,13 +31,13 @@ u32 halt_running_channels(Sequencer& scm) {
 }
 
 bool disable_channel(const Sequencer& scm, u32 channel) {
-  change_control(scm, channel, [](Control& control) { control.enabled = 0; });
+  change_control_register(scm, channel, [](Control& control) { control.enabled = 0; });
   return wait_until(scm.microsecond_ticks, [&] { return is_ready(scm, channel); });
 }
 
 void abort_link(const Sequencer& scm) {
   const auto set = [&](bool on) {
-    modify<BlockControl>(scm, [on](BlockControl& block) { block.abort = block.abort_2 = on; });
+    modify<SequencerControl>(scm, [on](SequencerControl& block) { block.abort = block.abort_2 = on; });
   };
   set(true);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_RESET));
@@ -50,8 +50,8 @@ void recover(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
   modify<Halt>(scm, [](Halt& halt) { halt.requested = 1; });
   wait_until(scm.limit_ticks, [&] { return read<Halt>(scm).requested; });
-  const BlockControl before = read<BlockControl>(scm);
-  modify<BlockControl>(scm, [](BlockControl& block) { block.enabled = 0; });
+  const SequencerControl before = read<SequencerControl>(scm);
+  modify<SequencerControl>(scm, [](SequencerControl& block) { block.enabled = 0; });
 
   u32 active = kNoScmChannel;
   const bool has_active = _ksq_scm_get_active_channel(&scm, &active) == KSQ_ST_OK && active < scm.channels;

@@ -13,8 +13,8 @@ constexpr u64 kWindow = 0x1000'0000, kBusWindow = 0x2000'0000;
 constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020;
 
-struct Counter : soc::RegisterChip {
-  Counter() : RegisterChip({}) {}
+struct Counter : soc::ChipWithRegisters {
+  Counter() : ChipWithRegisters({}) {}
   u32 read_register(u32 number) override { return 0x10 * number + ++reads; }
   void write_register(u32, u32) override {}
   u32 reads = 0;
@@ -72,7 +72,7 @@ struct RecoveryTest : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines};
-  NativeWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
       bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
   TwoWireInterface bus{{kBusWindow, soc::CommandBus::kWindowSize}, kBusLine};
   Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},

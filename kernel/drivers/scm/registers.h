@@ -5,7 +5,7 @@
 
 namespace sequencer {
 
-union BlockControl {
+union SequencerControl {
   static constexpr u64 offset = 0x00;
   u32 word = 0;
   Bit32<0> enabled;
@@ -83,14 +83,14 @@ union Mode {
   Bit32<30> link_option;
   Bit32<31> linked;
 };
-union Parameter {
+union ChannelParameter {
   static constexpr u64 offset = 0x110;
   u32 word = 0;
   Field32<0, 15> value;
   Field32<16, 27> link_count;
   Bit32<29> single;
 };
-union Options {
+union ChannelOptions {
   static constexpr u64 offset = 0x114;
   u32 word = 0;
   Field32<0, 8> value;
@@ -101,7 +101,7 @@ union ErrorTime {
   static constexpr u64 offset = 0x118;
   u64 word = 0;
 };
-union Auxiliary {
+union AuxiliaryControl {
   static constexpr u64 offset = 0x120;
   u32 word = 0;
   Field32<0, 29> value;
@@ -117,7 +117,7 @@ union ProgramLength {
 };
 using ProgramStart = WordRegister<0x138>;
 using RingAddress = WordRegister<0x140>;
-union LoadRing {
+union RingLoad {
   static constexpr u64 offset = 0x148;
   u32 word = 0;
   Field32<0, 19> unit_words;
@@ -126,7 +126,7 @@ union LoadRing {
 using RingPosition = WordRegister<0x14C>;
 using RingConsumer = WordRegister<0x154>;
 using RingCapacity = WordRegister<0x15C>;
-using SecondParameter = WordRegister<0x160>;
+using SecondChannelParameter = WordRegister<0x160>;
 
 template <typename First>
 void write_address(Registers registers, u32 channel, u64 address) {
@@ -134,7 +134,7 @@ void write_address(Registers registers, u32 channel, u64 address) {
   write(registers, First{static_cast<u32>(address >> 32)}, at(channel) + 4);
 }
 template <typename First>
-u64 read_address(Registers registers, u32 channel) {
+u64 read_ring_address(Registers registers, u32 channel) {
   const u64 low = read<First>(registers, at(channel)).word;
   const u64 high = read<First>(registers, at(channel) + 4).word;
   return high << 32 | low;
@@ -144,7 +144,7 @@ u64 read_address(Registers registers, u32 channel) {
 // `idle` are written as 0 unless `change` sets them, since writing back a 1 that was read from `run` would start
 // another run.
 template <typename Change>
-void change_control(Registers registers, u32 channel, Change change) {
+void change_control_register(Registers registers, u32 channel, Change change) {
   const BriefInterruptGuard off;
   Control control = read<Control>(registers, at(channel));
   control.run = control.idle = 0;

@@ -27,13 +27,13 @@ KSQ_status reset(Sequencer& scm, bool parent_too) {
   modify<Halt>(registers, [](Halt& halt) { halt.requested = 1; });
   if (!until([&] { return read<Halt>(registers).requested; })) return KSQ_ST_TIMED_OUT;
 
-  const BlockControl before = read<BlockControl>(registers);
-  BlockControl block = before;
+  const SequencerControl before = read<SequencerControl>(registers);
+  SequencerControl block = before;
   block.enabled = 0;
   block.reset = 1;
   write(registers, block);
-  if (!until([&] { return read<BlockControl>(registers).reset; }) ||
-      !until([&] { return !read<BlockControl>(registers).enabled; }))
+  if (!until([&] { return read<SequencerControl>(registers).reset; }) ||
+      !until([&] { return !read<SequencerControl>(registers).enabled; }))
     return KSQ_ST_TIMED_OUT;
   settle();
   block.reset = 0;
@@ -87,7 +87,7 @@ void disable_unconfigured_channels(const Sequencer& scm) {
 }
 
 void set_abort(const Sequencer& scm, bool on) {
-  modify<BlockControl>(scm, [on](BlockControl& block) { block.abort = block.abort_2 = on; });
+  modify<SequencerControl>(scm, [on](SequencerControl& block) { block.abort = block.abort_2 = on; });
 }
 }  // namespace
 
@@ -95,27 +95,27 @@ KSQ_status power_up(Sequencer& scm) {
   switch_clock(scm, KSQ_DEVICE_ON);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_WAKE));
   write(scm, Configuration{scm.configuration});
-  if (scm.has_bit29) modify<BlockControl>(scm, [](BlockControl& block) { block.option = 1; });
+  if (scm.has_bit29) modify<SequencerControl>(scm, [](SequencerControl& block) { block.option = 1; });
   disable_unconfigured_channels(scm);
   if (const KSQ_status status = reset(scm, true)) return status;
   if (scm.mode == Sequencer::kNotifiesParent)
     if (const KSQ_status status =
             _ksq_dev_control(scm.parent, KSQ_SCM_CALL_RECOVERY, reinterpret_cast<u64>(&recover), &scm))
       return status;
-  set_block_enabled(scm, true);
+  set_sequencer_enabled(scm, true);
   return KSQ_ST_OK;
 }
 
 void power_down(Sequencer& scm) {
-  set_block_enabled(scm, false);
+  set_sequencer_enabled(scm, false);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_IDLE));
   switch_clock(scm, KSQ_DEVICE_OFF);
 }
 
-void set_block_enabled(Sequencer& scm, bool on) {
-  modify<BlockControl>(scm, [on](BlockControl& block) { block.enabled = on; });
+void set_sequencer_enabled(Sequencer& scm, bool on) {
+  modify<SequencerControl>(scm, [on](SequencerControl& block) { block.enabled = on; });
   if (!on) {
-    wait_until(scm.limit_ticks, [&] { return read<BlockControl>(scm).stopped; });
+    wait_until(scm.limit_ticks, [&] { return read<SequencerControl>(scm).stopped; });
   } else if (scm.mode == Sequencer::kWokenByRead && !scm.was_enabled) {
     read_register32(scm.parent->base + kWakeRegisterOffset);
     scm.was_enabled = true;
@@ -137,7 +137,7 @@ KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* re
     case KSQ_DEV_WAKE: return sequencer::resume(*scm);
     case KSQ_SCM_CONFIGURE:
       return sequencer::configure(*scm, *reinterpret_cast<const scm_channel_config*>(argument));
-    case KSQ_SCM_ENABLE: sequencer::set_block_enabled(*scm, argument); return KSQ_ST_OK;
+    case KSQ_SCM_ENABLE: sequencer::set_sequencer_enabled(*scm, argument); return KSQ_ST_OK;
     case KSQ_SCM_RELEASE_ABORT: sequencer::set_abort(*scm, !argument); return KSQ_ST_OK;
     case kFirstConstant: return give(48);
     case kSecondConstant: return give(116);

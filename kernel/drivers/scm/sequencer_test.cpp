@@ -77,7 +77,7 @@ struct SequencerTest : testing::Test {
   soc::SpiLink link{chip};
   soc::Storage serial_model;
   soc::Sequencer model{board, kLines, &serial_model};
-  NativeWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
       serial_window{kSerialWindow, 0x100, serial_model};
   SerialInterface serial{{kSerialWindow, 0x100}};
   Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},

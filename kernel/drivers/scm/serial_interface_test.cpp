@@ -12,7 +12,7 @@ struct SerialInterfaceTest : testing::Test {
     return _ksq_dev_control(&device, KSQ_SCM_ENCODE, reinterpret_cast<u64>(&request), &block);
   }
   soc::Storage model;
-  NativeWindow window{0x1000, 0x100, model};
+  NativeRegisterWindow window{0x1000, 0x100, model};
   SerialInterface device{{0x1000, 0x100}};
   scm_serial_block block{};
 };

@@ -54,13 +54,13 @@ void CQtxCallManagerY59::flushRequest() {
 }
 
 void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
-  if (property == kRepeatCalls)
+  if (property == kCallRepetitionCount)
     repeatCount = value;
   else
     ZQM_ERROR(*this, "Unknown property");
 }
 
-void CQtxCallManagerY59::Info(Outputter out) const {
+void CQtxCallManagerY59::Info(PrintFunction out) const {
   CFilter::Info(out);
   const std::size_t waiting = accepted_ - submitted_;
   out("  out = %zu, avail = %zu\n", waiting, kMaxCalls - waiting);
@@ -89,7 +89,7 @@ void CQtxCallManagerY59::run(const Call& call) {
 // the end of the last one. Further calls from the host wait until the repetitions have ended.
 void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   if (!programs_.RunProc(call, true, false)) return;
-  for (u32 i = 0; i < times && wait_for_free_calls(call); ++i) {
+  for (u32 i = 0; i < times && wait_for_free_call_slots(call); ++i) {
     if (ends_repetitions_) {
       ZQM_MESSAGE("the host waits: %u runs instead of %u\n", i, times);
       break;
@@ -98,17 +98,18 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
     const bool ends_batch = (i + 1) % kBatchSize == 0 || i + 1 == times;
     if (!programs_.RunProc2(call, batch_callback, this, reinterpret_cast<void*>(u64{ends_batch}))) break;
   }
-  wait_for_free_calls(call, CQtxProgramManager::kMaxCallsPerProcess);
+  wait_for_free_call_slots(call, CQtxProgramManager::kMaxCallsPerProcess);
   programs_.RunProc(call, false, true);
 }
 
 // Waits until the call's process can accept `calls` further calls. Returns false if the engine hangs, because no call
 // ends then.
-bool CQtxCallManagerY59::wait_for_free_calls(const ProcedureCall& call, u32 calls) const {
+bool CQtxCallManagerY59::wait_for_free_call_slots(const ProcedureCall& call, u32 calls) const {
   constexpr u32 kTimeout = 2000;  // in microseconds; then checks again whether the engine works
   for (bool may_end = true; may_end;) {
-    may_end = CQtxEngineExeLoop::mInstance->is_working();
-    if (programs_.wait_for_free_calls(call.program, call.process, calls, may_end ? kTimeout : 0)) return true;
+    may_end = CQtxEngineExeLoop::mInstance->is_making_progress();
+    if (programs_.wait_for_free_call_slots(call.program, call.process, calls, may_end ? kTimeout : 0))
+      return true;
   }
   return false;
 }

@@ -22,7 +22,7 @@ class CQtxCallManagerY59 : public CFilter {
   // propertyWrite(). After one second, drops the remaining repetitions, so that the host need not wait for all of them.
   void flushRequest();
   void propertyWrite(u32 property, u32 value);
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   struct Call {
@@ -34,7 +34,7 @@ class CQtxCallManagerY59 : public CFilter {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void run(const Call& call);
   void repeat(const ProcedureCall& call, u32 times);
-  bool wait_for_free_calls(const ProcedureCall& call, u32 calls = 1) const;
+  bool wait_for_free_call_slots(const ProcedureCall& call, u32 calls = 1) const;
   template <typename Condition>
   void wait_for_calls(Condition condition);
   static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,

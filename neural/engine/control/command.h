@@ -15,7 +15,7 @@
 
 enum CommandOption : u8 {
   kExactLength = 1,  // no bytes may follow the record
-  kExactReply = 2,   // the reply has the record's length; otherwise it has the length that the host offers
+  kExactReplyLength = 2,  // the reply has the record's length; otherwise, the length that the host offers
   kLoggedByHandler = 4,  // the handler prints the command's description itself
 };
 

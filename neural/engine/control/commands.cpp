@@ -5,12 +5,12 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-enum StartTraceCode : u32 { kStartBegin = 1, kStartEnd = 2 };
-void trace_start(StartTraceCode code) { CRPCClient::instance->TracePost2Host(kControllerTrace, code); }
+enum StartupTraceCode : u32 { kStartupBegan = 1, kStartupCompleted = 2 };
+void trace_start(StartupTraceCode code) { CRPCClient::instance->TracePost2Host(kControllerTrace, code); }
 }  // namespace
 
 Acknowledgement CQTXController::start() {
-  trace_start(kStartBegin);
+  trace_start(kStartupBegan);
   profiler_.Profiling("CVRB_CMD_START");
   isProgramLoaded = false;
   after_reply_ = &CQTXController::print_start_profile;
@@ -19,7 +19,7 @@ Acknowledgement CQTXController::start() {
 
 // Called after the reply, so that the host does not wait while the profile is printed.
 void CQTXController::print_start_profile() {
-  trace_start(kStartEnd);
+  trace_start(kStartupCompleted);
   profiler_.Profiling("START PROCESSED");
   show_profile();
 }
@@ -49,7 +49,7 @@ Configuration CQTXController::get_configuration() {
   return {IspTimestampFrequency() * kMegahertz, kStreamCount};
 }
 
-void CQTXController::enable_printing(PrintEnable& record) {
+void CQTXController::enable_printing(PrintSetting& record) {
   const u32 on = std::exchange(record.on, prints_);
   prints_ = on;
   log_command("[%s] CMD = %#04x [%s] %d\n", on);
@@ -89,9 +89,9 @@ void CQTXController::use_power_manager(u64 address) {
   CQtxEngineExeLoop::mInstance->powerDownQtx();
 }
 
-void CQTXController::check_files(const FileCheck& record) {
+void CQTXController::check_files(const FileCheckRequest& record) {
   Print("RPC Id is 0x%x\n", record.id);
-  after_reply_ = &CQTXController::run_file_check;
+  after_reply_ = &CQTXController::check_file_functions;
 }
 
 void CQTXController::enable_host_calls(const HostCallEnable& record) {

@@ -129,7 +129,7 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
     log_command("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
   }
   buffer.write(header);
-  if (command && command->options & kExactReply)
+  if (command && command->options & kExactReplyLength)
     current_.reply_size = std::min(room, sizeof header + command->size);
   return 0;
 }
@@ -142,7 +142,7 @@ void CQTXController::CmdProcessed() {
 Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer) {
   constexpr u64 kHeader = sizeof(CommandHeader);
   const u64 size = command.size, min_size = kHeader + command.min_size;
-  const bool has_reply_record = command.writes || command.options & kExactReply;
+  const bool has_reply_record = command.writes || command.options & kExactReplyLength;
   if ((command.reads && current_.length < min_size) || (has_reply_record && current_.reply_size < min_size) ||
       (command.options & kExactLength && current_.length != kHeader + size)) {
     ZQM_MESSAGE("%s: wrong insize %zu or outsize %zu", CmdStringGet(command.id), std::size_t{current_.length},
@@ -192,7 +192,7 @@ int CQTXController::NotificationProcessor(u64, const zqmMsg& notification) {
   zqm_assertion_failed(__FILE_NAME__, __LINE__, "0");
 }
 
-void CQTXController::Info(Outputter out) const {
+void CQTXController::Info(PrintFunction out) const {
   CController::Info(out);
   out("  Streams = %d\n", kStreamCount);
   out("  Controller = %p\n", nullptr);

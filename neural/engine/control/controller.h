@@ -34,7 +34,7 @@ class CQTXController : public CController {
   const char* CmdStringGet(u32 id) const override;
   // Prints only while the host enables it.
   [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   static const Command kCommands[];
@@ -78,7 +78,7 @@ class CQTXController : public CController {
   Acknowledgement suspend();
   void power_down();
   Configuration get_configuration();
-  void enable_printing(PrintEnable& record);
+  void enable_printing(PrintSetting& record);
   BuildInformation get_build_information();
   void start_profile();
   void stop_profile();
@@ -87,7 +87,7 @@ class CQTXController : public CController {
   void set_short_power_manager(const ShortPowerManagerAddress& record);
   void set_power_manager(const PowerManagerAddress& record);
   void use_power_manager(u64 address);
-  void check_files(const FileCheck& record);
+  void check_files(const FileCheckRequest& record);
   void enable_host_calls(const HostCallEnable& record);
   void set_platform(const PlatformInformation& record);
   void set_power_supply(const PowerSupply& record);
@@ -121,8 +121,8 @@ class CQTXController : public CController {
 
   // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
   void print_start_profile();
-  void run_call();
-  void run_file_check() { files_.CDebugUtilityRPCTest(); }
+  void run_received_call();
+  void check_file_functions() { files_.CDebugUtilityRPCTest(); }
 
   CPlatformEnvironment& environment_;
   // Requested only because hosts expect this request; the memory is not used.

@@ -76,13 +76,13 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
       Print("buf[%ld]=0x%x, size=0x%x, type=%d\n", long{i}, static_cast<u32>(record.buffers[i].address),
             static_cast<u32>(record.buffers[i].size), record.buffers[i].type);
   }
-  after_reply_ = &CQTXController::run_call;
+  after_reply_ = &CQTXController::run_received_call;
   return kDone;
 }
 
 // Submits the call after the reply to the host's command, so that the host receives the reply before any event of the
 // call. The next command waits until the call manager has a free entry for the call.
-void CQTXController::run_call() {
+void CQTXController::run_received_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);
   trace(CommandTrace::kCallEnd, call.program, call.process, call.uuid);
@@ -91,13 +91,13 @@ void CQTXController::run_call() {
 Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
   log_command("[%s]  CMD = %#04x [%s] :\n");
   Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
-  Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
-  if (record.expected_major != kProgramInterfaceMajor)
+  Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajorVersion, kProgramInterfaceMinorVersion);
+  if (record.expected_major != kProgramInterfaceMajorVersion)
     return REFUSE_COMMAND("pCmd->expected_ver.major == 0x0003");
-  if (record.expected_minor != kProgramInterfaceMinor)
+  if (record.expected_minor != kProgramInterfaceMinorVersion)
     Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
-          record.expected_minor, kProgramInterfaceMinor);
-  record.major = kProgramInterfaceMajor;
-  record.flags |= kCompatibleFlag;
+          record.expected_minor, kProgramInterfaceMinorVersion);
+  record.major = kProgramInterfaceMajorVersion;
+  record.flags |= kCompatibleVersionFlag;
   return kDone;
 }

@@ -28,7 +28,7 @@ void CQTXController::propertyWrite(u32 property, u32 value) {
   auto& engine = *CQtxEngineExeLoop::mInstance;
   switch (property) {
     case kPrintProgramInfo:
-    case kServerProperty:
+    case kServerState:
       if (!pServer)
         ZQM_MESSAGE("pServer");
       else if (property == kPrintProgramInfo)
@@ -36,7 +36,7 @@ void CQTXController::propertyWrite(u32 property, u32 value) {
       else
         pServer->PropertyWrite(property, value);
       return;
-    case kDummyCalls: dummy_mode_ = value; return;
+    case kDummyCallMode: dummy_mode_ = value; return;
     case kStopOrPause:
       if (value == 1) KSQ_abort("the host has stopped the neural firmware");
       if (value == 2) KSQ_scheduler_pause(kPause);

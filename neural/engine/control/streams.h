@@ -14,7 +14,7 @@ enum StreamEvent : u32 {
   kChannelStandby,
   kChannelReset,
   kChannelCmdReady,
-  kChannelCmdAny,
+  kAnyChannelCommand,
   kChannelSetup,
   kChannelTearDown
 };

@@ -126,7 +126,7 @@ _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   pVrbDrv.DisableTQs();
   const bool hangs = !wait_until_idle_or_stalled();
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
-  _sEngineRequest* const last = find_network(network);
+  _sEngineRequest* const last = find_request_of_network(network);
   if (hangs) reset_core();
   pVrbDrv.AbortTQ(queue);
   if (last && last->hwPriority == queue && core_.isRewindMode()) reset_core();

@@ -10,7 +10,7 @@ class CDeviceDriver : public CObject {
 
   Registers registers() const { return registers_; }
   u64 count() const { return count_; }
-  void add_count(u64 count) { count_ += count; }
+  void add_work_count(u64 count) { count_ += count; }
   virtual int Reset() { return 0; }
   virtual bool Standby(bool) { return true; }
 

@@ -12,7 +12,7 @@ union CoreReset {
 union KernelConfiguration {
   static constexpr u32 offset = 0x8800;
   u32 word = 0;
-  Bit32<12> keeps_kernel;
+  Bit32<12> keeps_kernel_for_next_task;
   Bit32<14> uses_previous_kernel;
 };
 }  // namespace
@@ -31,7 +31,7 @@ int CVrbNEDrv::Reset() {
 bool CVrbNEDrv::isRewindMode() const {
   if (!revision_) return false;
   const auto kernel = read<KernelConfiguration>(registers());
-  NEURAL_TRACE(*this, "kernelCfg 0x%x KeepKernel %d UsePrevKernel %d", kernel.word, +kernel.keeps_kernel,
-               +kernel.uses_previous_kernel);
-  return kernel.keeps_kernel;
+  NEURAL_TRACE(*this, "kernelCfg 0x%x KeepKernel %d UsePrevKernel %d", kernel.word,
+               +kernel.keeps_kernel_for_next_task, +kernel.uses_previous_kernel);
+  return kernel.keeps_kernel_for_next_task;
 }

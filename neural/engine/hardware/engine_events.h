@@ -18,7 +18,7 @@ class EngineEvents {
   void drain(Handler handle) const {
     while (u32 count = read<EventCountRegister>(engine_).count) {
       while (count--) handle(EngineEvent{read<EventRegister>(engine_).word});
-      write(engine_, Status{kEventsBit});
+      write(engine_, Status{kEventsPendingBit});
     }
   }
   template <typename Handler>
@@ -29,12 +29,13 @@ class EngineEvents {
         const u64 low = read<DebugTimeRegister>(engine_).word;
         handle(EngineDebugEvent{event, u64{read<DebugTimeHighRegister>(engine_).word} << 32 | low});
       }
-      write(engine_, Status{kDebugEventsBit});
+      write(engine_, Status{kDebugEventsPendingBit});
     }
   }
 
  private:
-  static constexpr u32 kEventsBit = 2, kDebugEventsBit = 4;  // bits in the engine's status register
+  static constexpr u32 kEventsPendingBit = 2,
+                       kDebugEventsPendingBit = 4;  // bits in the engine's status register
   template <u32 at, unsigned last>
   union CountRegister {
     static constexpr u32 offset = at;

@@ -2,7 +2,14 @@
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 
-enum class EngineTrace : u32 { kReceived, kEngineEvent, kRequestBegin, kRequestEnd, kAbortBegin, kAbortEnd };
+enum class EngineTrace : u32 {
+  kRequestReceived,
+  kEngineEvent,
+  kRequestBegin,
+  kRequestEnd,
+  kAbortBegin,
+  kAbortEnd
+};
 
 template <typename... Values>
 void trace_point(EngineTrace code, Values... values) {

@@ -34,8 +34,8 @@ class CQtxEngineExeLoop : public CObject {
   // Aborts the job's requests: waiting ones at once, those in the engine soon. May be called repeatedly.
   virtual int SendAbortRequest(u32 user, u32 job) = 0;
   virtual int SendSecureModeRequest(u32) { return 0; }
-  virtual bool WaitAllIdle() = 0;  // false: the engine hangs, and its requests must be aborted
-  virtual bool is_working() = 0;   // false: the engine is idle or hangs
+  virtual bool WaitAllIdle() = 0;         // false: the engine hangs, and its requests must be aborted
+  virtual bool is_making_progress() = 0;  // false: the engine is idle or hangs
   virtual void powerUpQtx() = 0;
   virtual void powerDownQtx() = 0;  // has no effect while the engine has work
   virtual void updateDSID(u32 stream) = 0;

@@ -9,7 +9,7 @@
 namespace {
 union DomainRegister {
   static constexpr u32 offset = 0, stride = 16;
-  static constexpr u32 kOn = 0x3FF, kOff = 0x3F0;
+  static constexpr u32 kOnRequest = 0x3FF, kOffRequest = 0x3F0;
   u32 word = 0;
   Field32<0, 7> is_on;
 };
@@ -81,7 +81,7 @@ bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   if (is_right) return true;
   const u64 place = domain * DomainRegister::stride;
   const u64 start = IspTimeCodeGet();
-  write(manager_, DomainRegister{on ? DomainRegister::kOn : DomainRegister::kOff}, place);
+  write(manager_, DomainRegister{on ? DomainRegister::kOnRequest : DomainRegister::kOffRequest}, place);
   while (read<DomainRegister>(manager_, place).is_on != (on ? 0xFFu : 0u)) {
   }
   is_on_[domain] = on;

@@ -14,11 +14,11 @@ struct sQtxEngineRequest {
   u32 tdSectionSize;  // number of bytes from the first descriptor to the end of the readable memory
   u32 tdSize;         // size of the first descriptor
   u32 totTdNbr;
-  u32 bar[Operation::kMaxBars];  // base addresses, to which the engine adds the offsets in the descriptors
+  u32 bar[Operation::kMaxBaseAddresses];  // the engine adds them to the offsets in the descriptors
 };
 
 // A buffer of an operation that does not run on the engine.
-struct SoftwareBuffer {
+struct SoftwareOperationBuffer {
   static constexpr u32 kMaxCount = 32;
   u32 index, address;  // both are ~0 if there is no buffer
 };
@@ -39,7 +39,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u32 dbgEventCfg;                // selects how the call's debug events are printed when it ends
   u32 auxValue;
   bool is_software;  // a list of actions, which only a CQtxGraphEngine can run
-  SoftwareBuffer swBuffers[SoftwareBuffer::kMaxCount];  // used if `is_software`
+  SoftwareOperationBuffer swBuffers[SoftwareOperationBuffer::kMaxCount];  // used if `is_software`
   // Receives the call's events, which are then not sent to the host.
   using CallEventCallback = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event,
                                      void* context, void* argument);

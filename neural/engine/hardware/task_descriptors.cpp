@@ -6,13 +6,13 @@
 namespace {
 constexpr u64 kShortHeaderSize = sizeof(DescriptorHeader);
 
-constexpr u32 register_group(u32 registers, u32 offset) { return (registers - 1) << 26 | offset; }
+constexpr u32 encode_register_group(u32 registers, u32 offset) { return (registers - 1) << 26 | offset; }
 constexpr u32 kRegisterGroups[kDescriptorGroupCount] = {
-    register_group(11, 0),      register_group(9, 0x4800),  register_group(5, 0x8800),
-    register_group(9, 0xC800),  register_group(5, 0x10800), register_group(3, 0x18800),
-    register_group(3, 0x18880), register_group(3, 0x18900), register_group(3, 0x18980),
-    register_group(3, 0x18A00), register_group(3, 0x18A80), register_group(3, 0x18B00),
-    register_group(3, 0x18B80)};
+    encode_register_group(11, 0),      encode_register_group(9, 0x4800),  encode_register_group(5, 0x8800),
+    encode_register_group(9, 0xC800),  encode_register_group(5, 0x10800), encode_register_group(3, 0x18800),
+    encode_register_group(3, 0x18880), encode_register_group(3, 0x18900), encode_register_group(3, 0x18980),
+    encode_register_group(3, 0x18A00), encode_register_group(3, 0x18A80), encode_register_group(3, 0x18B00),
+    encode_register_group(3, 0x18B80)};
 static_assert(kRegisterGroups[0] == 0x2800'0000 && kRegisterGroups[5] == 0x0801'8800 &&
               kRegisterGroups[12] == 0x0801'8B80);
 }  // namespace

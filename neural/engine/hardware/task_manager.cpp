@@ -29,7 +29,7 @@ union ControlRegister {
   u32 word = 0;
   Bit32<13> enabled;
 };
-union LastCommittedRegister {
+union LastCommittedTaskRegister {
   static constexpr u32 offset = 0x1D03C;
   u32 word = 0;
   Field32<0, 15> task;
@@ -49,7 +49,7 @@ union AbortRegister {
 
 // Registers of each queue.
 constexpr u32 kQueueRegistersSize = 0xC0;
-using PrepareRegister = WordRegister<0x1E000>;
+using TaskPreparationRegister = WordRegister<0x1E000>;
 union Pending {
   static constexpr u32 offset = 0x1E00C;
   u32 word = 0;
@@ -62,10 +62,10 @@ union PriorityRegister {
 };
 
 // Registers of each queue's slots.
-struct Slot {
+struct SlotRegisters {
   u32 bars, network, size, address;
 };
-constexpr Slot kSlots[kQueueSlotCount] = {{0x20, 0x40, 0x70, 0x74}, {0x4C, 0x6C, 0x44, 0x48}};
+constexpr SlotRegisters kSlots[kQueueSlotCount] = {{0x20, 0x40, 0x70, 0x74}, {0x4C, 0x6C, 0x44, 0x48}};
 union NetworkRegister {
   u32 word = 0;
   Bit32<0> valid;
@@ -82,7 +82,7 @@ void set_priority(Registers engine, u32 queue, u32 priority) {
   write(engine, PriorityRegister{priority}, queue * kQueueRegistersSize);
 }
 u64 queue_registers(Registers engine, u32 queue) {
-  return engine.base + PrepareRegister::offset + queue * kQueueRegistersSize;
+  return engine.base + TaskPreparationRegister::offset + queue * kQueueRegistersSize;
 }
 }  // namespace
 
@@ -128,20 +128,21 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   for (u32 i = 0; getTQCount(queue) && i < kTries; ++i) {
   }
   if (debug_level() & kTraceTextsEnabled) {
-    for (u32 i = 0; i < Operation::kMaxBars; ++i) NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
+    for (u32 i = 0; i < Operation::kMaxBaseAddresses; ++i)
+      NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
     NEURAL_TRACE(*this, "Pushing a TD List with NID %d slot %d queue %d\n", network, slot, queue);
   }
   const u64 block = queue_registers(registers(), queue);
   const auto set = [&](u32 offset, u32 value) { write_register32(block + offset, value); };
   const u32 first_size = request.tdSize / kWordSize - 1, address = static_cast<u32>(request.tdAddress);
-  const Slot &own = kSlots[slot], &other = kSlots[slot ^ 1];
+  const SlotRegisters &own = kSlots[slot], &other = kSlots[slot ^ 1];
 
   NetworkRegister in_slot;
   in_slot.valid = 1;
   in_slot.NID = network;
   set(0, 1);
   set(own.network, in_slot.word);
-  for (u32 i = 0; i < Operation::kMaxBars; ++i) set(own.bars + i * kWordSize, request.bar[i]);
+  for (u32 i = 0; i < Operation::kMaxBaseAddresses; ++i) set(own.bars + i * kWordSize, request.bar[i]);
   set(own.size, first_size << kDescriptorSizeShift);
   set(own.address, address);
   set(other.size, 0);
@@ -224,7 +225,7 @@ void CVrbTMDrvY59::AbortTQ(u32 queue) const {
 }
 
 void CVrbTMDrvY59::GetLastCommittedTDInfo(u32* network, u32* task) const {
-  const auto last = read<LastCommittedRegister>(registers());
+  const auto last = read<LastCommittedTaskRegister>(registers());
   *network = last.network;
   *task = last.task;
 }

@@ -70,7 +70,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = request.has_failed = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
   NEURAL_TRACE(*this, "%s", isHWReady(request));
-  trace_point(EngineTrace::kReceived, request.hwPriority, user + request.hwPriority * kClientCount);
+  trace_point(EngineTrace::kRequestReceived, request.hwPriority, user + request.hwPriority * kClientCount);
   Job& own = job_of(request);
   if (!own.waiting.is_empty() || !own.accepts_request(request)) {
     own.waiting.append(&request);
@@ -170,7 +170,7 @@ void CQtxEngineExeLoopY59::process_events() {
     trace_point(EngineTrace::kEngineEvent);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
                  +event.task, 0, 0);
-    _sEngineRequest* const request = find_network(event.network);
+    _sEngineRequest* const request = find_request_of_network(event.network);
     if (!request) {
       ZQM_ERROR(*this, "an event of a network that does not run: %#x", event.word);
       return;
@@ -218,7 +218,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
 
 void CQtxEngineExeLoopY59::process_debug_events() {
   events_.drain_debug([this](const EngineDebugEvent& reported) {
-    const _sEngineRequest* const request = find_network(reported.event.network);
+    const _sEngineRequest* const request = find_request_of_network(reported.event.network);
     if (!request) return;
     NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +reported.event.type,
                  +reported.event.network, +reported.event.task, 0);
@@ -235,7 +235,7 @@ void CQtxEngineExeLoopY59::printTaskSwitchEvent(const EngineDebugEvent& reported
   const auto print = [&](const char* format) {
     CLogger::Print(format, task, network, request.progId, request.procId, request.hwPriority, time);
   };
-  if (type == EngineEvent::kSwitched && task)
+  if (type == EngineEvent::kTaskSwitched && task)
     CLogger::Print(
         "[QTX_TM_EVENT_TASK_SWITCH]: tid=%3d, nid=%3d, prevTQ=%3d, progId=%3d, procId=%3d, currTQ=%d, "
         "timeStamp=%lld\n",
@@ -322,7 +322,7 @@ bool CQtxEngineExeLoopY59::WaitAllIdle() {
   return true;
 }
 
-bool CQtxEngineExeLoopY59::is_working() {
+bool CQtxEngineExeLoopY59::is_making_progress() {
   const GateGuard gate(workloop_);
   return networks_.used_count() && !has_stalled();
 }

@@ -15,7 +15,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) override;
   int SendAbortRequest(u32 user, u32 job) override;
   bool WaitAllIdle() override;
-  bool is_working() override;
+  bool is_making_progress() override;
   void powerUpQtx() override;
   void powerDownQtx() override;
   void updateDSID(u32 stream) override { tunables_->updateDSID(stream, stream, stream); }
@@ -64,7 +64,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void process_debug_events();
   bool needs_debug_interrupts() const;
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
-  _sEngineRequest* find_network(u32 network) const {  // null: the network is not running
+  _sEngineRequest* find_request_of_network(u32 network) const {  // null: the network is not running
     return network <= kMaxNetworks ? by_network_[network] : nullptr;
   }
   void printTaskSwitchEvent(const EngineDebugEvent& reported, const _sEngineRequest& request) const;

@@ -5,9 +5,9 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 CQtxProgram::CQtxProgram(const char* name, CObject* parent) : CObject(name, parent) {
-  trace(ProgramTrace::kProgramCreated);
+  trace(ProgramTraceEvent::kProgramCreated);
 }
-CQtxProgram::~CQtxProgram() { trace(ProgramTrace::kProgramDestroyed); }
+CQtxProgram::~CQtxProgram() { trace(ProgramTraceEvent::kProgramDestroyed); }
 
 bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
   sections_.record = record;

@@ -12,7 +12,7 @@
 #include "neural/protocol/statistics.h"
 
 bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool notifies_start, bool notifies_end) {
-  trace(ProgramTrace::kRunBegin, call.program, call.process, call.uuid >> 32, call.uuid);
+  trace(ProgramTraceEvent::kRunBegin, call.program, call.process, call.uuid >> 32, call.uuid);
   if (saves_calls_ || auxValue != kNoId) clear_outputs(call);
   _sEngineRequest* const request = RunProcInternal(call);
   bool is_running = false;
@@ -28,14 +28,14 @@ bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool notifies_start,
     events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
     information_.reportProcedure(kCallHasFailed);
   }
-  trace(ProgramTrace::kRunEnd, call.program, call.process, call.uuid >> 32, call.uuid);
+  trace(ProgramTraceEvent::kRunEnd, call.program, call.process, call.uuid >> 32, call.uuid);
   if (is_running) information_.printCommandInfo(CVRB_CMD_PROCEDURE_CALL, &call);
   return is_running;
 }
 
 bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEventCallback callback,
                                   void* context, void* argument) {
-  trace(ProgramTrace::kManagerRunBegin, call.program, call.process, call.uuid >> 32, call.uuid);
+  trace(ProgramTraceEvent::kManagerRunBegin, call.program, call.process, call.uuid >> 32, call.uuid);
   _sEngineRequest* const request = RunProcInternal(call);
   bool is_running = false;
   if (request) {
@@ -52,12 +52,13 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
   }
   // If the call is refused, this function ends with kRunEnd although the call has not run: host tools expect this trace
   // point.
-  trace(is_running ? ProgramTrace::kManagerRunEnd : ProgramTrace::kRunEnd, call.program, call.process,
-        call.uuid >> 32, call.uuid);
+  trace(is_running ? ProgramTraceEvent::kManagerRunEnd : ProgramTraceEvent::kRunEnd, call.program,
+        call.process, call.uuid >> 32, call.uuid);
   return is_running;
 }
 
-bool CQtxProgramManager::wait_for_free_calls(u32 program, u32 number, u32 calls, u32 microseconds) const {
+bool CQtxProgramManager::wait_for_free_call_slots(u32 program, u32 number, u32 calls,
+                                                  u32 microseconds) const {
   const Process* process;
   {
     const CScopedLock guard(mutex);
@@ -126,9 +127,9 @@ void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCal
   CQtxProgramManager& manager = *mInstance;
   const u32 program = request.progId, process = request.procId;
   const u64 uuid = request.userWord;
-  trace(ProgramTrace::kCallbackBegin, program, process, uuid >> 32, uuid);
+  trace(ProgramTraceEvent::kCallbackBegin, program, process, uuid >> 32, uuid);
   manager.handle_event(request, event, extra);
-  if (event != kEngineReset) trace(ProgramTrace::kCallbackEnd, program, process, uuid >> 32, uuid);
+  if (event != kEngineReset) trace(ProgramTraceEvent::kCallbackEnd, program, process, uuid >> 32, uuid);
 }
 
 // The clients that are notified of a call's end may start the next call at once, so the call's slot is released first.

@@ -17,8 +17,8 @@ constexpr u32 kCommittedEventMask = EngineEvent::mask({EngineEvent::kCommitted})
 constexpr u32 kLastTaskEventMask = kCommittedEventMask | kFinishedEventMask | kAddressErrorEventMask;
 // Masks for DescriptorHeader::debug_events: events about a network's progress in the engine, and three kinds that the
 // network itself raises.
-constexpr u32 kProgressEventMask =
-                  EngineEvent::mask({EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kSwitched}),
+constexpr u32 kProgressEventMask = EngineEvent::mask(
+                  {EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kTaskSwitched}),
               kNetworkEventMask = 0x1C00;
 
 // Registers keep the values that earlier tasks have set, so `common` is only changed if the descriptor sets the

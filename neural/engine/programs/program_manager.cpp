@@ -19,7 +19,8 @@ constexpr u32 kAllCallsMask = (1 << CQtxProgramManager::kMaxCallsPerProcess) - 1
 // `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
 // of the network are printed, so only its first and last task need to report events.
 constexpr u32 kNetworkSummaryListingMode = 5;
-constexpr u32 kWorkTaskId = 0x5072676D, kWorkQueueDepth = 20, kWorkPriority = 100;  // kWorkTaskId is "Prgm"
+constexpr u32 kProgramTaskId = 0x5072676D, kWorkQueueDepth = 20,
+              kWorkPriority = 100;        // kProgramTaskId is "Prgm"
 constexpr u32 kLoadProgramMessageId = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kMaxProcesses * CQtxProgramManager::kMaxCallsPerProcess ==
               CRPCClient::kMaxCalls);
@@ -27,17 +28,17 @@ static_assert(CQtxProgramManager::kMaxProcesses * CQtxProgramManager::kMaxCallsP
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
     : CObject("Prgm", nullptr),
-      CWorkTask(kWorkTaskId, kWorkQueueDepth, kWorkPriority),
+      CWorkTask(kProgramTaskId, kWorkQueueDepth, kWorkPriority),
       host_(environment.shared_memory),
       client_("this", nullptr, kMaxProcesses, CQtxEngineExeLoop::kPriorityCount, QtxCallBack),
       events_(environment.channels[kEventChannel], host_) {
   ZQM_ASSERT_TEXT(!mInstance, "__null == mInstance");
   mInstance = this;
-  trace(ProgramTrace::kManagerCreated);
+  trace(ProgramTraceEvent::kManagerCreated);
 }
 CQtxProgramManager::~CQtxProgramManager() {
   end();
-  trace(ProgramTrace::kManagerDestroyed);
+  trace(ProgramTraceEvent::kManagerDestroyed);
   mInstance = nullptr;
 }
 
@@ -82,7 +83,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
 // uses the new program yet.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
-  trace(ProgramTrace::kLoadBegin, record.program);
+  trace(ProgramTraceEvent::kLoadBegin, record.program);
   if (saves_calls_) SaveProgram(record);
   u64 id;
   {
@@ -99,7 +100,7 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
     if (!is_set) program_ids_.Return(id);
   }
   if (!is_set) return kNoId;
-  trace(ProgramTrace::kLoadEnd);
+  trace(ProgramTraceEvent::kLoadEnd);
   information_.printCommandInfo(CVRB_CMD_LOAD_PROGRAM, &record);
   information_.reportProcedure(kProgramAdded);
   return static_cast<u32>(id);
@@ -112,7 +113,7 @@ bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& re
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
-  trace(ProgramTrace::kUnloadBegin, program);
+  trace(ProgramTraceEvent::kUnloadBegin, program);
   {
     const CScopedLock guard(mutex);
     if (!GetProgInfo(program)) return false;
@@ -129,7 +130,7 @@ bool CQtxProgramManager::DeleteProgram(u32 program) {
     entry.program.UnSetProgram();
     program_ids_.Return(program);
   }
-  trace(ProgramTrace::kUnloadEnd, program, 0);
+  trace(ProgramTraceEvent::kUnloadEnd, program, 0);
   information_.reportProcedure(kProgramDeleted);
   return true;
 }
@@ -180,7 +181,7 @@ u32 max_descriptor_size(const CQtxProgram& program) {
 // Requests the process's memory from the host without holding the lock, so that calls of other processes can end while
 // this thread waits for the host.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
-  trace(ProgramTrace::kCreateProcessBegin, program);
+  trace(ProgramTraceEvent::kCreateProcessBegin, program);
   const u32 id = allocate_process(program);
   if (id == kNoId) return kNoId;
   const CQtxProgram& content = programs_[program].program;
@@ -196,7 +197,7 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
     const CScopedLock guard(mutex);
     processes_[id] = std::move(process);
   }
-  trace(ProgramTrace::kCreateProcessEnd, program);
+  trace(ProgramTraceEvent::kCreateProcessEnd, program);
   information_.reportProcedure(kProcessCreated);
   return id;
 }
@@ -223,7 +224,7 @@ void CQtxProgramManager::release_process(u32 process, u32 program) {
 }
 
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
-  trace(ProgramTrace::kTerminateBegin, program, number);
+  trace(ProgramTraceEvent::kTerminateBegin, program, number);
   Process* process;
   {
     const CScopedLock guard(mutex);
@@ -242,7 +243,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     wait_until(process, kTimeout, [process] { return process->free_calls == kAllCallsMask; });
   }
   release_process(number, program);
-  trace(ProgramTrace::kTerminateEnd, program, number);
+  trace(ProgramTraceEvent::kTerminateEnd, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;
 }
@@ -283,13 +284,13 @@ void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
     case kProgramLogLevel: DebugLevelSet(static_cast<int>(value)); return;
     case kDebugEventFormat: dbgEventCfg = value; return;
     case kPrintTaskSwitches: return engine_.setTaskSwitchEventDisp(value != 0);
-    case kSaveCalls: saves_calls_ = value & 1; return;
+    case kRecordsCalls: saves_calls_ = value & 1; return;
     case kReadOnlyPrograms: is_read_only_ = value & 1; return;
     case kPrintPrograms: return information_.print(value);
     case kVerifyPrograms: verifyOnLoad = value; return;
     case kSaveStatistics: saves_statistics_ = value & 1; return;
-    case kAuxiliaryValue: auxValue = value; return;
-    case kCheckReadOnly: checks_read_only_ = value & 1; return;
+    case kAuxiliaryTraceValue: auxValue = value; return;
+    case kChecksReadOnlySections: checks_read_only_ = value & 1; return;
     case kCheckTaskIds: checkTaskIds = value; return;
     case kBypassGraphEngine: bypasses_graph_engine_ = value & 1; return;
     case kAbortMode: return engine_.setAbortMode(static_cast<u8>(value));

@@ -41,7 +41,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
                 void* argument);
   // Waits up to `microseconds` until the process can accept `calls` further calls, and returns whether it can. The
   // process must not be terminated meanwhile.
-  bool wait_for_free_calls(u32 program, u32 process, u32 calls, u32 microseconds) const;
+  bool wait_for_free_call_slots(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
   // Fills `table` with the addresses of the buffers that an operation uses. Only for operations that the firmware
   // executes itself, without the engine; `request` contains the addresses of their buffers.
@@ -54,15 +54,15 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_used = false;
     u32 processes = 0;
   };
-  struct HeapAllocated {  // base of types whose `new` returns null if the heap is exhausted
+  struct FromHeapOrNull {  // base of types whose `new` returns null if the heap is exhausted
     static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
     static void operator delete(void* object) { _zqmFree(object); }
   };
-  struct SavedCall : HeapAllocated {
+  struct SavedCall : FromHeapOrNull {
     explicit SavedCall(const ProcedureCall& call) : record(call) {}
     const ProcedureCall record;
   };
-  struct Process : HeapAllocated {
+  struct Process : FromHeapOrNull {
     Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_capacity);
     // Returns the address of the first task descriptor of this operation.
     u64 descriptor(u32 request, u32 operation) const;
@@ -92,7 +92,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   bool fill_buffers(_sEngineRequest& request, const CQtxProgram& program, const Operation& operation,
                     std::span<const ProgramBuffer> buffers) const;
   bool fill_base_addresses(u32* bars, const CQtxProgram& program, const Operation& operation,
-                           std::span<const SoftwareBuffer> buffers) const;
+                           std::span<const SoftwareOperationBuffer> buffers) const;
   void clear_outputs(const ProcedureCall& call) const;
   bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
   bool submit(_sEngineRequest& request);
@@ -111,7 +111,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
 
   // Protects all following members. The engine's callbacks acquire this lock while the engine itself is locked. So the
   // engine must never be called with this lock held.
-  const Pooled<CResourcePool> mutex;
+  const PoolObject<CResourcePool> mutex;
   ProgramEntry programs_[kMaxPrograms];
   std::unique_ptr<Process> processes_[kMaxProcesses];
   CIndexPool program_ids_{kMaxPrograms}, process_ids_{kMaxProcesses};

@@ -50,7 +50,8 @@ MemoryView CQtxProgram::getActionProperty(u32 procedure, u32 action) const {
     return {};
   }
   const MemoryView content = content_of(procedure);
-  const auto entry = content.read<ActionEntry>(kActionTableOffset + u64{action} * sizeof(ActionEntry));
+  const auto entry =
+      content.read<ProcedureActionEntry>(kActionTableOffset + u64{action} * sizeof(ProcedureActionEntry));
   return content.subview(entry.property, content.size());
 }
 
@@ -75,7 +76,7 @@ u32 CQtxProgram::getOpType(u32 operation) const {
 
 // Returns the properties of a task that the firmware executes itself, without the engine. Returns nothing if they are
 // invalid: the task number in the properties must be equal to `descriptor`, the descriptor's index in the program.
-std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
+std::optional<DescriptorProperty> CQtxProgram::property_of_software_task(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
     ZQM_LOG("ERR: ", "tdIndex < pTdProp->tot");
     return {};
@@ -94,7 +95,7 @@ MemoryView CQtxProgram::getSoftOpTaskDesc(u32 operation, u32 task) const {
     ZQM_LOG("ERR: ", "getSoftOpTaskDesc(): invalid opId=%d, tot=%d\n", operation, count);
     return {};
   }
-  const auto property = software_property(sections_.operations[operation].first_descriptor + task);
+  const auto property = property_of_software_task(sections_.operations[operation].first_descriptor + task);
   if (!property) return {};
   const MemoryView descriptor = sections_.text.subview(property->offset, property->size);
   if (descriptor.size() == property->size) return descriptor;
@@ -108,6 +109,6 @@ u32 CQtxProgram::getOpTaskType(u32 operation, u32 task) const {
 }
 
 u32 CQtxProgram::getTDSize(u32 descriptor) const {
-  const auto property = software_property(descriptor);
+  const auto property = property_of_software_task(descriptor);
   return property ? property->size : kUnknownValue;
 }

@@ -25,14 +25,14 @@ TEST(Program, CopiesProceduresFromTheHostsMemory) {
     return host::NeuralOperation{.tasks = std::vector<host::NeuralTask>(count), .type = type};
   };
   host::NeuralFile file({.operations = {numbered(2, 2), numbered(3, 3)},
-                         .procedures = {{.actions = {host::NeuralBytes(8, std::byte{1}),
-                                                     host::NeuralBytes(16, std::byte{2})}}}});
+                         .procedures = {{.actions = {host::NeuralFileContent(8, std::byte{1}),
+                                                     host::NeuralFileContent(16, std::byte{2})}}}});
   for (u32 i = 0; i < 5; ++i) {
     file.property(i).task = i;
     file.header(i).chain.word = 100 + i;
   }
   ProgramLoad record{};
-  const auto place = [](ProgramBuffer& section, host::NeuralBytes& bytes) {
+  const auto place = [](ProgramBuffer& section, host::NeuralFileContent& bytes) {
     section = host::describe_buffer(0, 0, reinterpret_cast<u64>(bytes.data()), bytes.size());
   };
   place(record.generic, file.generic);

@@ -2,7 +2,7 @@
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 
-enum class ProgramTrace : u32 {
+enum class ProgramTraceEvent : u32 {
   kManagerCreated = 16,
   kManagerDestroyed,
   kCreateProcessBegin,
@@ -24,7 +24,7 @@ enum class ProgramTrace : u32 {
 };
 
 template <typename... Values>
-void trace(ProgramTrace code, Values... values) {
+void trace(ProgramTraceEvent code, Values... values) {
   if (CRPCClient::instance)
     CRPCClient::instance->TracePost2Host(kProgramTrace, static_cast<u32>(code), static_cast<u32>(values)...);
 }

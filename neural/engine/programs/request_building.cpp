@@ -15,7 +15,7 @@ std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
 }
 
 void log_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
-                        std::span<const SoftwareBuffer> buffers) {
+                        std::span<const SoftwareOperationBuffer> buffers) {
   const auto count = static_cast<u32>(buffers.size());
   ZQM_LOG("ERR: ", "Error! The bufIdx in the operation doesn't exist");
   ZQM_LOG("ERR: ", "Total OP bar=%d, curr=%d, bufIdx=%d", operation.bar_count, current,
@@ -103,16 +103,16 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
     NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d",
                  as_long_long(output->address), request.outBuffer.size, output->index);
   }
-  SoftwareBuffer brought[kMaxCallBuffers];
+  SoftwareOperationBuffer brought[kMaxCallBuffers];
   std::ranges::transform(buffers, brought, [](const ProgramBuffer& buffer) {
-    return SoftwareBuffer{buffer.index, static_cast<u32>(buffer.address)};
+    return SoftwareOperationBuffer{buffer.index, static_cast<u32>(buffer.address)};
   });
   if (!fill_base_addresses(request.hwSetInfo.bar, program, operation, {brought, buffers.size()}))
     return false;
   if (!request.is_software) return true;
-  constexpr u32 kMax = SoftwareBuffer::kMaxCount;
+  constexpr u32 kMax = SoftwareOperationBuffer::kMaxCount;
   if (buffers.size() >= kMax) return REFUSED("call->nbfOfbuffers < (32)");
-  std::fill(brought + buffers.size(), brought + kMax, SoftwareBuffer{kNoId, kNoId});
+  std::fill(brought + buffers.size(), brought + kMax, SoftwareOperationBuffer{kNoId, kNoId});
   std::copy_n(brought, kMax, request.swBuffers);
   return true;
 }
@@ -120,14 +120,15 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
 // If several buffers have the same index, the last one is used.
 bool CQtxProgramManager::fill_base_addresses(u32* bars, const CQtxProgram& program,
                                              const Operation& operation,
-                                             std::span<const SoftwareBuffer> buffers) const {
-  if (operation.bar_count > Operation::kMaxBars)
+                                             std::span<const SoftwareOperationBuffer> buffers) const {
+  if (operation.bar_count > Operation::kMaxBaseAddresses)
     return REFUSED("pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
   const ProgramLoad& record = program.sections().record;
   for (u32 i = 0; i < operation.bar_count; ++i) {
     const auto [bar, index] = operation.bars[i];
-    if (bar >= Operation::kMaxBars) return REFUSED("barIndex < 8");
-    const auto brought = std::ranges::find(buffers.rbegin(), buffers.rend(), index, &SoftwareBuffer::index);
+    if (bar >= Operation::kMaxBaseAddresses) return REFUSED("barIndex < 8");
+    const auto brought =
+        std::ranges::find(buffers.rbegin(), buffers.rend(), index, &SoftwareOperationBuffer::index);
     if (brought != buffers.rend()) {
       bars[bar] = brought->address;
     } else if (record.text.index == index) {
@@ -147,7 +148,7 @@ bool CQtxProgramManager::fill_base_addresses(u32* bars, const CQtxProgram& progr
 
 void CQtxProgramManager::updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request,
                                            u32* table, u32 count) const {
-  ZQM_ASSERT_TEXT(count == Operation::kMaxBars, "maxNumOfBar == 8");
+  ZQM_ASSERT_TEXT(count == Operation::kMaxBaseAddresses, "maxNumOfBar == 8");
   const CScopedLock guard(mutex);
   const ProgramEntry* const entry = GetProgInfo(program);
   if (entry && operation < entry->program.operation_count())

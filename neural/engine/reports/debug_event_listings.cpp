@@ -7,7 +7,7 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-using Records = std::span<PerformanceRecord>;
+using DebugEventRecords = std::span<PerformanceRecord>;
 using Tick = long long;  // matches %lld
 
 enum ListingMode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kNetworkTotal = 5 };
@@ -19,7 +19,7 @@ const char* event_name(u32 type) {
   switch (type) {
     case EngineEvent::kStarted: return "Start";
     case EngineEvent::kFinished: return "End";
-    case EngineEvent::kSwitched: return "Switch";
+    case EngineEvent::kTaskSwitched: return "Switch";
     default: return "";
   }
 }
@@ -37,7 +37,7 @@ void print_total(const DebugEventEntry& entry) {
   CLogger::Print("******** Total time: %llu ticks, %d us ********\n", 0ull + total, microseconds(total));
 }
 
-void print_by_task(u32 network, Records records) {
+void print_events_by_task(u32 network, DebugEventRecords records) {
   CLogger::Print("Net ID : %d\n", network);
   CLogger::Print(" TID         Event           Tick\n---------------------------------------\n");
   for (const PerformanceRecord& record : records)
@@ -45,7 +45,7 @@ void print_by_task(u32 network, Records records) {
                    to_long_long(record.time));
 }
 
-void print_by_time(u32 network, Records records) {
+void print_events_by_time(u32 network, DebugEventRecords records) {
   CLogger::Print("Net ID : %d\n", network);
   CLogger::Print(" TID         Event           Tick\n--------------------------------------------\n");
   for (const PerformanceRecord& record : records)
@@ -56,7 +56,7 @@ void print_by_time(u32 network, Records records) {
                  microseconds(total));
 }
 
-void print_durations(Records records) {
+void print_task_durations(DebugEventRecords records) {
   CLogger::Print("    TDs,      Start,        End,      Time(in us)\n");
   const PerformanceRecord* open = nullptr;
   for (const auto& record : records) {
@@ -79,11 +79,11 @@ void print_durations(Records records) {
   }
 }
 
-void print_switches(const DebugEventEntry& entry, Records records) {
+void print_switches(const DebugEventEntry& entry, DebugEventRecords records) {
   u32 switches = 0;
   for (const PerformanceRecord& record : records) {
     const EngineEvent event = record.event();
-    if (event.type != EngineEvent::kSwitched || event.task == entry.switched_task) continue;
+    if (event.type != EngineEvent::kTaskSwitched || event.task == entry.switched_task) continue;
     CLogger::Print("TaskSwitchEvent to TD[%5d] (nTd %d), %12lld\n", +event.task, entry.tdCount,
                    to_long_long(record.time));
     ++switches;
@@ -91,7 +91,7 @@ void print_switches(const DebugEventEntry& entry, Records records) {
   CLogger::Print("TaskSwitchStat: %d times for Net %d\n", switches, entry.nid);
 }
 
-void print_network_total(const DebugEventEntry& entry) {
+void print_network_duration(const DebugEventEntry& entry) {
   if (!is_complete(entry)) return;
   CLogger::Print("Net ID : %d\n", entry.nid);
   CLogger::Print("Net performance stats for %d TDs\n", entry.tdCount);
@@ -117,7 +117,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
     return;  // without the dropped events, totals and counts would be wrong
   }
-  const Records all(records(own), count);
+  const DebugEventRecords all(records(own), count);
   const auto comes_first = [by_time = mode == kByTime](const auto& one, const auto& other) {
     if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
     return one.time < other.time;
@@ -126,15 +126,15 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
   std::ranges::make_heap(all, comes_first);
   std::ranges::sort_heap(all, comes_first);
   switch (mode) {
-    case kByTask: return print_by_task(own.nid, all);
-    case kByTime: return print_by_time(own.nid, all);
+    case kByTask: return print_events_by_task(own.nid, all);
+    case kByTime: return print_events_by_time(own.nid, all);
     case kDurations:
       CLogger::Print("Net performance stats for %d TDs\n", own.tdCount);
-      print_durations(all);
+      print_task_durations(all);
       if (is_complete(own)) print_total(own);
       return;
     case kSwitches: return print_switches(own, all);
-    case kNetworkTotal: return print_network_total(own);
+    case kNetworkTotal: return print_network_duration(own);
     default: return;
   }
 }

@@ -10,7 +10,7 @@
 
 namespace {
 constexpr u32 kEventsPerTask = 3, kDefaultTaskCount = 64, kMaxTasks = 0xFFFF;
-constexpr u32 kDefaultCapacity = kEventsPerTask * kDefaultTaskCount;
+constexpr u32 kDefaultEventCapacity = kEventsPerTask * kDefaultTaskCount;
 constexpr u32 kNoTask = ~0u;
 
 constexpr u64 entry_size(u32 tasks) {
@@ -77,7 +77,8 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
   std::memset(static_cast<void*>(&own), 0, sizeof own);
   own.nid = network;
   own.tdCount = tasks;
-  own.capacity = b_debugEventPerTd || tasks <= kDefaultTaskCount ? kEventsPerTask * tasks : kDefaultCapacity;
+  own.capacity =
+      b_debugEventPerTd || tasks <= kDefaultTaskCount ? kEventsPerTask * tasks : kDefaultEventCapacity;
   std::ranges::fill(own.first_tasks, kNoTask);
 
   statistics_[index] = {};
@@ -122,7 +123,7 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& reporte
   if (statistics_[index].memory) add_to_statistics(statistics_[index], reported);
 
   const bool starts = type == EngineEvent::kStarted, ends = type == EngineEvent::kFinished,
-             switches = type == EngineEvent::kSwitched;
+             switches = type == EngineEvent::kTaskSwitched;
   if (!starts && !ends && !switches) return;
   const u32 count = record_count(own);
   if (count < std::min(own.capacity, record_capacity())) {

@@ -90,7 +90,7 @@ void CRPCClient::send(const void* message, const OutgoingMessage& how) {
   PostCmd(address, how.size);
 }
 
-void CRPCClient::send_pending() {
+void CRPCClient::send_pending_messages() {
   if (!waiting_count_) return;
   for (alignas(8) u8 message[kMaxMessageSize]; waiting_count_ && can_send(); --waiting_count_) {
     const auto how = waiting_.pop<OutgoingMessage>(message);
@@ -145,7 +145,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
   post(message, sizeof message, {});
 }
 
-int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, Answer answer) {
+int CRPCClient::call_file_function(FileCall& call, const char* name, u32 name_length, Answer answer) {
   ZQM_ASSERT_TEXT(name_length <= FileCall::kMaxNameLength, "nameLen <= maxNameLen");
   ZQM_ASSERT(name);
   call.header.id = CVRB_CMD_BACK_CHANNEL_RPC;
@@ -161,7 +161,7 @@ int CRPCClient::FileInfo(const char* name, u32 name_length, u32* file_length, _k
   ZQM_ASSERT_TEXT(file_length, "fileLen");
   FileCall call{};
   call.function = FileCall::kInformation;
-  return call_file(call, name, name_length, {answered, file_length});
+  return call_file_function(call, name, name_length, {answered, file_length});
 }
 int CRPCClient::FileRead(const char* name, u32 name_length, u64 data, u32 length, u32 offset,
                          _ksq_semaphore* answered) {
@@ -170,7 +170,7 @@ int CRPCClient::FileRead(const char* name, u32 name_length, u64 data, u32 length
   call.data = data;
   call.length = call.last = length;
   call.value = offset;
-  return call_file(call, name, name_length, {answered, nullptr});
+  return call_file_function(call, name, name_length, {answered, nullptr});
 }
 int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
                           _ksq_semaphore* answered) {
@@ -179,7 +179,7 @@ int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 lengt
   call.data = data;
   call.length = call.value = length;
   call.last = appends;
-  return call_file(call, name, name_length, {answered, nullptr});
+  return call_file_function(call, name, name_length, {answered, nullptr});
 }
 
 int CRPCClient::PropertyWrite(u32 property, u32 value) {
@@ -232,7 +232,7 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
 
 void CRPCClient::handle_answers() {
   while (const auto message = channel_.receive()) handle_answer(firmware_address(message->address));
-  send_pending();
+  send_pending_messages();
 }
 
 // Identifies the answered message only by its address; nothing else that the host returns is trusted.

@@ -63,7 +63,7 @@ class CRPCClient : public CFilter {
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kCallMessageBytes = 2 * (sizeof(OutgoingMessage) + sizeof(::ProgramEvent)) +
                                            3 * (sizeof(OutgoingMessage) + sizeof(DebugEvent));
-  static constexpr u32 kMaxWaitingBytes = 32 << 10, kOtherMessagesSize = 32 << 10;
+  static constexpr u32 kMaxWaitingBytes = 32 << 10, kUnlistedMessagesSize = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
@@ -76,12 +76,12 @@ class CRPCClient : public CFilter {
   bool can_send();
   void send(const void* message, const OutgoingMessage& how);
   void PostCmd(u64 address, u32 size) { channel_.send({host_address(address), size, size}); }
-  int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
+  int call_file_function(FileCall& call, const char* name, u32 name_length, Answer answer);
 
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void handle_answers();
   void handle_answer(u64 address);
-  void send_pending();
+  void send_pending_messages();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
   void schedule_trace_flush();
   void send_trace_points();
@@ -94,7 +94,7 @@ class CRPCClient : public CFilter {
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessageCount] = {};
   u32 free_messages_ = (1 << kMessageCount) - 1;  // a bit for each message that the firmware may use
-  PendingMessageQueue waiting_{kMaxWaitingBytes + kMaxCalls * kCallMessageBytes + kOtherMessagesSize};
+  PendingMessageQueue waiting_{kMaxWaitingBytes + kMaxCalls * kCallMessageBytes + kUnlistedMessagesSize};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

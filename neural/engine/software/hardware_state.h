@@ -12,7 +12,7 @@ class CQtxHWState : public CObject {
     ZQM_ASSERT(nbrOfSectionsIn);
   }
 
-  void Info(Outputter out) const override {
+  void Info(PrintFunction out) const override {
     CObject::Info(out);
     for (u32 i = 0; i < sections_; ++i) out("sectionState[%d] = %d\n", i, sectionState[i].state);
     for (u32 i = 0; i < sections_; ++i)

@@ -34,7 +34,7 @@ class CProfileUtility {
 
   const Node& node(u32 index) const { return nodes_[index]; }
   const char* name(u32 index) const { return index < count_ ? names_[index] : ""; }
-  u32 last_started() const { return last_; }  // number of the work that started last; ~0: none
+  u32 last_started_work() const { return last_; }  // number of the work that started last; ~0: none
 
  private:
   const char* const* const names_;

@@ -6,7 +6,7 @@
 
 namespace swe {
 namespace {
-enum Node : u32 { kStart, kOuterLoop, kInnerLoop };
+enum LoopNode : u32 { kStart, kOuterLoop, kInnerLoop };
 
 template <typename In>
 constexpr In kInitialMaximum = 0;

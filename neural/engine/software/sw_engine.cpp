@@ -4,7 +4,7 @@
 
 namespace {
 constexpr const char* kNodeNames[] = {"amaxStart", "amaxOutloop", "amaxInnerloop"};
-constexpr int kFirstPriority = 60, kPriorityStep = 4;
+constexpr int kHighestPriority = 60, kPriorityStep = 4;
 constexpr u64 kStackSize = 256;
 }  // namespace
 
@@ -17,8 +17,8 @@ CQtxSwEngineMaster::CQtxSwEngineMaster(const Config& cfg) : pProfiler_(kNodeName
   ZQM_ASSERT(!pInstance_);
   for (u32 i = 0; i < cfg.numWorkers; ++i)
     workers_[i].emplace(Text<32>().add("worker%d", i), nullptr,
-                        kFirstPriority + kPriorityStep * static_cast<int>(i), cfg.pipe_depth, cfg.queue_depth,
-                        kStackSize);
+                        kHighestPriority + kPriorityStep * static_cast<int>(i), cfg.pipe_depth,
+                        cfg.queue_depth, kStackSize);
   for (u32 i = 0; i < kMaxJobs; ++i)
     jobs_[i].emplace(Text<32>().add("job%d", i), nullptr, completed, this, i);
   pInstance_ = this;

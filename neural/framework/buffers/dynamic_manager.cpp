@@ -163,7 +163,7 @@ void CBufferPoolDynamicManager::DeliveryReturn(u64 index, u64 tag, std::span<con
   descriptor.planes = static_cast<u32>(addresses.size());
   descriptor.pool = static_cast<u32>(index);
   descriptor.tag = tag;
-  send(message, kBufferReturnedArgument);
+  send(message, kReturnedBufferArgument);
   count_returned(index);
 }
 void CBufferPoolDynamicManager::count_returned(u64 index) {
@@ -202,7 +202,7 @@ void CBufferPoolDynamicManager::SetBufferSyncEntry(std::span<CBuffer* const> buf
       buffer->exchange = exchange;
 }
 
-void CBufferPoolDynamicManager::Info(Outputter out) const {
+void CBufferPoolDynamicManager::Info(PrintFunction out) const {
   CObject::Info(out);
   if (!task()) return;
   CTaskPool::print_thread(out, task());

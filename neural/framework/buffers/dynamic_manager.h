@@ -28,7 +28,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   virtual void Async(std::span<CBuffer* const> buffers, u32 value) = 0;
   // Sends the buffers to the host as soon as their users have released all of them. Does not wait for this.
   virtual void GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers, std::span<const u8> payload) = 0;
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  protected:
   void Start();  // called at the end of construction
@@ -72,5 +72,5 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   const HostAllocation memory_;
   const std::unique_ptr<bool[]> is_at_host_;  // marks the messages that the host has
   BufferWaitQueue<BufferMessage> free_messages_;
-  const Pooled<CSemaphorePool> lent_, returned_;
+  const PoolObject<CSemaphorePool> lent_, returned_;
 };

@@ -39,7 +39,7 @@ void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u3
     for (u64 i = 0; i < message.count; ++i) BufferRefFill(message.buffers[i], buffers[i]);
     message.payload_length = sizeof value;
     std::memcpy(message.payload, &value, sizeof value);
-    send(message, kBuffersDeliveredArgument);
+    send(message, kDeliveredBuffersArgument);
     buffers = buffers.subspan(message.count);
   } while (!buffers.empty());
 }
@@ -75,7 +75,7 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer
 }
 
 void CBufferPoolDynamicManagerSynch::complete(BufferExchange& exchange) {
-  send(exchange.message, kBuffersDeliveredArgument | exchange.pin);
+  send(exchange.message, kDeliveredBuffersArgument | exchange.pin);
   pending_.remove(&exchange);
   free_.append(&exchange);
 }
@@ -102,7 +102,7 @@ bool CBufferPoolDynamicManagerSynch::Match(CBuffer& buffer) {
   return true;
 }
 
-void CBufferPoolDynamicManagerSynch::Info(Outputter out) const {
+void CBufferPoolDynamicManagerSynch::Info(PrintFunction out) const {
   CBufferPoolDynamicManager::Info(out);
   out("  Buffers waiting to be delivered:\n");
   const CScopedLock guard(&exchanging_);

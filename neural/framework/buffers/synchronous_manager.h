@@ -20,7 +20,7 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
   bool Return(CBuffer& buffer, bool may_recycle = true) override;
   void Async(std::span<CBuffer* const> buffers, u32 value) override;
   void GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers, std::span<const u8> payload) override;
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   void ProcessH2T(u64 address, u64 length, u64 argument) override;

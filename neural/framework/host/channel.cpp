@@ -31,7 +31,7 @@ std::optional<Message> Channel::receive() {
   return message;
 }
 
-std::optional<Message> Channel::receive_unanswered() {
+std::optional<Message> Channel::receive_without_answer() {
   const BriefInterruptGuard alone;
   auto message = ring_.receive();
   if (message) {
@@ -53,5 +53,5 @@ void Channel::set_listener(_ksq_semaphore* semaphore) {
 
 Channel::Statistics Channel::statistics() const {
   const BriefInterruptGuard alone;
-  return {sent_, received_, ring_.next_sent(), ring_.next_received()};
+  return {sent_, received_, ring_.next_sent_index(), ring_.next_received_index()};
 }

@@ -21,7 +21,7 @@ class Channel {
   bool send(const Message& message);
   std::optional<Message> receive();
   // Receives a message and returns its entry to the host at once, without ringing the doorbell.
-  std::optional<Message> receive_unanswered();
+  std::optional<Message> receive_without_answer();
 
   // The listener is called by an interrupt handler each time the host has rung. It is for urgent work; other users
   // register with the channel's manager.
@@ -64,7 +64,7 @@ inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length
 }
 inline int IOProcessorChannelUnidirectionalReceive(Channel* channel, u64* address, u64* length,
                                                    u64* argument) {
-  return unpack_message(channel->receive_unanswered(), address, length, argument);
+  return unpack_message(channel->receive_without_answer(), address, length, argument);
 }
 inline bool IOProcessorChannelMessageAvailable(const Channel* channel) { return channel->has_message(); }
 inline int IOProcessorChannelUnidirectionalSend(Channel* channel, u64 address, u64 length, u64 argument) {

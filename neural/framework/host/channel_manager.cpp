@@ -94,19 +94,19 @@ void CChannelManager::Unregister(const Channel* channel) {
   }
 }
 
-void CChannelManager::Info(Outputter out) const {
+void CChannelManager::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  Max channels = %d\n", static_cast<int>(count_));
   if (task()) out("  Thread priority = %d\n", framework_priority(task()));
   out("  Signal semaphore = %#x\n", short_address(doorbell_signal_));
-  out("  Die request semaphore = %#x\n", short_address(end_request_signal()));
-  out("  Doorbell cadence = %d us\n", static_cast<int>(min_ring_interval_));
+  out("  Die request semaphore = %#x\n", short_address(end_request_semaphore()));
+  out("  Doorbell cadence = %d us\n", static_cast<int>(min_doorbell_interval_));
   for (u64 i = 0; i < count_; ++i) {
     const Entry& entry = entries_[i];
     if (!entry.channel) continue;
     const Channel::Statistics now = entry.channel->statistics();
     out("  [%04x]: %s %s\n", static_cast<u32>(i), entry.name,
-        entry.direction == kFirmwareNotifies ? "[UNIDIRECTIONAL]" : "");
+        entry.direction == kNotificationsFromFirmware ? "[UNIDIRECTIONAL]" : "");
     out("    IOP ch = %p, slots = %d, user_signal = %d\n", static_cast<const void*>(&*entry.channel),
         static_cast<int>(entry.channel->size()), static_cast<int>(short_address(entry.signal)));
     out("    tx = %ld [out = %d]\n", static_cast<long>(now.sent), now.next_sent);

@@ -28,14 +28,14 @@ class CChannelManager : public CObject, SignalledTask {
   void Unregister(const Channel* channel);
   u64 Size(u64 index) const { return index < count_ ? entries_[index].channel->size() : 0; }
   Channel& channel(u64 index) { return *entries_[index].channel; }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  protected:
   friend class Channel;
   void close();  // ends the calls of SignalManage(); must come first in the destructors of derived classes
   virtual void SignalManage() = 0;    // acknowledges the firmware's doorbell
   virtual void DoorBellCoalesce() {}  // rings the host's doorbell once for all messages since the last ring
-  u32 min_ring_interval() const { return min_ring_interval_; }
+  u32 min_doorbell_interval() const { return min_doorbell_interval_; }
 
  private:
   struct Entry {
@@ -55,9 +55,9 @@ class CChannelManager : public CObject, SignalledTask {
   const u64 count_;
   const std::unique_ptr<Entry[]> entries_;
   DoorBell doorbell_ = nullptr;
-  const u32 min_ring_interval_ = 0;  // in microseconds; 0: rings for every message
+  const u32 min_doorbell_interval_ = 0;  // in microseconds; 0: rings for every message
   int interrupt_ = -1;
   u32 handler_ = 0;
   const PooledSignal doorbell_signal_;
-  const Pooled<CSemaphorePool> delayed_ring_signal_;  // signalled when a delayed doorbell is due
+  const PoolObject<CSemaphorePool> delayed_ring_signal_;  // signalled when a delayed doorbell is due
 };

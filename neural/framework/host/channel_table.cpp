@@ -5,38 +5,41 @@
 #include "kernel/memory/page.h"
 
 namespace {
-constexpr u64 kAlignment = 64;
+constexpr u64 kRingAlignment = 64;
 
 constexpr struct {
   const char* name;
   ChannelDirection direction;
   u32 entries;
-} kChannelTable[kChannels] = {
-    {"TERMINAL", kFirmwareNotifies, 768}, {"IO", kHostRequests, 8},
-    {"DEBUG", kHostRequests, 8},          {"BUF_H2T", kHostRequests, 64},
-    {"BUF_T2H", kFirmwareRequests, 64},   {"SHAREDMALLOC", kFirmwareRequests, 8},
-    {"IO_T2H", kFirmwareRequests, 8},
+} kChannelTable[kChannelCount] = {
+    {"TERMINAL", kNotificationsFromFirmware, 768},
+    {"IO", kRequestsFromHost, 8},
+    {"DEBUG", kRequestsFromHost, 8},
+    {"BUF_H2T", kRequestsFromHost, 64},
+    {"BUF_T2H", kRequestsFromFirmware, 64},
+    {"SHAREDMALLOC", kRequestsFromFirmware, 8},
+    {"IO_T2H", kRequestsFromFirmware, 8},
 };
 
-// Returns the offset of the given channel's ring in the table. For the channel kChannels, this is the size of all rows
-// and rings.
+// Returns the offset of the given channel's ring in the table. For the channel kChannelCount, this is the size of all
+// rows and rings.
 constexpr u64 ring_offset(u32 channel) {
-  u64 offset = sizeof(ChannelRow) * kChannels;
+  u64 offset = sizeof(ChannelRow) * kChannelCount;
   for (u32 i = 0; i < channel; ++i) offset += kChannelTable[i].entries * sizeof(ChannelEntry);
   return offset;
 }
-constexpr u64 kTableSize = ring_offset(kChannels) + kAlignment;
+constexpr u64 kTableSize = ring_offset(kChannelCount) + kRingAlignment;
 static_assert(kTableSize == 61248);
 }  // namespace
 
 u64 ChannelTableSizeGet(u32* rows) {
-  *rows = kChannels;
+  *rows = kChannelCount;
   return kTableSize;
 }
 
 ChannelRow* ChannelTableCreate(u64 memory) {
-  auto* const rows = reinterpret_cast<ChannelRow*>(round_up(memory, kAlignment));
-  for (u32 i = 0; i < kChannels; ++i) {
+  auto* const rows = reinterpret_cast<ChannelRow*>(round_up(memory, kRingAlignment));
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const auto& channel = kChannelTable[i];
     std::strncpy(rows[i].name, channel.name, sizeof rows[i].name);
     rows[i].direction = channel.direction;

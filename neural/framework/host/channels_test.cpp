@@ -13,7 +13,7 @@
 #include "soc/neural/platform.h"
 
 constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};
-constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellLine;
+constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellInterrupt;
 
 namespace {
 struct ChannelsTest : TaskTest {
@@ -22,18 +22,18 @@ struct ChannelsTest : TaskTest {
     std::vector<ChannelEntry> entries;
     Ring ring;
   };
-  End commands{kHostRequests}, calls{kFirmwareRequests}, looks{kHostRequests};
+  End commands{kRequestsFromHost}, calls{kRequestsFromFirmware}, looks{kRequestsFromHost};
 
   NativeChip chip;
   soc::NeuralPlatform platform{chip.interrupts};
-  NativeWindow window{0, 0x10000, platform};
+  NativeRegisterWindow window{0, 0x10000, platform};
   CPlatformIPIManager doorbells{"IPIManager", nullptr};
   CPlatformISRManager interrupts{"ISRManager", nullptr, doorbells};
   CObject parent{"mill", nullptr};
   Channels channels{&parent,
-                    std::vector<ChannelPlan>{{"commands", kHostRequests, 2, commands.entries},
-                                             {"calls", kFirmwareRequests, 5, calls.entries},
-                                             {"looks", kHostRequests, 2, looks.entries}},
+                    std::vector<ChannelPlan>{{"commands", kRequestsFromHost, 2, commands.entries},
+                                             {"calls", kRequestsFromFirmware, 5, calls.entries},
+                                             {"looks", kRequestsFromHost, 2, looks.entries}},
                     kAboveTest};
 
   void ask(End& end, u64 length) {

@@ -77,7 +77,7 @@ int CController::PostCmdSynchronous(u64 address, u64 length, u64& argument) {
   return 0;
 }
 
-void CController::Info(Outputter out) const {
+void CController::Info(PrintFunction out) const {
   CObject::Info(out);
   if (!task()) return;
   CTaskPool::print_thread(out, task());

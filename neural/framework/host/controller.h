@@ -27,7 +27,7 @@ class CController : public CObject, SignalledTask {
   // The code kStopCode ends the controller's task.
   static constexpr u32 kStopCode = 0xDEAD'DEAD;
   void CmdInternal(u32 code);
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  protected:
   // Starts the controller's task. `stack_size` is in units of 16 bytes. The task also waits for `semaphores`, which
@@ -59,7 +59,7 @@ class CController : public CObject, SignalledTask {
   bool waits_for_internal_command_;
   Channel& commands_;
   Channel* const output_;
-  const Pooled<CSemaphorePool> internal_, internal_done_, commanded_, answered_;
+  const PoolObject<CSemaphorePool> internal_, internal_done_, commanded_, answered_;
   u32 internal_code_ = 0;
   u64 processed_commands_ = 0, processed_signals_ = 0;
 };

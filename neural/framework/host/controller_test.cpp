@@ -15,7 +15,7 @@ const u64 sys_shared_base = 0x50'0000, sys_shared_size = 0x100'0000;
 namespace {
 struct Bells : CChannelManager {
   explicit Bells(std::span<ChannelEntry> entries) : CChannelManager("bells", nullptr, 1) {
-    Init(0, {"commands", kHostRequests, 0, entries});
+    Init(0, {"commands", kRequestsFromHost, 0, entries});
   }
   ~Bells() override { close(); }
   void SignalManage() override {}

@@ -51,7 +51,7 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
   wait_for_value(scratch, kScratchHandshake, ~kHandshakeValue);
   *settings = read_settings(scratch, arguments);
   ChannelRow* const table = create_channel_table(settings->channel_table);
-  auto channels = RealChannelCreate(parent, kChannels, table, priority);
+  auto channels = RealChannelCreate(parent, kChannelCount, table, priority);
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
   scratch.Write(kScratchHandshake, kHandshakeValue);
   return channels;

@@ -19,11 +19,11 @@ class CLoggerInterProcessor : public CLogger {
   template <TextKind kind>
   static int print_to_host(const char* prefix, SourceLocation place, const char* format,
                            std::va_list arguments);
-  static constexpr TextMethod PrintInterProcessor = print_to_host<kPrintText>,
-                              LogInterProcessor = print_to_host<kLogText>;
-  static constexpr MessageMethod DebugInterProcessor = print_to_host<kDebugText>,
-                                 ErrorInterProcessor = print_to_host<kErrorText>,
-                                 AssertInterProcessor = print_to_host<kAssertionText>;
+  static constexpr WriteTextMethod PrintInterProcessor = print_to_host<kPrintText>,
+                                   LogInterProcessor = print_to_host<kLogText>;
+  static constexpr WriteMessageMethod DebugInterProcessor = print_to_host<kDebugText>,
+                                      ErrorInterProcessor = print_to_host<kErrorText>,
+                                      AssertInterProcessor = print_to_host<kAssertionText>;
   static int send(TextKind kind, const char* text, int length);
 
   static ::Channel* channel;

@@ -18,7 +18,7 @@ void CRealChannel::DoorBellRing(CChannelManager& channels) {
 }
 void CRealChannel::DoorBellRingThrottled(CChannelManager& channels) {
   auto& self = static_cast<CRealChannel&>(channels);
-  if (self.min_ring_interval())
+  if (self.min_doorbell_interval())
     ++self.pending_;
   else
     DoorBellRing(channels);

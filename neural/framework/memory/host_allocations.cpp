@@ -37,7 +37,7 @@ void CSharedMemory::release(u64 address, WaitMode how) {
   --outstanding_;
 }
 
-void CSharedMemory::Info(Outputter out) const {
+void CSharedMemory::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  Total number of successful allocations = %zu\n", std::size_t{successful_});
   out("  Number of outstanding allocations = %zu\n", std::size_t{outstanding_});

@@ -39,7 +39,7 @@ class CSharedMemory : public CObject {
   // Poll for the host's answer, for callers that cannot wait for a signal.
   static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPoll); }
   static void FreeSynchronous(u64 address) { instance->release(address, kPoll); }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   enum WaitMode { kSleep, kPoll };

@@ -10,10 +10,10 @@
 
 namespace {
 constexpr u64 kMaxWindowSize = u64{1} << 30;
-// Values of `page_users`: the number of a page's users, plus the flag kLentToFirmwareFlag if the host has lent some of
+// Values of `page_users`: the number of a page's users, plus the flag kLentByHostFlag if the host has lent some of
 // the page's bytes to the firmware. Heap pages have the value kHeapPageMarker.
-constexpr u16 kLentToFirmwareFlag = 1 << 15, kUserCountMask = kLentToFirmwareFlag - 1,
-              kHeapPageMarker = 0xFFFF, kMaxUsers = kUserCountMask - 1;
+constexpr u16 kLentByHostFlag = 1 << 15, kUserCountMask = kLentByHostFlag - 1, kHeapPageMarker = 0xFFFF,
+              kMaxPageUsers = kUserCountMask - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
@@ -32,17 +32,17 @@ struct Pages {
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
   // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
-  // kLentToFirmwareFlag, the value of a page always exceeds `most`.
+  // kLentByHostFlag, the value of a page always exceeds `most`.
   bool are_shared_by_at_most(u16 max_users) const {
     return !users.empty() && std::ranges::all_of(users, [max_users](u16 now) { return now <= max_users; });
   }
   bool can_be_shared() const {
     return !users.empty() && std::ranges::all_of(users, [](u16 now) {
-      return now != kHeapPageMarker && (now & kUserCountMask) < kMaxUsers;
+      return now != kHeapPageMarker && (now & kUserCountMask) < kMaxPageUsers;
     });
   }
   void mark_reserved() const {
-    for (u16& now : users) now |= kLentToFirmwareFlag;
+    for (u16& now : users) now |= kLentByHostFlag;
   }
 };
 
@@ -50,19 +50,19 @@ struct Pages {
 // any other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page
 // can contain lent memory and other regions next to each other.
 bool can_reserve(const CMMULogger::Region& region, const Pages& pages) {
-  return pages.are_shared_by_at_most(region.is_reserved ? 0 : kMaxUsers - 1) ||
+  return pages.are_shared_by_at_most(region.is_reserved ? 0 : kMaxPageUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Clears kLentToFirmwareFlag on the pages of a region that is no longer lent to the firmware. The flag stays set on the
+// Clears kLentByHostFlag on the pages of a region that is no longer lent to the firmware. The flag stays set on the
 // first and the last page if they also contain another lent region.
 void clear_reservations(const Pages& pages) {
   for (u16& now : pages.users) now &= kUserCountMask;
-  mmu_log.for_each_reserved(
+  mmu_log.for_each_reserved_region(
       [](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_reserved(); });
 }
 
-bool check_status(KSQ_status status, const void* address, u64 size) {
+bool log_mapping_failure(KSQ_status status, const void* address, u64 size) {
   if (status == KSQ_ST_OK) return true;
   CLogger::Print("sts 0x%x %p, 0x%lx\n", status, address, static_cast<unsigned long>(size));
   mmu_log.MmuLog(CLogger::Print);
@@ -82,7 +82,7 @@ bool for_each_single_user_range(const Pages& pages, Change change) {
     const auto* const address =
         reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
     const u64 size = static_cast<u64>(end - first) * kPageSize;
-    is_all_done &= check_status(change(address, size), address, size);
+    is_all_done &= log_mapping_failure(change(address, size), address, size);
     first = std::ranges::find_if(end, users.end(), is_single);
   }
   return is_all_done;
@@ -93,7 +93,7 @@ bool add_user(const Pages& pages) {
   return for_each_single_user_range(
       pages, [](const void* address, u64 size) { return _zqmMMUWire(address, address, size, &kHostMemory); });
 }
-void remove_user(const Pages& pages) {
+void remove_page_user(const Pages& pages) {
   for_each_single_user_range(
       pages, [](const void* address, u64 size) { return _zqmMMUUnwire(address, size, &kHostMemory); });
   for (u16& users : pages.users) --users;
@@ -107,8 +107,8 @@ CMMU::CMMU(const char* name, CObject* parent, bool is_wiring, bool has_log) : CO
   mmu_log.has_history = has_log;
   if (!has_wiring) {
     const auto* const window = reinterpret_cast<const void*>(round_up(sys_shared_base, kPageSize));
-    check_status(_zqmMMUWire(window, window, sys_shared_size / kPageSize * kPageSize, &kHostMemory), window,
-                 sys_shared_size);
+    log_mapping_failure(_zqmMMUWire(window, window, sys_shared_size / kPageSize * kPageSize, &kHostMemory),
+                        window, sys_shared_size);
   }
 }
 
@@ -117,7 +117,7 @@ bool CMMU::WireShared(CMMULogger::Region& region) {
   const Pages pages(region.address, region.size);
   const bool may_have_it = can_reserve(region, pages);
   if (!may_have_it || !add_user(pages)) {
-    if (may_have_it) remove_user(pages);
+    if (may_have_it) remove_page_user(pages);
     mmu_log.LogFailure(region);
     return false;
   }
@@ -129,7 +129,7 @@ bool CMMU::WireShared(CMMULogger::Region& region) {
 void CMMU::UnwireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
-  remove_user(pages);
+  remove_page_user(pages);
   mmu_log.LogLeave(region);
   if (region.is_reserved) clear_reservations(pages);
 }
@@ -158,11 +158,11 @@ u64 CMMU::BaseRegionLength(u64 address) const {
   const CMMULogger::Region* const region = find_reserved(address);
   return region ? region->size : 0;
 }
-void CMMU::MmuLog(Outputter out) const {
+void CMMU::MmuLog(PrintFunction out) const {
   const LockGuard guard(wiring);
   mmu_log.MmuLog(out);
 }
-void CMMU::Info(Outputter out) const {
+void CMMU::Info(PrintFunction out) const {
   CObject::Info(out);
   MmuLog(out);
 }

@@ -22,8 +22,8 @@ class CMMU : public CObject {
   static void* WireHeap(void* base, u64* size);
 
   u64 BaseRegionLength(u64 address) const;  // size of the lent region at this address; 0: none
-  void MmuLog(Outputter out) const;
-  void Info(Outputter out) const override;
+  void MmuLog(PrintFunction out) const;
+  void Info(PrintFunction out) const override;
 };
 
 // Returns whether the whole range is in the host's memory and not lent to the firmware. Addresses from the host must

@@ -72,7 +72,7 @@ const char* CMMULogger::operation_name(Operation operation) {
   return kNames[operation];
 }
 
-void CMMULogger::print_regions(Outputter out) const {
+void CMMULogger::print_regions(PrintFunction out) const {
   constexpr int kNoPool = -1;
   u64 number = counts_[kWired] - counts_[kUnwired];
   for (const Region* region = regions_.last_or_null(); region; region = regions_.before(region)) {
@@ -87,7 +87,7 @@ void CMMULogger::print_regions(Outputter out) const {
   }
 }
 
-void CMMULogger::print_history(Outputter out) const {
+void CMMULogger::print_history(PrintFunction out) const {
   out("  Wiring history index = %d\n", static_cast<int>(next_));
   for (u32 i = 0; i < kHistorySize; ++i) {
     const u32 index = (next_ + kHistorySize - 1 - i) % kHistorySize;
@@ -99,7 +99,7 @@ void CMMULogger::print_history(Outputter out) const {
   }
 }
 
-void CMMULogger::MmuLog(Outputter out) const {
+void CMMULogger::MmuLog(PrintFunction out) const {
   if (!out) return;
   const std::size_t wired = counts_[kWired], unwired = counts_[kUnwired], in_use = wired - unwired;
   if (in_use) {

@@ -21,12 +21,12 @@ class CMMULogger {
   // Returns whether the region overlaps one with `is_reserved` or, if it has `is_reserved` itself, any other region.
   bool has_conflict(const Region& region) const;
   template <typename Visitor>
-  void for_each_reserved(Visitor visit) const {
+  void for_each_reserved_region(Visitor visit) const {
     for (const Region& region : regions_)
       if (region.is_reserved) visit(region);
   }
 
-  void MmuLog(Outputter out) const;
+  void MmuLog(PrintFunction out) const;
   bool has_history = true;  // otherwise changes are only counted
 
  private:
@@ -41,8 +41,8 @@ class CMMULogger {
 
   struct RegionRelation;  // position of a region relative to the others
   RegionRelation find_relation(const Region& region) const;
-  void print_regions(Outputter out) const;
-  void print_history(Outputter out) const;
+  void print_regions(PrintFunction out) const;
+  void print_history(PrintFunction out) const;
 
   List<Region, CMMULogger> regions_;
   u64 counts_[kOperationCount] = {};

@@ -11,7 +11,7 @@ namespace {
 struct MmuLog : testing::Test {
   static void SetUpTestSuite() { native_start_threads(); }
   std::string report() {
-    return capture_text([this](Outputter out) { log.MmuLog(out); });
+    return capture_text([this](PrintFunction out) { log.MmuLog(out); });
   }
   CMMULogger::Region& enter(u64 address, u64 size, u32 line, bool is_reserved = false) {
     log.LogEnter(regions.emplace_back(Link<CMMULogger>{}, address, size, line, is_reserved));

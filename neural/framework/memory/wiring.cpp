@@ -12,9 +12,11 @@ u64 high_address_bits(u64 image) {
   return image >> 35 & 1 ? 0xF'0000'0000 : 0;
 }
 
-bool is_page(const void* address) { return address && reinterpret_cast<u64>(address) % kPageSize == 0; }
+bool is_page_address(const void* address) {
+  return address && reinterpret_cast<u64>(address) % kPageSize == 0;
+}
 bool is_valid(const void* address, std::size_t length, const _sMemInfo* info) {
-  return info && info->cache_mode <= _sMemInfo::kCached && is_page(address) && length &&
+  return info && info->cache_mode <= _sMemInfo::kCached && is_page_address(address) && length &&
          length % kPageSize == 0;
 }
 
@@ -26,13 +28,13 @@ KSQ_status replace_unexpected_status(KSQ_status status) {
 }
 
 Descriptor to_descriptor(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor(attributes)}; }
-constexpr u32 kHeapDescriptorFlag = 1 << 24;
+constexpr u32 kHeapMappingFlag = 1 << 24;
 
 // Descriptors by type and cache mode. They are precomputed, since nearly every message of the host causes a mapping.
 const Descriptor leaves[][2] = {{},
                                 {to_descriptor(kUncachedMappingFlags), to_descriptor(kDataMappingFlags)},
-                                {to_descriptor(kUncachedMappingFlags | kHeapDescriptorFlag),
-                                 to_descriptor(kDataMappingFlags | kHeapDescriptorFlag)}};
+                                {to_descriptor(kUncachedMappingFlags | kHeapMappingFlag),
+                                 to_descriptor(kDataMappingFlags | kHeapMappingFlag)}};
 }  // namespace
 
 void _zqmMMUInit(bool) {
@@ -43,7 +45,7 @@ void _zqmMMUInit(bool) {
 
 KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::size_t length,
                        const _sMemInfo* info) {
-  if (!is_valid(virtualAddr, length, info) || !is_page(physicalAddr)) return KSQ_ST_INVALID;
+  if (!is_valid(virtualAddr, length, info) || !is_page_address(physicalAddr)) return KSQ_ST_INVALID;
   if (info->type == _sMemInfo::kNothing && is_initialised)
     ZQM_LOG("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;

@@ -74,7 +74,7 @@ KSQ_status wait(_zqm_queue& queue, _ksq_semaphore& changed, u64 milliseconds, St
   }
 }
 
-auto enqueue_step(const void* element) {
+auto try_to_enqueue(const void* element) {
   return [element](_zqm_queue& queue) { return push(queue, element); };
 }
 auto dequeue_step(void* element) {
@@ -99,13 +99,13 @@ KSQ_status zqmQueueInit(_zqm_queue* queue, u64 element_size, u32 capacity, void*
 }
 
 KSQ_status zqmQueueEnqueue(_zqm_queue* queue, const void* element) {
-  return run_locked(*queue, enqueue_step(element));
+  return run_locked(*queue, try_to_enqueue(element));
 }
 KSQ_status zqmQueueEnqueuew(_zqm_queue* queue, const void* element) {
-  return wait(*queue, queue->not_full, enqueue_step(element));
+  return wait(*queue, queue->not_full, try_to_enqueue(element));
 }
 KSQ_status zqmQueueEnqueuet(_zqm_queue* queue, const void* element, u64 milliseconds) {
-  return wait(*queue, queue->not_full, milliseconds, enqueue_step(element));
+  return wait(*queue, queue->not_full, milliseconds, try_to_enqueue(element));
 }
 KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element) {
   return run_locked(*queue, dequeue_step(element));
@@ -121,7 +121,8 @@ void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 even
   ZQM_ASSERT(event < kQueueEvents);
   const LockGuard guard(queue->lock);
   queue->events[event] = semaphore;
-  const bool holds[kQueueEvents] = {!queue->is_empty(), !queue->is_full, queue->is_full, queue->is_empty()};
+  const bool holds[kQueueEvents] = {!queue->is_empty(), !queue->is_full, queue->is_full,
+                                        queue->is_empty()};
   if (holds[event]) signal(semaphore);
 }
 

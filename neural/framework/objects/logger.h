@@ -50,12 +50,12 @@ class CLogger {
 
  protected:
   // Functions that output plain texts, and functions that output messages.
-  using TextMethod = int (*)(const char* format, std::va_list arguments);
-  using MessageMethod = int (*)(const char* prefix, SourceLocation place, const char* format,
-                                std::va_list arguments);
+  using WriteTextMethod = int (*)(const char* format, std::va_list arguments);
+  using WriteMessageMethod = int (*)(const char* prefix, SourceLocation place, const char* format,
+                                     std::va_list arguments);
   struct Methods {
-    TextMethod print, log;
-    MessageMethod debug, error, assertion;
+    WriteTextMethod print, log;
+    WriteMessageMethod debug, error, assertion;
   };
   static Methods methods;
 

@@ -8,7 +8,7 @@ CObjectTree::Lock lock = nullptr, unlock = nullptr;
 void* lock_handle = nullptr;
 
 int print_nothing(const char*, ...) { return 0; }
-Outputter output_or_default(Outputter out) {
+PrintFunction output_or_default(PrintFunction out) {
   if (!out) out = CObject::infoOutputterDefault;
   return out ? out : print_nothing;
 }
@@ -67,14 +67,14 @@ CObjectTree* CObjectTree::Match(int (*compare)(CObject*, void*), void* user) {
   return find([=](CObject& object) { return compare(&object, user) == 0; });
 }
 
-Outputter CObject::infoOutputterDefault = nullptr;
+PrintFunction CObject::infoOutputterDefault = nullptr;
 
 CObject::CObject(const char* name, CObject* parent) : node_(this, parent ? &parent->node_ : &base) {
   std::strncpy(name_, name, sizeof name_ - 1);
   CObject::DebugLevelSet(kWarningLevel);
 }
 
-void CObject::Info(Outputter out) const {
+void CObject::Info(PrintFunction out) const {
   if (const CObject* const parent = node_.parent()->object())
     out("OBJECT: %s child of %s\n", name_, parent->name_);
   else
@@ -83,7 +83,7 @@ void CObject::Info(Outputter out) const {
       debug_level());
 }
 
-void CObject::InfoRecursive(Outputter out) const {
+void CObject::InfoRecursive(PrintFunction out) const {
   out = output_or_default(out);
   Info(out);
   node_.find([out](const CObject& object) {
@@ -121,7 +121,7 @@ bool CObject::IsObject(const void* address) {
   return base.find([address](const CObject& object) { return &object == address; });
 }
 
-int CObject::StringDelimiter(Outputter out, const char* title) {
+int CObject::StringDelimiter(PrintFunction out, const char* title) {
   if (!out) return 0;
   constexpr u32 kWidth = 80;
   Text<kWidth> line;

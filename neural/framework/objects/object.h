@@ -5,7 +5,7 @@
 
 #include "neural/framework/objects/text.h"
 
-using Outputter = int (*)(const char* format, ...);  // parameters like printf
+using PrintFunction = int (*)(const char* format, ...);  // parameters like printf
 
 class CDebugBase {
  public:
@@ -74,13 +74,13 @@ class CObjectTree : public CDebugBase {
 
 class CObject : public CDebugBase {
  public:
-  static Outputter infoOutputterDefault;  // used if no outputter is given
+  static PrintFunction infoOutputterDefault;  // used if no outputter is given
 
   CObject(const char* name, CObject* parent);  // names are cut to 31 characters
 
   // Prints a description. Overriding functions call that of their base class first.
-  virtual void Info(Outputter out) const;
-  void InfoRecursive(Outputter out) const;  // includes all objects below this one
+  virtual void Info(PrintFunction out) const;
+  void InfoRecursive(PrintFunction out) const;  // includes all objects below this one
   // Sets the debug level of this object and all objects below it; returns this object's previous level.
   int DbgRecursiveSet(int level);
 
@@ -93,7 +93,7 @@ class CObject : public CDebugBase {
   static CObject* GetByName(const char* name);
   static bool IsObject(const void* address);  // the address may be invalid
   // Prints a horizontal line with an optional title.
-  static int StringDelimiter(Outputter out, const char* title);
+  static int StringDelimiter(PrintFunction out, const char* title);
 
  private:
   char name_[32] = {};

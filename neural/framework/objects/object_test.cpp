@@ -7,10 +7,10 @@
 namespace {
 struct Named : CObject {
   using CObject::CObject;
-  void Info(Outputter out) const override { out("%s", name()); }
+  void Info(PrintFunction out) const override { out("%s", name()); }
 };
 std::string names_from(const CObject& object) {
-  return capture_text([&](Outputter out) { object.InfoRecursive(out); });
+  return capture_text([&](PrintFunction out) { object.InfoRecursive(out); });
 }
 
 TEST(Object, TreeIsVisitedFromTheNewestChild) {

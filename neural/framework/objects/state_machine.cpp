@@ -194,7 +194,7 @@ bool CFSM::IsFSM(const void* address) {
   return instance && instance->find([address](const Machine& machine) { return &machine == address; });
 }
 
-void CFSM::Info(Outputter out) const {
+void CFSM::Info(PrintFunction out) const {
   CObject::Info(out);
   int index = 0;
   find([&](const Machine& each) {

@@ -80,14 +80,14 @@ class CFSM : public CObject {
 
   static int DebugLevelGet(const Machine* machine);
   static int DebugLevelSet(Machine* machine, int level);
-  static int Log(const Machine*, Outputter) { return 0; }
+  static int Log(const Machine*, PrintFunction) { return 0; }
   static const char* NameGet(const Machine* machine);
 
   int TotGet() const;
   Machine* FSMByIndexGet(int n) const;  // index 0 is the newest machine
   Machine* FSMByNameGet(const char* name) const;
   static bool IsFSM(const void* address);  // the address may be invalid
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   bool is_valid(const sCFSMElem* table) const;

@@ -17,16 +17,16 @@
 namespace {
 constexpr std::size_t kSystemClockFrequency = 24'000'000;
 
-void print_size(Outputter out, std::size_t size) {
+void print_size(PrintFunction out, std::size_t size) {
   out("                  size : %zu [%#08x] [%zu.%zu MB]\n", size, static_cast<u32>(size), size >> 20,
       size % (1 << 20) * 10 >> 20);
 }
-void print_region(Outputter out, const char* format, u64 base, u64 size) {
+void print_region(PrintFunction out, const char* format, u64 base, u64 size) {
   out(format, reinterpret_cast<void*>(base));
   print_size(out, size);
 }
-void print_usage(Outputter out, const char* free_format, const char* used_format, std::size_t used,
-                 std::size_t size) {
+void print_memory_usage(PrintFunction out, const char* free_format, const char* used_format, std::size_t used,
+                        std::size_t size) {
   out(free_format, size - used, static_cast<u32>(size - used));
   out(used_format, used, static_cast<u32>(used));
 }
@@ -76,7 +76,7 @@ int CPlatformEnvironment::ChipMinorRev() const {
   return known;
 }
 
-void CPlatformEnvironment::print_boot_arguments(Outputter out) const {
+void CPlatformEnvironment::print_boot_arguments(PrintFunction out) const {
   constexpr u32 kPerLine = 6;
   out("  Boot arguments entries : %zu\n", std::size_t{host_.argument_count});
   u32 i = 0;
@@ -91,7 +91,7 @@ void CPlatformEnvironment::print_boot_arguments(Outputter out) const {
   out("%s\n", static_cast<const char*>(rest));
 }
 
-void CPlatformEnvironment::print_memory(Outputter out) const {
+void CPlatformEnvironment::print_memory(PrintFunction out) const {
   print_region(out, "  Main memory :   base : %p\n", link_symbol_value(__ksq_heap_start), sys_shared_base);
   if (host_.extra_heap_size)
     print_region(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
@@ -107,14 +107,14 @@ void CPlatformEnvironment::print_memory(Outputter out) const {
       static_cast<u32>(data), std::size_t{link_symbol_value(__ksq_data_size)}, std::size_t{zeros},
       std::size_t{0}, std::size_t{data - zeros - link_symbol_value(__ksq_data_size)});
 
-  print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
-              "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapUsed(), InitialHeapSize());
-  print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
-              "  Current extra heap allocated space : %zu [%#08x]\n", CurrExtraHeapUsed(),
-              CurrExtraHeapSize());
+  print_memory_usage(out, "  Initial heap free space : %zu [%#08x]\n",
+                     "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapUsed(), InitialHeapSize());
+  print_memory_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
+                     "  Current extra heap allocated space : %zu [%#08x]\n", CurrExtraHeapUsed(),
+                     CurrExtraHeapSize());
 }
 
-void CPlatformEnvironment::LocalInfo(Outputter out) const {
+void CPlatformEnvironment::LocalInfo(PrintFunction out) const {
   constexpr const char* kRevisions[] = {"A0", "A1", "A2", "B0", "B1", "B2"};
   const auto revision = static_cast<u32>(ChipMinorRev());
   out("  Restart count : %d\n", 0);
@@ -136,17 +136,18 @@ void CPlatformEnvironment::LocalInfo(Outputter out) const {
   const char *name, *version;
   for (u32 i = 0; GetRepositoryInfo(i, &name, &version) == 0; ++i) out("  %s : %s\n", name, version);
   out("  Tool-chain : %s - %s [%s]\n", GetToolchainName(), GetToolchainVersion(), GetToolchainType());
-  out("  QtxIpcVersion : Major 0x%x, Minor 0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
+  out("  QtxIpcVersion : Major 0x%x, Minor 0x%x\n", kProgramInterfaceMajorVersion,
+      kProgramInterfaceMinorVersion);
 }
 
-void CPlatformEnvironment::Configuration(Outputter out, bool is_delimited) const {
+void CPlatformEnvironment::Configuration(PrintFunction out, bool is_delimited) const {
   if (!out) return;
   if (is_delimited) StringDelimiter(out, name());
   LocalInfo(out);
   if (is_delimited) StringDelimiter(out, nullptr);
 }
 
-void CPlatformEnvironment::Info(Outputter out) const {
+void CPlatformEnvironment::Info(PrintFunction out) const {
   CObject::Info(out);
   LocalInfo(out);
 }

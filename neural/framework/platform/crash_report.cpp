@@ -6,7 +6,7 @@
 #include "kernel/threads/backtrace.h"
 #include "kernel/threads/thread.h"
 
-Outputter excPrintRtn = nullptr;
+PrintFunction excPrintRtn = nullptr;
 
 KSQ_status backtrace(const _ksq_thread_context* frame, u64* addresses, u32 capacity, u32* count) {
   const KSQ_status status = _ksq_arch_backtrace(frame, addresses, capacity, count);
@@ -16,7 +16,7 @@ KSQ_status backtrace(const _ksq_thread_context* frame, u64* addresses, u32 capac
 }
 
 namespace {
-void print_type(Outputter out) {
+void print_crash_type(PrintFunction out) {
   constexpr struct {
     u32 type;
     const char* name;
@@ -27,7 +27,7 @@ void print_type(Outputter out) {
     if (known.type == KSQ_crashlog_get_crashlog_type()) out(known.name);
 }
 
-void print_context(Outputter out, const _ksq_thread_context* frame) {
+void print_context(PrintFunction out, const _ksq_thread_context* frame) {
   if (!frame) {
     out("Error getting exception frame\n");
   } else if (_ksq_arch_is_register_frame_in_thread_context(frame)) {
@@ -38,7 +38,7 @@ void print_context(Outputter out, const _ksq_thread_context* frame) {
   }
 }
 
-void print_registers(Outputter out, const _ksq_thread_context& frame) {
+void print_registers(PrintFunction out, const _ksq_thread_context& frame) {
   const auto value = [](u64 of) { return static_cast<unsigned long long>(of); };
   out("\n\tRegisters:\n");
   out("  pc    0x%016llX  psr   0x%016llX\n", value(frame.pc), value(frame.status));
@@ -49,7 +49,7 @@ void print_registers(Outputter out, const _ksq_thread_context& frame) {
 }
 
 // Prints errors of the second-level cache.
-void print_cache_error(Outputter out) {
+void print_cache_error(PrintFunction out) {
   constexpr u64 kStatus = 0x14'0008, kAddress = 0x14'0010, kInformation = 0x14'0018;
   const Registers block = KSQ_dev_cjq;
   const auto value = [=](u64 offset) {
@@ -64,10 +64,10 @@ void print_cache_error(Outputter out) {
 }  // namespace
 
 u32 KSQ_platform_crashlog_complete() {
-  const Outputter out = excPrintRtn;
+  const PrintFunction out = excPrintRtn;
   if (!out) return 0;
   const _ksq_thread_context* const frame = crashlog_get_exception_frame(nullptr);
-  print_type(out);
+  print_crash_type(out);
   print_context(out, frame);
 
   u64 calls[32];

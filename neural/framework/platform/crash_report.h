@@ -4,7 +4,7 @@
 #include "kernel/status.h"
 #include "neural/framework/objects/object.h"
 
-extern Outputter excPrintRtn;  // must work without threads; null: no output
+extern PrintFunction excPrintRtn;  // must work without threads; null: no output
 
 // Writes the call sites from the innermost outwards, starting from the given registers, or from the caller if `frame`
 // is null. Returns KSQ_ST_TOO_SMALL if there are more.

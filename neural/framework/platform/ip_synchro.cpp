@@ -5,7 +5,7 @@
 #include "neural/protocol/boot.h"
 
 namespace {
-void wait_for(u32 value) {
+void wait_for_token_value(u32 value) {
   constexpr s64 kMicroseconds = 10;  // pause between two reads, in which other threads can run
   while (CPlatformGPIOManager::instance->Read(kScratchToken) != value) KSQ_scheduler_pause(kMicroseconds);
 }
@@ -20,15 +20,15 @@ CIPSynchroReal::CIPSynchroReal(const char* name, CObject* parent, bool is_availa
 CIPSynchroReal::~CIPSynchroReal() { instance = nullptr; }
 
 void CIPSynchroReal::TokenGet() {
-  wait_for(kTokenAvailableValue);
+  wait_for_token_value(kTokenAvailableValue);
   write(kTokenTakenValue);
 }
 void CIPSynchroReal::TokenGive() {
-  wait_for(kTokenTakenValue);
+  wait_for_token_value(kTokenTakenValue);
   write(kTokenAvailableValue);
 }
 
-void CIPSynchroReal::Info(Outputter out) const {
+void CIPSynchroReal::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  semaphore = %#08x\n", short_address(semaphore_));
 }

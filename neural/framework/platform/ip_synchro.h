@@ -14,8 +14,8 @@ class CIPSynchroReal : public CObject {
   // Both functions wait without a time limit: TokenGet() until the token is available, TokenGive() until it is taken.
   void TokenGet();
   void TokenGive();
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
-  const Pooled<CSemaphorePool> semaphore_;
+  const PoolObject<CSemaphorePool> semaphore_;
 };

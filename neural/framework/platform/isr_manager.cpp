@@ -6,7 +6,7 @@
 
 namespace {
 // Identifies a registered handler to callers and to the host's tools.
-union Identifier {
+union InterruptHandlerIdentifier {
   u32 word;
   Field32<0, 7> record;  // number of the handler's record, starting at 1
   Field32<8, 15> slot;
@@ -19,7 +19,7 @@ CISRManager::CISRManager(const char* name, CObject* parent) : CObject(name, pare
 void CISRManager::allocate_records(Slot& slot, u32 number) {
   slot.records.reset(new Record[kHandlersPerInterrupt]());
   for (u32 i = 0; i < kHandlersPerInterrupt; ++i) {
-    Identifier identifier{};
+    InterruptHandlerIdentifier identifier{};
     identifier.record = i + 1;
     identifier.slot = number % kInterruptsPerGroup;
     identifier.line = number / kInterruptsPerGroup;
@@ -43,7 +43,7 @@ u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, 
 }
 
 void CISRManager::Unregister(u32 identifier) {
-  const Identifier which{identifier};
+  const InterruptHandlerIdentifier which{identifier};
   ZQM_ASSERT(which.slot < kInterruptsPerGroup);
   if (which.line >= kGroupCount) return;
   Slot& slot = slots_[which.line * kInterruptsPerGroup + which.slot];
@@ -75,7 +75,7 @@ bool CISRManager::call_handlers(u32 number) {
   return was_handled;
 }
 
-void CISRManager::Stats(Outputter out, const char* title, bool is_delimited) const {
+void CISRManager::Stats(PrintFunction out, const char* title, bool is_delimited) const {
   if (!out) return;
   if (is_delimited) StringDelimiter(out, title);
   out("  Interrupts enabled: %s\n", KSQ_are_interrupts_enabled() ? "YES" : "NO");
@@ -91,7 +91,7 @@ void CISRManager::Stats(Outputter out, const char* title, bool is_delimited) con
   if (is_delimited) StringDelimiter(out, nullptr);
 }
 
-void CISRManager::Info(Outputter out) const {
+void CISRManager::Info(PrintFunction out) const {
   CObject::Info(out);
   Stats(out, nullptr, false);
 }

@@ -23,8 +23,8 @@ class CISRManager : public CObject {
   }
   void Unregister(u32 identifier);  // takes the result of `Register`, which is 0 if there was no room
 
-  void Stats(Outputter out, const char* title, bool is_delimited) const;
-  void Info(Outputter out) const override;
+  void Stats(PrintFunction out, const char* title, bool is_delimited) const;
+  void Info(PrintFunction out) const override;
 
   virtual void Mask(u32) {}
   virtual void Unmask(u32) {}

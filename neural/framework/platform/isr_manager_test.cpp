@@ -12,7 +12,7 @@
 #include "soc/neural/platform.h"
 
 constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};
-constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellLine;
+constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellInterrupt;
 
 namespace {
 struct Listener {
@@ -29,7 +29,7 @@ struct Listener {
 struct Interrupts : testing::Test {
   NativeChip chip;
   soc::NeuralPlatform platform{chip.interrupts};
-  NativeWindow window{0, 0x10000, platform};
+  NativeRegisterWindow window{0, 0x10000, platform};
   CPlatformIPIManager doorbells{"IPIManager", nullptr};
   CPlatformISRManager interrupts{"ISRManager", nullptr, doorbells};
   std::string story;
@@ -40,7 +40,7 @@ struct Interrupts : testing::Test {
     return doorbells.pending_doorbells();
   }
   std::string stats() {
-    return capture_text([&](Outputter out) { interrupts.Stats(out, "x", false); });
+    return capture_text([&](PrintFunction out) { interrupts.Stats(out, "x", false); });
   }
 };
 

@@ -87,7 +87,7 @@ void CPlatformEnvironment::add_extra_heap() {
     KSQ_require(_zqmHeapAddExtra(heap, size));
 }
 
-void CPlatformEnvironment::ChannelMatching(ManagerLookup manager, IndexLookup index) {
+void CPlatformEnvironment::ChannelMatching(ManagerLookup manager, ChannelIndexLookup index) {
   find_manager_ = manager;
   find_index_ = index;
 }

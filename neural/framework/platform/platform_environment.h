@@ -31,8 +31,8 @@ class CPlatformEnvironment : public CObject {
 
   // Functions that find a channel by name; null and 0: unknown name. They can be replaced to redirect channels.
   using ManagerLookup = CChannelManager* (*)(const char* name);
-  using IndexLookup = u64 (*)(const char* name);
-  void ChannelMatching(ManagerLookup manager, IndexLookup index);
+  using ChannelIndexLookup = u64 (*)(const char* name);
+  void ChannelMatching(ManagerLookup manager, ChannelIndexLookup index);
   CChannelManager* ChannelManagerGet(const char* name) const { return find_manager_(name); }
   u64 ChannelIndexGet(const char* name) const { return find_index_(name); }
   int BootArg(u32 number, u32* value) const;  // returns 0, or -1 if the host has not provided this argument
@@ -56,8 +56,8 @@ class CPlatformEnvironment : public CObject {
   };
   static UnitTestStatus UnitTestStatusGet() { return {}; }
 
-  void Info(Outputter out) const override;
-  void Configuration(Outputter out, bool is_delimited) const;
+  void Info(PrintFunction out) const override;
+  void Configuration(PrintFunction out, bool is_delimited) const;
 
   [[noreturn]] void Idle();
   // Suspend() and Shutdown() prepare the core for being powered off, and then notify the host with the handshake word.
@@ -70,9 +70,9 @@ class CPlatformEnvironment : public CObject {
 
  private:
   static constexpr u32 kMaxBootArguments = 64, kMaxTasks = 128;
-  void LocalInfo(Outputter out) const;
-  void print_boot_arguments(Outputter out) const;
-  void print_memory(Outputter out) const;
+  void LocalInfo(PrintFunction out) const;
+  void print_boot_arguments(PrintFunction out) const;
+  void print_memory(PrintFunction out) const;
   void add_extra_heap();
   [[noreturn]] void power_down();
 
@@ -92,7 +92,7 @@ class CPlatformEnvironment : public CObject {
  private:
   struct TreeLock {
     TreeLock();
-    const Pooled<CResourcePool> mutex;
+    const PoolObject<CResourcePool> mutex;
   } tree_lock_;
   CTaskPool tasks_;
   CPlatformIPIManager doorbells_;
@@ -115,7 +115,7 @@ class CPlatformEnvironment : public CObject {
 
  private:
   ManagerLookup find_manager_ = RealChannelManagerTargetGet;
-  IndexLookup find_index_ = RealChannelIndexTargetGet;
+  ChannelIndexLookup find_index_ = RealChannelIndexTargetGet;
   SuspendHook suspend_hook_ = nullptr;
   void* suspend_argument_ = nullptr;
 };

@@ -7,7 +7,7 @@ CPlatformGPIOManager::CPlatformGPIOManager(const char* name, CObject* parent)
   instance = this;
 }
 
-void CPlatformGPIOManager::Info(Outputter out) const {
+void CPlatformGPIOManager::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  GPIO registers = %zu\n", std::size_t{neural_scratch_registers.size / sizeof(u32)});
   out("  base address = %p\n", reinterpret_cast<void*>(registers_.base));

@@ -15,7 +15,7 @@ class CPlatformGPIOManager : public CObject {
     memory_barrier();  // earlier changes of memory must be visible before the host reads the register
     write_register32(address(index), value);
   }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   u64 address(u32 index) const { return registers_.base + 4 * index; }

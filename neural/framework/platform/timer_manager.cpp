@@ -49,7 +49,7 @@ void CTimerManager::TimerIteration(void* argument) {
   if (timer.remaining_ > 0 && --timer.remaining_ == 0) timer.Stop();
 }
 
-void CTimerManager::Info(Outputter out) const {
+void CTimerManager::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  [handle = %lu]\n", 0ul);
   if (!is_started_) {

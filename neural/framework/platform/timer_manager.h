@@ -17,7 +17,7 @@ class CTimerManager : public CObject {
   void Start(u32 period, int count, Callback callback, void* argument);
   void Stop();
   static u64 CountGet() { return _ksq_timebase_now(); }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   static void TimerIteration(void* timer);

@@ -54,7 +54,7 @@ CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument
   return status;
 }
 
-Outputter CDebugAgent::select_text_output(u32 offset, u32 capacity) {
+PrintFunction CDebugAgent::select_text_output(u32 offset, u32 capacity) {
   if (!capacity) return CLogger::Print;
   text_.offset = offset;
   text_.capacity = static_cast<u32>(text_.memory->subview(offset, capacity).size());

@@ -14,7 +14,7 @@ class CDebugAgent : public CObject, SignalledTask {
   // Writes text to the record that is being answered. Parameters like printf.
   static int Print(const char* format, ...);
   // Lists the object and all objects below it, numbered from `number`.
-  static void ObjectListInternal(const CObject& object, int& number, int depth, Outputter out);
+  static void ObjectListInternal(const CObject& object, int& number, int depth, PrintFunction out);
 
  protected:
   void close();  // must be called first in the destructor of derived classes
@@ -38,10 +38,10 @@ class CDebugAgent : public CObject, SignalledTask {
   void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
-  Outputter select_text_output(u32 offset, u32 capacity);
-  template <void (*print)(Outputter out), bool only_if_verbose>
+  PrintFunction select_text_output(u32 offset, u32 capacity);
+  template <void (*print)(PrintFunction out), bool only_if_verbose>
   Status get_text(neural_debug::TextRecord& record);
-  template <void (*print)(const CObject& object, Outputter out), bool has_root>
+  template <void (*print)(const CObject& object, PrintFunction out), bool has_root>
   Status get_object_text(neural_debug::ObjectText& record);
   Status get_state_machine_text(neural_debug::ObjectText& record);
 
@@ -60,17 +60,17 @@ class CDebugAgent : public CObject, SignalledTask {
   Status get_environment(neural_debug::ObjectRecord& record);
   Status find_by_name(neural_debug::NamedObject& record);
   Status count_children(neural_debug::ChildCount& record);
-  Status get_child(neural_debug::ChildRecord& record);
-  Status get_level(neural_debug::LevelRecord& record);
-  Status set_level(neural_debug::LevelRecord& record);
-  Status set_levels(neural_debug::LevelRecord& record);
+  Status get_child_object(neural_debug::ChildRecord& record);
+  Status get_log_level(neural_debug::LogLevelRecord& record);
+  Status set_log_level(neural_debug::LogLevelRecord& record);
+  Status set_log_levels(neural_debug::LogLevelRecord& record);
   Status count_state_machines(neural_debug::StateMachineCount& record);
   Status get_state_machine_at(neural_debug::IndexedStateMachine& record);
   Status find_state_machine_by_name(neural_debug::NamedStateMachine& record);
-  Status get_state_machine_level(neural_debug::LevelRecord& record);
-  Status set_state_machine_level(neural_debug::LevelRecord& record);
+  Status get_state_machine_log_level(neural_debug::LogLevelRecord& record);
+  Status set_state_machine_log_level(neural_debug::LogLevelRecord& record);
   Status get_unit_test_status(neural_debug::UnitTests& record);
-  Status call_special_function(neural_debug::SpecialFunction& record);
+  Status call_debug_function(neural_debug::DebugFunctionCall& record);
 
   struct Text {  // destination of `Print`; only used by the agent's task
     const HostMemory* memory = nullptr;
@@ -79,6 +79,6 @@ class CDebugAgent : public CObject, SignalledTask {
   static Text text_;
 
   CChannelManager& manager_;
-  const Pooled<CSemaphorePool> request_signal_;
+  const PoolObject<CSemaphorePool> request_signal_;
   Channel* const channel_;
 };

@@ -52,7 +52,7 @@ Status CDebugAgent::find_state_machine_by_name(NamedStateMachine& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_state_machine_level(LevelRecord& record) {
+Status CDebugAgent::get_state_machine_log_level(LogLevelRecord& record) {
   const CFSM::Machine* const machine = find_state_machine(record.header, record.handle);
   if (!machine) return kNotFound;
   const int level = CFSM::DebugLevelGet(machine);
@@ -62,7 +62,7 @@ Status CDebugAgent::get_state_machine_level(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::set_state_machine_level(LevelRecord& record) {
+Status CDebugAgent::set_state_machine_log_level(LogLevelRecord& record) {
   CFSM::Machine* const machine = find_state_machine(record.header, record.handle);
   if (!machine) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),

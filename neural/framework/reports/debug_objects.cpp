@@ -74,7 +74,7 @@ Status CDebugAgent::count_children(ChildCount& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_child(ChildRecord& record) {
+Status CDebugAgent::get_child_object(ChildRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotFound;
   const int index = static_cast<int>(record.index), count = object->ChildTot();
@@ -90,7 +90,7 @@ Status CDebugAgent::get_child(ChildRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_level(LevelRecord& record) {
+Status CDebugAgent::get_log_level(LogLevelRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotFound;
   record.level = static_cast<u32>(object->debug_level());
@@ -99,7 +99,7 @@ Status CDebugAgent::get_level(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::set_level(LevelRecord& record) {
+Status CDebugAgent::set_log_level(LogLevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
@@ -110,7 +110,7 @@ Status CDebugAgent::set_level(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::set_levels(LevelRecord& record) {
+Status CDebugAgent::set_log_levels(LogLevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle, true);
   if (!object) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel));
@@ -120,7 +120,7 @@ Status CDebugAgent::set_levels(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::call_special_function(SpecialFunction& record) {
+Status CDebugAgent::call_debug_function(DebugFunctionCall& record) {
   CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotFound;
   const u64(&with)[4] = record.arguments;

@@ -52,7 +52,7 @@ void CTimeProfiler::Profiling(const char* name, u32 time) {
 
 void CTimeProfiler::Show() const { print(CLogger::Print); }
 
-void CTimeProfiler::print(Outputter out) const {
+void CTimeProfiler::print(PrintFunction out) const {
   out("  Profiling: start #%d (%#x) end #%d (%#x)\n", static_cast<int>(first_), start_time_,
       static_cast<int>(end_), end_time_);
   for (u32 i = first_; i != end_; i = next(i)) {
@@ -65,7 +65,7 @@ void CTimeProfiler::print(Outputter out) const {
   }
 }
 
-void CTimeProfiler::Info(Outputter out) const {
+void CTimeProfiler::Info(PrintFunction out) const {
   CObject::Info(out);
   print(out);
 }

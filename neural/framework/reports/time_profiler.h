@@ -18,7 +18,7 @@ class CTimeProfiler : public CObject {
   void Profiling(const char* name) { Profiling(name, static_cast<u32>(time_())); }
   void Profiling(const char* name, u32 time);  // has no effect before ProfilingBegin()
   void Show() const;
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   struct Record {
@@ -26,7 +26,7 @@ class CTimeProfiler : public CObject {
     u32 time;
   };
   u32 next(u32 index) const { return index + 1 < capacity_ ? index + 1 : 0; }
-  void print(Outputter out) const;
+  void print(PrintFunction out) const;
 
   const u32 capacity_;
   u64 (*const time_)();

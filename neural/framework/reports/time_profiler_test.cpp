@@ -11,7 +11,7 @@ u64 now;
 struct TimeProfiler : TaskTest {
   ~TimeProfiler() override { now = 0; }
   std::string report() {
-    std::string text = capture_text([&](Outputter out) { profiler.Info(out); });
+    std::string text = capture_text([&](PrintFunction out) { profiler.Info(out); });
     return text.substr(text.find("  Profiling"));
   }
   CTimeProfiler profiler{"TimeProfiler",

@@ -51,5 +51,5 @@ class CInterruptBuffer : public CObject, public InterruptRing<InterruptEvent> {
  public:
   CInterruptBuffer(const char* name, CObject* parent, u32 depth)
       : CObject(name, parent), InterruptRing(depth) {}
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 };

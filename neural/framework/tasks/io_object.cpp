@@ -100,7 +100,7 @@ void CIOObject::CmdProcess() {
   MailboxRecord* record = nullptr;
   if (os_mailbox_queue_receivew(mailbox_, &record) == KSQ_ST_OK) {
     current_ = static_cast<sCIOObjectCmd*>(record);
-    log_[commands_processed_++ % kLogLength] = current_->code;
+    log_[commands_processed_++ % kLoggedCommandCount] = current_->code;
     execute(*current_);
     if (current_) acknowledge(*std::exchange(current_, nullptr));
   }

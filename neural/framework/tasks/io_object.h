@@ -9,7 +9,7 @@
 //    private:
 //     void DataProcessor(u64 input, u64 length, void* grain) override;
 //     int SignalProcessor(_ksq_semaphore* broken) override;
-//     const Pooled<CSemaphorePool> broken_;  // signalled by an interrupt handler
+//     const PoolObject<CSemaphorePool> broken_;  // signalled by an interrupt handler
 //   };
 #pragma once
 #include <initializer_list>
@@ -37,7 +37,7 @@ class CIOObject : public CObject, SignalledTask {
   // accepted or not acknowledged in time.
   virtual int Cmd(sCIOObjectCmd* command, int milliseconds);
   virtual int Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged);
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  protected:
   enum CommandCode : s32 {  // commands that every IO object supports
@@ -98,13 +98,13 @@ class CIOObject : public CObject, SignalledTask {
   struct Input {
     CPipe* pipe = nullptr;
     bool is_enabled = true;
-    const Pooled<CSemaphorePool> signal;
+    const PoolObject<CSemaphorePool> signal;
   };
   struct CommandCopy;
   struct MessageCounts {
     u64 messages, buffers, data, commands, signals, dropped_messages, dropped_buffers;
   };
-  static constexpr u64 kLogLength = 8;
+  static constexpr u64 kLoggedCommandCount = 8;
 
   void on_signal(_ksq_semaphore* semaphore) override;
   void CmdProcess();
@@ -114,24 +114,24 @@ class CIOObject : public CObject, SignalledTask {
   void InputPipeDrop(CPipe& pipe);
   void warn_about_second_sender();
   static void acknowledge(sCIOObjectCmd& command);
-  void print_task(Outputter out) const;
-  void print_counts(Outputter out) const;
+  void print_task(PrintFunction out) const;
+  void print_counts(PrintFunction out) const;
 
   const int priority_;
   const u64 max_inputs_, max_outputs_, max_pools_;
   const std::unique_ptr<Input[]> inputs_;
   const std::unique_ptr<CPipe*[]> outputs_;
   const std::unique_ptr<CBufferPool*[]> pools_;
-  const Pooled<CSemaphorePool> commanded_;
-  const Pooled<CMailboxPool> mailbox_;
+  const PoolObject<CSemaphorePool> commanded_;
+  const PoolObject<CMailboxPool> mailbox_;
 
   sCIOObjectCmd* current_ = nullptr;  // the command that is being executed
   // The command whose acknowledgement CmdDeferringRequest() has postponed.
   sCIOObjectCmd* deferred_ = nullptr;
   // `stopping`: the object has stopped, but has not yet acknowledged the command to stop.
   enum class State : u8 { stopped, stopping, running } state_ = State::stopped;
-  bool is_processing_ = false;  // a command is being executed
-  u32 log_[kLogLength] = {};    // codes of the latest commands
+  bool is_processing_ = false;         // a command is being executed
+  u32 log_[kLoggedCommandCount] = {};  // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
   MessageCounts counts_{};
   _ksq_thread* first_sender_ = nullptr;

@@ -5,7 +5,7 @@
 
 namespace {
 template <typename Bound, typename Name>
-void print_pins(Outputter out, const char* title, const char* format, u64 max, Bound bound, Name name) {
+void print_pins(PrintFunction out, const char* title, const char* format, u64 max, Bound bound, Name name) {
   if (!max) return;
   std::size_t count = 0;
   for (u64 i = 0; i < max; ++i) count += bound(i) != nullptr;
@@ -15,7 +15,7 @@ void print_pins(Outputter out, const char* title, const char* format, u64 max, B
 }
 }  // namespace
 
-void CIOObject::Info(Outputter out) const {
+void CIOObject::Info(PrintFunction out) const {
   CObject::Info(out);
   if (task()) print_task(out);
   constexpr const char* kPipe = "    pin [%02d] - pipe = %p (%s)\n";
@@ -30,13 +30,13 @@ void CIOObject::Info(Outputter out) const {
              [&](u64 i) { return pool(i)->name(); });
 }
 
-void CIOObject::print_task(Outputter out) const {
+void CIOObject::print_task(PrintFunction out) const {
   CTaskPool::print_thread(out, task());
   const auto print_semaphore = [out](const char* format, const _ksq_semaphore* semaphore) {
     out(format, short_address(semaphore), CSemaphorePool::SemaStatus(semaphore));
   };
   print_semaphore("  Command Mailbox semaphore = %#04x [%s]\n", commanded_);
-  print_semaphore("  Command reply semaphore = %#04x [%s]\n", ended_signal());
+  print_semaphore("  Command reply semaphore = %#04x [%s]\n", ended_semaphore());
   out("  Semaphores\n");
   for (const _ksq_semaphore* const each : signals()) print_semaphore("    %#04x [%s]\n", each);
   out("  Started = %s\n", is_stopped() ? "NO" : "YES");
@@ -44,13 +44,13 @@ void CIOObject::print_task(Outputter out) const {
       std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");
   out("  Command log [Last issued first]:\n");
   if (!commands_processed_) out("    No commands issued so far.\n");
-  for (u64 i = commands_processed_; i > 0 && i + kLogLength > commands_processed_; --i)
-    out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLogLength]);
+  for (u64 i = commands_processed_; i > 0 && i + kLoggedCommandCount > commands_processed_; --i)
+    out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLoggedCommandCount]);
   if (max_inputs_) print_counts(out);
   if (max_outputs_) out("  Delivered Messages = %zu\n", std::size_t{messages_delivered_});
 }
 
-void CIOObject::print_counts(Outputter out) const {
+void CIOObject::print_counts(PrintFunction out) const {
   out("  Processed signals = %zu\n", std::size_t{counts_.signals});
   if (counts_.messages) {
     out("  Processed messages = %zu\n", std::size_t{counts_.messages});

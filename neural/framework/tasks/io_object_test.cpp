@@ -27,7 +27,7 @@ class Mill : public CFilter {
   std::string log;
   int answer = 0;
   bool defers = false;
-  const Pooled<CSemaphorePool> broken;
+  const PoolObject<CSemaphorePool> broken;
   using CIOObject::CmdAcknowledge;
   using CIOObject::End;
 

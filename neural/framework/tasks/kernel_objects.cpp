@@ -34,7 +34,7 @@ int CRTOSObjectPool::ObjectReturn(const void* source) {
   return KSQ_queue_try_add(&free_, source) == KSQ_ST_OK ? 0 : -1;
 }
 
-void CRTOSObjectPool::Info(Outputter out) const {
+void CRTOSObjectPool::Info(PrintFunction out) const {
   CObject::Info(out);
   const u32 free = Available();
   out("  pool = %d\n", static_cast<int>(size_));
@@ -74,7 +74,7 @@ void CSignalPool::Return() {
   if (free_ < size_) ++free_;
 }
 
-void CSignalPool::Info(Outputter out) const {
+void CSignalPool::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  pool = %d\n", static_cast<int>(size_));
   out("  in-use = %zu, watermark = %zu\n", std::size_t{size_ - free_}, std::size_t{watermark_});

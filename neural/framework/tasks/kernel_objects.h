@@ -1,6 +1,6 @@
 // Pools of kernel objects, created at the start. Most users keep an object as long as they exist:
 //
-//   const Pooled<CSemaphorePool> answered_;
+//   const PoolObject<CSemaphorePool> answered_;
 //   KSQ_semaphore_wait(answered_);
 #pragma once
 #include "kernel/threads/queue.h"
@@ -24,7 +24,7 @@ class CRTOSObjectPool : public CObject {
 
   u64 size() const { return size_; }
   u32 Available() const { return size_ ? KSQ_queue_count(&free_) : 0; }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  protected:
   template <typename Prepare>
@@ -101,7 +101,7 @@ class CSemaphorePool : public ObjectPool<_ksq_semaphore> {
   using ObjectPool::ObjectPool;
   void PoolInit() override;
   static const char* SemaStatus(const _ksq_semaphore* semaphore);
-  void Status(Outputter, const char*, bool) const {}
+  void Status(PrintFunction, const char*, bool) const {}
 
  private:
   void reset_object(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
@@ -118,7 +118,7 @@ class CSignalPool : public CObject {
   void Return();
   u64 size() const { return size_; }
   u64 Available() const { return free_; }
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   const u64 size_;
@@ -126,13 +126,13 @@ class CSignalPool : public CObject {
 };
 
 template <typename Pool>
-class Pooled {
+class PoolObject {
  public:
   using Object = typename Pool::Object;
 
-  Pooled() : object_(Pool::instance->Acquire()) { ZQM_ASSERT_TEXT(object_, "the pool is empty"); }
-  ~Pooled() { Pool::instance->Return(object_); }
-  Pooled(const Pooled&) = delete;
+  PoolObject() : object_(Pool::instance->Acquire()) { ZQM_ASSERT_TEXT(object_, "the pool is empty"); }
+  ~PoolObject() { Pool::instance->Return(object_); }
+  PoolObject(const PoolObject&) = delete;
 
   operator Object*() const { return object_; }
   Object* operator->() const { return object_; }
@@ -142,7 +142,7 @@ class Pooled {
 };
 
 // A semaphore that a task waits for in addition to its standard ones.
-class PooledSignal : public Pooled<CSemaphorePool> {
+class PooledSignal : public PoolObject<CSemaphorePool> {
  public:
   PooledSignal() { ZQM_ASSERT_TEXT(CSignalPool::instance->Acquire(), "signalAvail == true"); }
   ~PooledSignal() { CSignalPool::instance->Return(); }

@@ -31,7 +31,7 @@ u64 CMultiFilter::InputPortGet(u64 input) const {
   return channel_size() ? input % channel_size() / inputs_per_port_ : 0;
 }
 
-void CMultiFilter::Info(Outputter out) const {
+void CMultiFilter::Info(PrintFunction out) const {
   CIOObject::Info(out);
   out("  IN Channels = %zu\n", std::size_t{in_channels_});
   out("    Max ports = %zu\n", std::size_t{in_ports_});

@@ -20,7 +20,7 @@ class CMultiFilter : public CIOObject {
   }
   virtual u64 InputChannelGet(u64 input) const;
   virtual u64 InputPortGet(u64 input) const;
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   u64 channel_size() const { return in_ports_ * inputs_per_port_; }

@@ -81,13 +81,13 @@ int CPipe::Pend(zqmMsg* message, int milliseconds) {
   return 0;
 }
 
-void CPipe::TransferCounts::print(Outputter out) const {
+void CPipe::TransferCounts::print(PrintFunction out) const {
   out("    posted = %zu\n", std::size_t{posted});
   out("    exchanged = %zu\n", std::size_t{exchanged});
   out("    in-use = %zu, watermark = %zu\n", std::size_t{in_use}, std::size_t{watermark});
 }
 
-void CPipe::Info(Outputter out) const {
+void CPipe::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  pool messages = %d\n", depth_);
   out("  downstream filter = %p [%s]\n", static_cast<const void*>(consumer_),

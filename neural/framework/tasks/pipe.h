@@ -18,7 +18,7 @@ class CPipe : public CObject {
   // the time has elapsed.
   int Post(const zqmMsg* message, int milliseconds);
   int Pend(zqmMsg* message, int milliseconds);
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
 
  private:
   struct TransferCounts {
@@ -28,14 +28,14 @@ class CPipe : public CObject {
 
     void count_posted(u64 count);
     void count_removed(u64 count);
-    void print(Outputter out) const;
+    void print(PrintFunction out) const;
   };
   KSQ_status enqueue(const zqmMsg* message, int milliseconds);
 
   const int depth_;
   const std::unique_ptr<zqmMsg[]> storage_;
-  const Pooled<CResourcePool> lock_;
-  const Pooled<CQueuePool> queue_;
+  const PoolObject<CResourcePool> lock_;
+  const PoolObject<CQueuePool> queue_;
   CObject* consumer_ = nullptr;
   _ksq_semaphore* semaphore_ = nullptr;
   TransferCounts messages_, buffers_;

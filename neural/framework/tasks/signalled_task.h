@@ -33,8 +33,8 @@ class SignalledTask {
     is_leaving_ = true;
   }  // called by the task itself: ends it after the current work
   _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: no task
-  _ksq_semaphore* end_request_signal() const { return end_; }
-  _ksq_semaphore* ended_signal() const { return ended_; }
+  _ksq_semaphore* end_request_semaphore() const { return end_; }
+  _ksq_semaphore* ended_semaphore() const { return ended_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
 
  private:
@@ -46,5 +46,5 @@ class SignalledTask {
   std::unique_ptr<_ksq_semaphore*[]> signals_;  // the first semaphore ends the task; the list ends with null
   u64 signal_count_ = 0;
   bool is_leaving_ = false;
-  const Pooled<CSemaphorePool> end_, ended_;
+  const PoolObject<CSemaphorePool> end_, ended_;
 };

@@ -74,7 +74,7 @@ class CountingSemaphore {
  private:
   _ksq_lock lock_;
   u64 count_;
-  const Pooled<CSemaphorePool> changed_;
+  const PoolObject<CSemaphorePool> changed_;
 };
 
 class MessageQueue {

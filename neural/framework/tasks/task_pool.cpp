@@ -22,7 +22,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
     : CObject(name, parent),
       count_(static_cast<u32>(count)),
       tasks_(new Task[count_]),
-      used_(new EndedThreadTimes[count_]()),
+      used_(new EndedThreadRunTimes[count_]()),
       created_(_ksq_timer_ticks_to_us(_ksq_timebase_now())),
       last_report_(created_),
       ended_{TerminateCallback, this} {
@@ -83,14 +83,14 @@ void CTaskPool::Adopt(_ksq_thread* thread) {
   task.priority = thread->base_priority;
   task.thread = thread;
   task.thread_id = thread->id;
-  task.start = task.checkpoint = Times::of(thread->id);
+  task.start = task.checkpoint = RunTimes::of(thread->id);
   task.is_used = true;
 }
 
 void CTaskPool::TaskWrapper(void* argument) {
   Task& task = *static_cast<Task*>(argument);
   ignore(KSQ_semaphore_wait(&task.may_start));
-  task.start = task.checkpoint = Times::of(task.thread_id);
+  task.start = task.checkpoint = RunTimes::of(task.thread_id);
   task.body();
 }
 
@@ -130,8 +130,8 @@ void* CTaskPool::InqTaskArg(_ksq_thread* thread) {
 std::nullptr_t CTaskPool::Terminate(_ksq_thread* thread) {
   const CScopedLock guard(&lock_);
   if (const Task* const task = find(thread)) {
-    const Times now = Times::of(task->thread_id);
-    EndedThreadTimes& used = used_[task - tasks_.get()];
+    const RunTimes now = RunTimes::of(task->thread_id);
+    EndedThreadRunTimes& used = used_[task - tasks_.get()];
     used.ticks += now.ticks[0] - task->start.ticks[0];
     used.microseconds += now.microseconds[0] - task->start.microseconds[0];
   }

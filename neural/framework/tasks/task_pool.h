@@ -24,18 +24,18 @@ class CTaskPool : public CObject {
   std::nullptr_t Terminate(_ksq_thread* thread);
   const char* AbsoluteLabelGet(_ksq_thread* thread);  // null: the idle task
 
-  void Info(Outputter out) const override;
+  void Info(PrintFunction out) const override;
   // Prints the address and the priority of the thread.
-  static void print_thread(Outputter out, _ksq_thread* thread);
-  void List(Outputter out, const char* title, bool is_delimited) const;
-  void RTOSStats(bool, Outputter out, const char* title,
+  static void print_thread(PrintFunction out, _ksq_thread* thread);
+  void List(PrintFunction out, const char* title, bool is_delimited) const;
+  void RTOSStats(bool, PrintFunction out, const char* title,
                  bool);  // prints how much time each thread has used since the last report
 
  private:
   // Time spent in threads, interrupts and fast interrupts.
-  struct Times {
+  struct RunTimes {
     u64 ticks[3], microseconds[3];
-    static Times of(u32 context);
+    static RunTimes of(u32 context);
   };
   struct Task {
     bool is_used = false;
@@ -46,13 +46,13 @@ class CTaskPool : public CObject {
     u32 thread_id = 0;
     void (*body)() = nullptr;
     void* argument = nullptr;
-    Times start{}, checkpoint{};
+    RunTimes start{}, checkpoint{};
     u64 interval[3] = {};
     _ksq_semaphore may_start{};  // signalled when the priority is set
 
     void set_name(const char* text);
   };
-  struct EndedThreadTimes {  // time used by threads that have ended
+  struct EndedThreadRunTimes {  // time used by threads that have ended
     u64 ticks, microseconds;
   };
 
@@ -62,13 +62,13 @@ class CTaskPool : public CObject {
   void release(Task& task);
   static bool CompareIntervalPercent(const Task& a, const Task& b);
   static void update_usage(Task& task, u64& elapsed, u64& interval);
-  static void print_usage(Outputter out, const Task& task, u64 total);
+  static void print_cpu_usage(PrintFunction out, const Task& task, u64 total);
 
   static constexpr u32 kSystemTaskCount = 6;
   const u32 count_;
   // The first entry describes the kernel's terminator thread, which frees ended threads.
   const std::unique_ptr<Task[]> tasks_;
-  const std::unique_ptr<EndedThreadTimes[]> used_;
+  const std::unique_ptr<EndedThreadRunTimes[]> used_;
   Task system_[kSystemTaskCount];
   const u64 created_;
   u64 last_report_;    // time of the last report, in microseconds

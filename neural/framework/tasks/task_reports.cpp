@@ -47,9 +47,9 @@ int framework_priority(_ksq_thread* task) {
 }
 u32 short_address(const void* object) { return static_cast<u32>(reinterpret_cast<u64>(object)); }
 
-CTaskPool::Times CTaskPool::Times::of(u32 context) {
+CTaskPool::RunTimes CTaskPool::RunTimes::of(u32 context) {
   constexpr u32 kClasses[] = {KSQ_PULVO_EXECUTION, KSQ_PULVO_INTERRUPTS, KSQ_PULVO_FAST_INTERRUPTS};
-  Times times;
+  RunTimes times;
   for (u32 i = 0; i < std::size(kClasses); ++i) {
     times.ticks[i] = KSQ_pulvo_get_ticks(kClasses[i], context);
     times.microseconds[i] = KSQ_pulvo_get_time(kClasses[i], context);
@@ -57,7 +57,7 @@ CTaskPool::Times CTaskPool::Times::of(u32 context) {
   return times;
 }
 
-void CTaskPool::Info(Outputter out) const {
+void CTaskPool::Info(PrintFunction out) const {
   CObject::Info(out);
   const int free = static_cast<int>(KSQ_queue_count(&free_)), count = static_cast<int>(count_);
   out("  pool = %d\n", count);
@@ -67,11 +67,11 @@ void CTaskPool::Info(Outputter out) const {
   List(out, nullptr, false);
 }
 
-void CTaskPool::print_thread(Outputter out, _ksq_thread* thread) {
+void CTaskPool::print_thread(PrintFunction out, _ksq_thread* thread) {
   out("  Thread = %#x, priority = %d\n", short_address(thread), framework_priority(thread));
 }
 
-void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const {
+void CTaskPool::List(PrintFunction out, const char* title, bool is_delimited) const {
   if (!out) return;
   if (is_delimited) StringDelimiter(out, title);
   out("        Task       Pri     State         Stack Base        Size          Name\n");
@@ -92,7 +92,7 @@ bool CTaskPool::CompareIntervalPercent(const Task& a, const Task& b) {
 }
 
 void CTaskPool::update_usage(Task& task, u64& elapsed, u64& interval) {
-  const Times times = Times::of(task.thread_id);
+  const RunTimes times = RunTimes::of(task.thread_id);
   for (u32 i = 0; i < std::size(task.interval); ++i)
     task.interval[i] = times.microseconds[i] - task.checkpoint.microseconds[i];
   task.checkpoint = times;
@@ -100,7 +100,7 @@ void CTaskPool::update_usage(Task& task, u64& elapsed, u64& interval) {
   interval += task.interval[0];
 }
 
-void CTaskPool::print_usage(Outputter out, const Task& task, u64 total) {
+void CTaskPool::print_cpu_usage(PrintFunction out, const Task& task, u64 total) {
   if (!task.interval[0]) return;
   const float share = static_cast<float>(task.interval[0]) * 100 / static_cast<float>(total);
   out("%-30s %-20.4f %-20lld %-20lld %-10lld\n", task.name, static_cast<double>(share),
@@ -108,7 +108,7 @@ void CTaskPool::print_usage(Outputter out, const Task& task, u64 total) {
       static_cast<long long>(task.interval[2]));
 }
 
-void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
+void CTaskPool::RTOSStats(bool, PrintFunction out, const char* title, bool) {
   if (!out) return;
   StringDelimiter(out, title);
   const u64 time = now(), previous = std::exchange(last_report_, time);
@@ -147,7 +147,7 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
   out("-----------interval------------\n");
   out("%-30s %-20s %-20s %-20s %-10s\n", "Task", "exe_interval(%)", "execution(us)", "interrupt(us)",
       "fiq(us)");
-  for (const Task& each : system_) print_usage(out, each, interval);
-  for (u32 i = 0; i < used; ++i) print_usage(out, *order[i], interval);
+  for (const Task& each : system_) print_cpu_usage(out, each, interval);
+  for (u32 i = 0; i < used; ++i) print_cpu_usage(out, *order[i], interval);
   StringDelimiter(out, nullptr);
 }

@@ -81,7 +81,7 @@ class FrontEndBoard : public NativeChip {
   soc::Storage serial_model_;
   soc::Sequencer sequencer_model_{*this, kInterruptLines, &serial_model_};
   soc::Pins pins_model_{*this, 0x1'002D};
-  NativeWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kWindowSize, sequencer_model_},
+  NativeRegisterWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kWindowSize, sequencer_model_},
       serial_window_{kSerialInterfaceAddress, 0x100, serial_model_},
       pins_window_{kPinsAddress, soc::Pins::kWindowSize, pins_model_};
   SerialInterface serial_{{kSerialInterfaceAddress, 0x100}};

@@ -12,7 +12,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kDisplaySyncLine = 0x1'0017;
+constexpr u32 kDisplaySyncInterrupt = 0x1'0017;
 union DisplaySync {
   static constexpr u64 offset = 0;
   u32 word = 0;
@@ -64,8 +64,8 @@ void merva_summary_reset() { summary = {.start = timebase_now_32k()}; }
 
 void merva_summary_start() {
   ignore(KSQ_dev_map_registers(&display_sync));
-  KSQ_interrupt_attach(kDisplaySyncLine, merva_sync_irq, nullptr);
-  ignore(KSQ_interrupt_enable(kDisplaySyncLine));
+  KSQ_interrupt_attach(kDisplaySyncInterrupt, merva_sync_irq, nullptr);
+  ignore(KSQ_interrupt_enable(kDisplaySyncInterrupt));
 }
 
 void merva_summary_enable_ticks(bool on) {

@@ -62,7 +62,7 @@ IoStatus read_usage_statistics(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus read_light_usage(Writer& answer) {
-  answer.write_part(optical_light_usage, sizeof optical_light_usage);
+  answer.write_as_much_as_fits(optical_light_usage, sizeof optical_light_usage);
   return IoStatus::ok;
 }
 

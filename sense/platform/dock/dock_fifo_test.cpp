@@ -38,7 +38,8 @@ class DockTest : public testing::Test {
 
   NativeChip chip;
   soc::Dock dock{chip, kLine};
-  NativeWindow block_window{kBlock, 0x1'4000, dock.event_registers}, fifo_window{kFifo, 0x1'0000, dock};
+  NativeRegisterWindow block_window{kBlock, 0x1'4000, dock.event_registers},
+      fifo_window{kFifo, 0x1'0000, dock};
   DockChannel block{{kBlock, 0x1'4000}, kLine, 2};
   DockFifo fifo{{kFifo, 0x1'0000}, 0, 1};
   std::vector<u8> bytes = std::vector<u8>(kSize + 1);

@@ -165,7 +165,7 @@ void mbox_ll_endpoint::stop_on_invalid_word(LinkWord word) const {
     case waiting_for_memory: KSQ_abort("[mbox ll]: mem pool err[epd=%p; cmd=%llx]", self, ull{word.word});
     case waiting_for_rings:
       KSQ_abort("[mbox ll]: reg msg err [epd=%p; cmd=%llx; flag=%x]", self, ull{word.word}, flags_.word);
-    case waiting_for_user:
+    case waiting_until_ready:
       KSQ_abort("[mbox ll]: wait client rdy err [epd=%p; cmd=%llx]", self, ull{word.word});
     case waiting_for_owner: KSQ_abort("[mbox ll]: bev rdy msg err [epd=%p; cmd=%llx]", self, ull{word.word});
     default: KSQ_abort("[mbox ll]: bev tx ne msg err [epd=%p; cmd=%llx]", self, ull{word.word});
@@ -179,7 +179,7 @@ std::span<std::byte> mbox_ll_endpoint::map(u64 address, u64 size) {
 
 void mbox_ll_endpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
   if (command == kLinkHistoryRing) return;
-  const bool transmits = command == kLinkOwnerReadRing;
+  const bool transmits = command == kLinkRingToOwner;
   if (transmits)
     flags_.transmits = 1;
   else

@@ -27,7 +27,7 @@ struct SharedRing : iop_ringbuffer {
 class mbox_ll_endpoint final : public LinkConversation {
  public:
   mbox_ll_endpoint(u32 number, SharedPool& pool, const mbox_ll_config& config)
-      : LinkConversation({LinkHandshake::send_go, LinkActivation::always_on}),
+      : LinkConversation({LinkHandshake::send_go_message, LinkActivation::always_on}),
         handle(endpoint_handle(0, number)),
         number(number),
         pool_(pool),

@@ -18,7 +18,7 @@ IoStatus write_text(Writer& answer, std::string_view text) {
   constexpr u16 kReserved = 0;
   constexpr std::size_t kMaxSize = sizeof peer_text_info - 1;
   answer.write(kReserved);
-  answer.write_part(text.data(), std::min(text.size(), kMaxSize));
+  answer.write_as_much_as_fits(text.data(), std::min(text.size(), kMaxSize));
   answer.write('\0');
   return IoStatus::ok;
 }

@@ -147,7 +147,7 @@ u8 report_contacts(const CleanFrame& frame, u32 flags) {
                                  .reserved1 = {frame.for_host[3]},
                                  .flags = 0,
                                  .activity = frame.scans});
-  writer.write_part(frame_contacts.bytes, frame_contacts.size);
+  writer.write_as_much_as_fits(frame_contacts.bytes, frame_contacts.size);
   send(std::span(bytes).first(writer.used()), frame_contacts.count, flags);
   return frame_contacts.count;
 }

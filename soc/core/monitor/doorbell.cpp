@@ -15,10 +15,10 @@ constexpr u64 kSerialDataRegister = kSerialPortAddress, kSerialFlagsRegister = k
               kSerialInterruptClearRegister = kSerialPortAddress + 0x44;
 constexpr u32 kReceivedInterruptBit = 0x10, kReceiveFifoEmptyBit = 0x10;
 
-constexpr int kPollsBeforeWakingPc = 500, kMaxPolls = 25'000;  // about 4 and 200 us
+constexpr int kPollsBeforeWakingHost = 500, kMaxPolls = 25'000;  // about 4 and 200 us
 
-void wake_pc() {
-  if (shared.pc_sleeps) device_register(kSerialDataRegister) = 0;
+void wake_host_process() {
+  if (shared.host_process_sleeps) device_register(kSerialDataRegister) = 0;
 }
 
 // Waits until the simulator, which runs on the PC, has answered. The monitor and the simulator notify each other
@@ -30,7 +30,7 @@ void sleep_until_resumed() {
   const u64 pending = READ(hcr_el2) & kPending;
   WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
   WRITE(pmintenclr_el1, kCycleCounterBit);
-  wake_pc();
+  wake_host_process();
   shared.monitor_sleeps = 1;
   for (;;) {
     clear_doorbell();
@@ -71,7 +71,7 @@ void wait_for_resume() {
   asm volatile("" ::: "memory");
   shared.exits = shared.exits + 1;
   for (int polls = 0; shared.resumes != shared.exits; ++polls) {
-    if (polls == kPollsBeforeWakingPc) wake_pc();
+    if (polls == kPollsBeforeWakingHost) wake_host_process();
     if (polls == kMaxPolls) sleep_until_resumed();
   }
   asm volatile("" ::: "memory");

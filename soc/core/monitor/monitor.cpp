@@ -36,7 +36,7 @@ static void store_core_state() {
 
 // Makes the emulator discard its translations of the listed pages. A store only discards the translations of the stored
 // bytes, so each page is rewritten completely.
-static void discard_translations() {
+static void invalidate_translated_code() {
   for (u64 i = 0; i < shared.page_count; ++i) {
     volatile u64* const page = reinterpret_cast<volatile u64*>(kMemoryAddress + shared.pages[i]);
 #pragma GCC unroll 16
@@ -62,7 +62,7 @@ static void report_exit(ExitKind kind) {
     if (shared.request == Request::report_state)
       store_core_state();
     else
-      discard_translations();
+      invalidate_translated_code();
     wait_for_resume();
   }
   update_virtual_interrupts();
@@ -98,7 +98,7 @@ static u64 faulting_address() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el
 // memory is mapped page by page at the first access, which causes such faults.
 static bool is_memory(u64 address) {
   if (!shared.has_cache) return false;
-  const u64 gigabyte = reinterpret_cast<u64*>(kMemoryAddress + kTablesOffset)[address >> 30];
+  const u64 gigabyte = reinterpret_cast<u64*>(kMemoryAddress + kTranslationTablesOffset)[address >> 30];
   return gigabyte && reinterpret_cast<u64*>(gigabyte & ~u64{3})[address >> 21 & 511];
 }
 
@@ -271,7 +271,7 @@ static void handle_doorbell() {
   report_exit(ExitKind::doorbell);
 }
 
-extern "C" void monitor_exit(u64 interrupted) {
+extern "C" void leave_monitor(u64 interrupted) {
   now = shared.deadline + READ(pmccntr_el0);
   if (now >= shared.deadline) WRITE(pmovsclr_el0, kCycleCounterBit);
   const u64 syndrome = READ(esr_el2);

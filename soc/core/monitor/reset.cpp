@@ -6,17 +6,17 @@ namespace {
 
 constexpr u64 kUndefinedValue = 0x0BAD'0BAD'0BAD'0BAD;
 
-constexpr u64 kEl1MaskedStatus = 0x3C5;  // EL1 with its own stack pointer, all interrupts masked
+constexpr u64 kEl1StatusWithInterruptsMasked = 0x3C5;  // EL1 with its own stack pointer
 
 // Bits of HCR_EL2, which selects what the monitor controls instead of the firmware.
 constexpr u64 kHcrTranslate = 1 << 0, kHcrRouteInterrupts = 1 << 3 | 1 << 4 | 1 << 5;
 constexpr u64 kHcrTrapWaits = 1 << 13, kHcrTrapIdentification = 1 << 16, kHcrTrapMonitorCalls = 1 << 19;
 constexpr u64 kHcrTrapImplementationDefined = 1 << 20, kHcrAArch64 = 1u << 31;
 // Trap the instructions that maintain caches and translations, and writes to the registers that control translation.
-constexpr u64 kHcrTrapMaintenance = 0x1F << 22;
+constexpr u64 kHcrTrapCacheMaintenance = 0x1F << 22;
 
 // Fields of VTCR_EL2, which configures the second translation stage. Value 2 means 40 physical address bits.
-constexpr u64 kAddressBits = 40, kVtcrPhysicalAddressBits = 2 << 16;
+constexpr u64 kPhysicalAddressBitCount = 40, kVtcrPhysicalAddressBits = 2 << 16;
 constexpr u64 kVtcrStartLevel1 = 1 << 6, kVtcrReserved = 1u << 31;
 constexpr u64 kVtcrCachedTables = 1 << 8 | 1 << 10 | 3 << 12;
 
@@ -45,10 +45,10 @@ void fill_undefined_registers() {
 }  // namespace
 
 void configure_core() {
-  WRITE(vttbr_el2, soc::kMemoryAddress + soc::kTablesOffset);
+  WRITE(vttbr_el2, soc::kMemoryAddress + soc::kTranslationTablesOffset);
   // The translation starts at level 1, with two adjacent tables, since one table only covers 39 address bits.
-  WRITE(vtcr_el2, (64 - kAddressBits) | kVtcrPhysicalAddressBits | kVtcrStartLevel1 | kVtcrCachedTables |
-                      kVtcrReserved);
+  WRITE(vtcr_el2, (64 - kPhysicalAddressBitCount) | kVtcrPhysicalAddressBits | kVtcrStartLevel1 |
+                      kVtcrCachedTables | kVtcrReserved);
   WRITE(vmpidr_el2, 1u << 31);
   WRITE(cnthctl_el2, 0);                 // traps accesses to the simulated physical counter and timer
   WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
@@ -67,7 +67,7 @@ void reset_core() {
   WRITE(cntfrq_el0, shared.counter_frequency);
   WRITE(hcr_el2, kHcrAArch64 | kHcrTrapImplementationDefined | kHcrTrapMonitorCalls | kHcrTrapIdentification |
                      kHcrTrapWaits | kHcrRouteInterrupts | kHcrTranslate |
-                     (shared.has_cache ? kHcrTrapMaintenance : 0));
+                     (shared.has_cache ? kHcrTrapCacheMaintenance : 0));
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);
   WRITE(mair_el1, 0);
@@ -77,6 +77,6 @@ void reset_core() {
   WRITE(fpcr, 0);
   WRITE(fpsr, 0);
   WRITE(elr_el2, shared.entry);
-  WRITE(spsr_el2, kEl1MaskedStatus);
+  WRITE(spsr_el2, kEl1StatusWithInterruptsMasked);
   asm volatile("tlbi vmalls12e1; dsb sy; isb");
 }

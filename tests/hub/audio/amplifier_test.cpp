@@ -13,7 +13,7 @@ namespace {
 constexpr u32 kTop = 0x1D, kBoost = 2;
 enum Register : u32 {
   kGlobalEnable = 0x400,
-  kBypass = 0x2000,
+  kBoostBypass = 0x2000,
   kBoostDiscontinuous = 0x240C,
   kBoostErrorFilter = 0x2440,
   kChannels = 0x4400,
@@ -310,7 +310,7 @@ TEST_F(UnresponsiveAmplifier, WorksOnceItsClockRuns) {
 // The system management controller does not release the amplifier's reset at first.
 TEST_F(UnresponsiveAmplifier, WorksOnceItsResetIsReleased) {
   constexpr u32 kResetKey = 'gP23';
-  const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
+  const host::HubMessageData value = machine.controller.keys.extract(kResetKey).mapped();
   connect();
   run(soc::kSecond);
   EXPECT_EQ(std::ranges::count(machine.controller.requested_keys, kResetKey), 7) << "then it gives up";
@@ -369,7 +369,7 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   run(soc::kSecond);
   const u32 header = read(kWaveformMemory, 1)[0];
   ASSERT_TRUE(can_tap());
-  const u32 boost = chip.get(0x2418), bypass = chip.get(kBypass);
+  const u32 boost = chip.get(0x2418), bypass = chip.get(kBoostBypass);
   for (const bool is_playing : {false, true}) {
     if (is_playing) {
       ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -382,7 +382,7 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
     run(soc::kSecond);
     EXPECT_EQ(chip.get(0x8464), protection[0]);
     EXPECT_EQ(chip.get(0x2418), boost);
-    EXPECT_EQ(chip.get(kBypass), bypass);
+    EXPECT_EQ(chip.get(kBoostBypass), bypass);
     EXPECT_EQ(read(kWaveformMemory, 1)[0], header);
     chip.raise(kOvervoltage);
     run(50 * soc::kMillisecond);
@@ -411,7 +411,7 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
     EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
     EXPECT_TRUE(can_tap());
   }
-  const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
+  const host::HubMessageData value = machine.controller.keys.extract(kResetKey).mapped();
   restart();
   machine.controller.keys[kResetKey] = value;
   EXPECT_FALSE(can_tap());

@@ -101,13 +101,13 @@ TEST_F(Audio, CanBeRecordedAfterAMicrophoneFault) {
 TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
-  EXPECT_TRUE(microphone.uses_crystal());
+  EXPECT_TRUE(microphone.is_clocked_by_crystal());
   machine.driver.stop();
   machine.session.run_for(soc::kSecond);
-  EXPECT_FALSE(microphone.uses_crystal());
+  EXPECT_FALSE(microphone.is_clocked_by_crystal());
   machine.driver.start();
   machine.session.run_for(soc::kSecond);
-  EXPECT_TRUE(microphone.uses_crystal());
+  EXPECT_TRUE(microphone.is_clocked_by_crystal());
   const host::HubSound& last = audio.sounds.back();
   EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16)), 48'000, 330);
   for (const host::HubSound& sound : audio.sounds)
@@ -162,7 +162,7 @@ TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   machine.board.start_movements(
       {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
+  const GestureControlCommand may_wake{.control = GestureControlCommand::kAllowHostWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   machine.session.run_for(3 * soc::kSecond);
@@ -190,7 +190,7 @@ TEST_F(Audio, NodesRefuseInvalidRequests) {
 
   const host::HubAnswer unknown = machine.driver.service("bev-audio").get(500);
   EXPECT_EQ(unknown.status, IoStatus::ok);
-  EXPECT_EQ(unknown.data, host::HubBytes(4));
+  EXPECT_EQ(unknown.data, host::HubMessageData(4));
 
   constexpr u32 kOwn = 12'345;  // not a predefined property; nodes only store its value for the host
   const u32 value = 42;

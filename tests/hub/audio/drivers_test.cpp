@@ -137,7 +137,7 @@ struct AudioProcessor : AudioDrivers {
     machine.session.run_for(20 * soc::kMillisecond);
   }
 
-  IoStatus start(const host::HubBytes& firmware) {
+  IoStatus start(const host::HubMessageData& firmware) {
     EXPECT_EQ(haptics.load_firmware(firmware), IoStatus::ok);
     return audio.power('aph ', 'pw1 ');
   }
@@ -155,9 +155,9 @@ struct AudioProcessor : AudioDrivers {
 };
 
 using Segment = std::vector<u32>;
-host::HubBytes firmware(const std::vector<Segment>& segments) {
+host::HubMessageData firmware(const std::vector<Segment>& segments) {
   constexpr u32 kMemory = 0x1'0000;
-  host::HubBytes image, table;
+  host::HubMessageData image, table;
   for (const Segment& segment : segments) {
     const u32 offset = static_cast<u32>(image.size()), size = static_cast<u32>(sizeof(u32) * segment.size());
     const FirmwareTableEntry entry{.address = kMemory + offset, .offset = offset, .file_size = size};

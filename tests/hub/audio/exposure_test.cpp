@@ -80,7 +80,7 @@ TEST_F(SoundExposure, RefusesInvalidRequests) {
   } kTooSmall[] = {
       {kServiceKind, 3}, {kExposureConfiguration, 16}, {kLevels, 7}, {kLevels, 19}, {kLastLevel, 3}};
   for (const auto& [key, room] : kTooSmall) EXPECT_EQ(get(key, room).status, IoStatus::bad_argument) << key;
-  EXPECT_EQ(get(kLevels, 20).data, host::HubBytes(8)) << "none";
+  EXPECT_EQ(get(kLevels, 20).data, host::HubMessageData(8)) << "none";
   EXPECT_EQ(service.get(kExposurePropertyCount).status, IoStatus::unsupported);
 
   EXPECT_EQ(service.set(kLastLevel, u32{1}), IoStatus::not_writable);
@@ -91,7 +91,7 @@ TEST_F(SoundExposure, RefusesInvalidRequests) {
 }
 
 TEST_F(SoundExposure, AnswersIdentificationCommands) {
-  const auto text = [](const host::HubBytes& bytes) {
+  const auto text = [](const host::HubMessageData& bytes) {
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   };
   const std::string banner = text(service.command(kGetVersionText).data);
@@ -131,7 +131,7 @@ TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   EXPECT_GT(get(kLostLevelCount), 0u);
 
   ASSERT_EQ(service.set(kLevelsPerRead, u32{16}), IoStatus::ok);
-  const host::HubBytes levels = service.get(kLevels).data;
+  const host::HubMessageData levels = service.get(kLevels).data;
   Reader reader(levels);
   EXPECT_EQ(reader.read<u64>(), 16u);
   u64 last = 0;

@@ -246,11 +246,11 @@ TEST_F(AudioFailures, DoNotSilenceTheMicrophonePermanently) {
     machine.session.run_for(150 * soc::kMillisecond);
     fail(~0u, false);
     machine.session.run_for(soc::kSecond);
-    EXPECT_FALSE(microphone.uses_crystal());
+    EXPECT_FALSE(microphone.is_clocked_by_crystal());
     EXPECT_EQ(microphone.clock_frequency(), 960'000u);
     machine.driver.start();
     EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
-    EXPECT_TRUE(microphone.uses_crystal());
+    EXPECT_TRUE(microphone.is_clocked_by_crystal());
   }
 }
 

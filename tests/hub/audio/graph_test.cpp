@@ -146,7 +146,7 @@ TEST_F(AudioGraph, HostCanReadThePropertiesOfEveryNode) {
 TEST_F(AudioGraph, TheServiceReportsItsVersionAndName) {
   host::HubService& service = machine.driver.service("bev-audio");
   const auto text = [&](u32 key) {
-    const host::HubBytes data = service.get(key).data;
+    const host::HubMessageData data = service.get(key).data;
     return std::string(reinterpret_cast<const char*>(data.data()));
   };
   EXPECT_EQ(text(kFirmwareVersion), "1.0");
@@ -256,7 +256,7 @@ struct RaisedWrist : AudioGraph {
     EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::unsupported);
     EXPECT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
     EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::ok);
-    const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
+    const GestureControlCommand may_wake{.control = GestureControlCommand::kAllowHostWake, .option = 1};
     EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
               IoStatus::ok);
     machine.session.run_for(3 * soc::kSecond);

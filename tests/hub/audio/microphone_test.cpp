@@ -18,7 +18,7 @@ struct Microphone : testing::Test {
     }
   };
 
-  host::HubBytes settings() { return audio.property('pdm0', kMicrophoneSettings, 1000).data; }
+  host::HubMessageData settings() { return audio.property('pdm0', kMicrophoneSettings, 1000).data; }
   u32 figure(u32 property) { return Reader(audio.property('dos0', property).data).read<u32>(); }
 
   Booted machine;
@@ -29,9 +29,9 @@ struct Microphone : testing::Test {
 TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
   constexpr u32 kFrequency = 8;  // offset in the settings
   const u32 twice = 1'920'000;
-  host::HubBytes changed = settings();
+  host::HubMessageData changed = settings();
   ASSERT_EQ(changed.size(), 631u);
-  const host::HubBytes before = changed;
+  const host::HubMessageData before = changed;
   std::ranges::copy(bytes_of(twice), changed.begin() + kFrequency);
 
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -103,7 +103,7 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
                                  {Wrist::raised, 0.8},
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
+  const GestureControlCommand may_wake{.control = GestureControlCommand::kAllowHostWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
@@ -126,7 +126,7 @@ TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
                                  {Wrist::raised, 0.8},
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
+  const GestureControlCommand may_wake{.control = GestureControlCommand::kAllowHostWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommandCode, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));

@@ -100,7 +100,7 @@ TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
   enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum };
   Playing it;
   it.load_firmware();
-  const host::HubBytes image = host::audio_processor_firmware();
+  const host::HubMessageData image = host::audio_processor_firmware();
   struct [[gnu::packed]] Write {
     RegisterAccess access{.node = 'lpfw', .address_size = 4, .is_write = 1};
     u32 address, size = 4, value = 0;
@@ -116,7 +116,7 @@ TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
   EXPECT_EQ(it.number('lpfw', kChecksum), ~checksum);
   EXPECT_EQ(write(static_cast<u32>(image.size()) - 2, 0), IoStatus::bad_argument);
   EXPECT_EQ(it.audio.set('lpfw', kSize, bytes_of(first)), IoStatus::not_writable);
-  EXPECT_EQ(it.audio.set('lpfw', kImage, host::HubBytes(46'833)), IoStatus::overrun);
+  EXPECT_EQ(it.audio.set('lpfw', kImage, host::HubMessageData(46'833)), IoStatus::overrun);
   EXPECT_EQ(it.number('lpfw', kSize), image.size());
   EXPECT_EQ(it.audio.set('krov', 204, bytes_of(first)), IoStatus::not_writable);
   EXPECT_EQ(it.audio.set('krov', 113, bytes_of(first)), IoStatus::ok) << "and forgotten";

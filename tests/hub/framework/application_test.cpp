@@ -16,7 +16,7 @@ struct Booted : host::HubMachine {
 struct Application : testing::Test {
   template <typename... Values>
   IoStatus command(u32 code, const Values&... values) {
-    host::HubBytes data;
+    host::HubMessageData data;
     (data.insert(data.end(), bytes_of(values).begin(), bytes_of(values).end()), ...);
     return application.command(code, data).status;
   }

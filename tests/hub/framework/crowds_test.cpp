@@ -45,7 +45,7 @@ struct ManyRequests : testing::Test {
   }
   // Replaces a waveform, possibly while it is being played.
   void load(u16 asset) {
-    const host::HubBytes packet = host::waveform_packet(asset, host::tap_waveform(150, 6));
+    const host::HubMessageData packet = host::waveform_packet(asset, host::tap_waveform(150, 6));
     const u32 words[] = {'bhap', kLoadAssetProperty, static_cast<u32>(packet.size())};
     audio.send(kNodeCommand, host::node_command(NodeCommand::set_property, words, packet));
   }
@@ -126,7 +126,7 @@ TEST_F(ManyRequests, LastSoundExposureConfigurationReplacesEarlierOnes) {
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));
   for (const auto& [tag, answer] : exposure.answers) EXPECT_EQ(answer.status, IoStatus::ok);
-  const host::HubBytes configuration = exposure.get(kExposureConfiguration).data;
+  const host::HubMessageData configuration = exposure.get(kExposureConfiguration).data;
   EXPECT_EQ(Reader(configuration).read<ExposureConfiguration>().period, 16'000u);
 }
 

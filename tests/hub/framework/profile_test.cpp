@@ -22,7 +22,7 @@ struct Profile : testing::Test {
     return records;
   }
   IoStatus configure(std::string_view text, bool sends_terminator = true) {
-    host::HubBytes data;
+    host::HubMessageData data;
     for (const char c : text) data.push_back(std::byte(c));
     if (sends_terminator) data.push_back({});
     return profile.command(kProfileConfigureByText, data).status;

@@ -52,8 +52,8 @@ TEST_F(Hub, OpensItsEndpointsInOrder) {
     const LinkWord word{message};
     if (endpoint < 32 || from_host) continue;
     if (word.command == kLinkRequestMemory)
-      openings.push_back({endpoint, word.ring_size * LinkWord::kBytesPerUnit});
-    if (word.command == kLinkOwnerWriteRing) {
+      openings.push_back({endpoint, word.ring_size * LinkWord::kBytesPerSizeUnit});
+    if (word.command == kLinkRingFromOwner) {
       EXPECT_EQ(openings.back().endpoint, endpoint);
     }
   }

@@ -135,7 +135,8 @@ TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
 
-// Requests that were made while the baseband was off, or did not answer any more, would be outdated when it is on again.
+// Requests that were made while the baseband was off, or did not answer any more, would be outdated when it is on
+// again.
 TEST_F(BasebandTest, GetsNoRequestsThatWereMadeWhileItWasOff) {
   baseband.is_silent = true;
   EXPECT_EQ(motion.command(kSendRequest, bytes({1})).status, IoStatus::ok);
@@ -201,8 +202,8 @@ TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
 TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(2);
-  baseband.send_noise({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
-  baseband.send_noise({'O', 'C', 'P', 50, 255, 255, 0, 1});
+  baseband.send_invalid_bytes({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
+  baseband.send_invalid_bytes({'O', 'C', 'P', 50, 255, 255, 0, 1});
   baseband.send_packet(kBasebandProbe, Payload(245, 1));
   run(5);
   EXPECT_EQ(frames.back(), Frame(50, {1})) << "four bytes more than a frame can have";
@@ -254,7 +255,7 @@ TEST_F(BasebandTest, HostCanRecordEventsOfEachProtocolLayer) {
   EXPECT_EQ(service.command(kProbeBaseband, bytes({1, 2, 3})).status, IoStatus::ok);
   run(100);
   std::set<std::pair<u32, u32>> seen;
-  for (host::HubBytes data; !(data = profile.get(kProfileRecords).data).empty();)
+  for (host::HubMessageData data; !(data = profile.get(kProfileRecords).data).empty();)
     for (Reader reader(data); reader.remaining();) {
       const auto record = reader.read<ProfileRecord>();
       seen.emplace(record.code, record.code & 2 ? record.words[0] : record.words[0] & 0xFFFF);

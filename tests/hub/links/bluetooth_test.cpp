@@ -35,7 +35,7 @@ struct Bluetooth : testing::Test {
     expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   }
   void send(u8 sequence, std::string_view payload) {
-    host::HubBytes record{std::byte{1}, std::byte(payload.size()), std::byte{sequence}, {}};
+    host::HubMessageData record{std::byte{1}, std::byte(payload.size()), std::byte{sequence}, {}};
     for (const char c : payload) record.push_back(std::byte(c));
     for (u64 i = 0; i < record.size(); ++i) from_controller.set(i, std::to_integer<u64>(record[i]), 1);
     send_word(kBluetoothRecordAvailable, sequence);

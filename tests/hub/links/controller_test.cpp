@@ -26,7 +26,7 @@ struct SystemController : testing::Test {
   u64 reported(u32 property) {
     return Reader(compass.command(kGetValue, bytes_of(property)).data).read<u64>();
   }
-  static host::HubBytes bytes(std::string_view text) {
+  static host::HubMessageData bytes(std::string_view text) {
     const auto bytes = std::as_bytes(std::span(text));
     return {bytes.begin(), bytes.end()};
   }

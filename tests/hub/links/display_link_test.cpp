@@ -31,7 +31,7 @@ struct DisplayLink : testing::Test {
     const auto data = packet.payload.subspan(sizeof(u32));
     received.push_back({session.chip.now(), {data.begin(), data.end()}});
     const auto status = bytes_of(IoStatus::ok);
-    host::HubBytes payload(status.begin(), status.end());
+    host::HubMessageData payload(status.begin(), status.end());
     payload.insert(payload.end(), data.begin(), data.end());
     const PacketHeaders headers(
         {.category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence, .time = 77},
@@ -58,7 +58,7 @@ struct DisplayLink : testing::Test {
 
   struct ReceivedData {
     soc::Time time;
-    host::HubBytes data;
+    host::HubMessageData data;
   };
   std::vector<ReceivedData> received;
   std::vector<ServiceDescriptor> services;
@@ -140,7 +140,8 @@ TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
   EXPECT_EQ(control.command(kRepeatDisplayEcho, bytes_of(repetition)).status, IoStatus::ok);
   session.run_for(soc::kSecond);
   ASSERT_EQ(received.size(), 3u);
-  for (u32 i = 0; i < received.size(); ++i) EXPECT_EQ(received[i].data, host::HubBytes{std::byte(7 + i)});
+  for (u32 i = 0; i < received.size(); ++i)
+    EXPECT_EQ(received[i].data, host::HubMessageData{std::byte(7 + i)});
   EXPECT_NEAR(static_cast<double>(received[2].time - received[1].time), 100 * soc::kMillisecond,
               soc::kMillisecond);
 }

@@ -52,8 +52,9 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
                          {Wrist::lowered, 0.8},
                          {Wrist::still, 10}});
   gestures.reports.clear();
-  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1}),
-            IoStatus::ok);
+  EXPECT_EQ(
+      send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
+      IoStatus::ok);
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{2, 3, 5}));
   EXPECT_EQ(last().raises, 2);
@@ -62,8 +63,9 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
 }
 
 TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
-  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1}),
-            IoStatus::ok);
+  EXPECT_EQ(
+      send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
+      IoStatus::ok);
   for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       EXPECT_EQ(send_command(WristOrientation{.wrist = arm == WatchPlacement::right,
@@ -86,8 +88,9 @@ TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
 // The activity changes while the wrist is up. The gyroscope is then switched off, and the raised wrist is reported
 // again.
 TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
-  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1}),
-            IoStatus::ok);
+  EXPECT_EQ(
+      send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
+      IoStatus::ok);
   board.start_movements({{Wrist::lowered, 1},
                          {Wrist::running, 12},
                          {Wrist::raised, 0.8},
@@ -101,8 +104,9 @@ TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
 }
 
 TEST_F(Gestures, WakeASleepingHost) {
-  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1}),
-            IoStatus::ok);
+  EXPECT_EQ(
+      send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
+      IoStatus::ok);
   driver.stop();
   session.run_for(6 * kSecond);
   driver.start();
@@ -114,8 +118,8 @@ TEST_F(Gestures, WakeASleepingHost) {
 
 TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   const u64 second = 1'000'000;
-  EXPECT_EQ(send_command(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
-  EXPECT_EQ(send_command(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGestureCommand{.state = 5, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGestureCommand{.state = 9, .after = second}), IoStatus::ok);
   session.run_for(kSecond * 3 / 2);
   EXPECT_EQ(states(), (States{5}));
   EXPECT_EQ(last().type, GestureReport::kScheduledType);

@@ -85,7 +85,7 @@ TEST_F(MotionService, StoresTheChargerStateSetByTheHost) {
   EXPECT_EQ(motion.set(kCharging, u8{9}), IoStatus::bad_argument);
   EXPECT_EQ(motion.set(kPath, std::array<u8, 17>{}), IoStatus::ok);
   EXPECT_EQ(motion.set(kUnknown, u32{1}), IoStatus::unsupported);
-  EXPECT_EQ(motion.get(kConnected).data, (host::HubBytes{std::byte{1}}));
+  EXPECT_EQ(motion.get(kConnected).data, (host::HubMessageData{std::byte{1}}));
   EXPECT_EQ(Reader(motion.get(kCharging).data).read<u32>(), 9u);
 }
 }  // namespace

@@ -87,6 +87,6 @@ TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
   EXPECT_TRUE(detector.reports.empty());
   session.run_for(200 * soc::kMillisecond);
   ASSERT_EQ(detector.reports.size(), 1u);
-  EXPECT_EQ(detector.reports[0].data, (host::HubBytes{std::byte{1}, std::byte{1}}));
+  EXPECT_EQ(detector.reports[0].data, (host::HubMessageData{std::byte{1}, std::byte{1}}));
 }
 }  // namespace

@@ -64,7 +64,7 @@ TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingBluetoothTimes) {
 // ranges, it compares the clocks at each further event.
 TEST_F(RangingClocksTest, ADriftOfTheBluetoothClockIsLogged) {
   EXPECT_EQ(ranging.request(2, Ranging::kGeneralizedKind), IoStatus::ok);
-  EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeerKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};
   EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
   for (const auto& [microseconds, is_logged] : {std::pair{2'900, false}, {3'100, true}}) {

@@ -39,7 +39,7 @@ struct RangingFailures : RangingTest {
 TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
   for (const Fault fault : {Fault::corrupted, Fault::lost}) {
     inject_fault(kStartPeer, fault);
-    EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerKind), IoStatus::ok);
+    EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     run(600);
     EXPECT_EQ(radio.session_count(), 1u);
@@ -150,7 +150,8 @@ TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
 
 TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
   constexpr u16 kUnknown = 37;
-  for (const auto& kind : {Ranging::kFiraKind, Ranging::kPeerToPeerKind, Ranging::kKeyBasedKind}) {
+  for (const auto& kind :
+       {Ranging::kFiraSessionKind, Ranging::kPeerToPeerSessionKind, Ranging::kKeyBasedSessionKind}) {
     EXPECT_EQ(ranging.request(1, kind), IoStatus::ok);
     for (const u16 status : {u16{5}, kUnknown}) {
       radio.refuses_with = status;
@@ -175,7 +176,7 @@ TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
 
 TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
   for (const u16 ticket : {1, 2}) {
-    EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeerKind), IoStatus::ok);
+    EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
     EXPECT_EQ(start_with_connection(ticket), IoStatus::ok);
   }
   radio.refuses_with = 5;
@@ -188,7 +189,7 @@ TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
 }
 
 TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
-  EXPECT_EQ(ranging.request(2, Ranging::kSharedKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(2, Ranging::kSharedKeySessionKind), IoStatus::ok);
   const auto advertise = [&] {
     EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
     run(30);
@@ -233,7 +234,7 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
 }
 
 TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
-  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind, true), IoStatus::ok);
   radio.is_silent = true;
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   machine.driver.stop();
@@ -245,20 +246,20 @@ TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
 }
 
 TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
-  const Ranging::SessionKind* const kinds[] = {&Ranging::kPeerToPeerKind, &Ranging::kFiraKind,
-                                               &Ranging::kKeyBasedKind, &Ranging::kGeneralizedKind};
+  const Ranging::SessionKind* const kinds[] = {&Ranging::kPeerToPeerSessionKind, &Ranging::kFiraSessionKind,
+                                               &Ranging::kKeyBasedSessionKind, &Ranging::kGeneralizedKind};
   for (u16 ticket = 0; ticket < 4; ++ticket) EXPECT_EQ(ranging.request(ticket, *kinds[ticket]), IoStatus::ok);
   ranging.others.clear();
   EXPECT_EQ(ranging.service().command(kSendActivityReport).status, IoStatus::ok);
   run(1);
   ASSERT_EQ(ranging.others.size(), 1u);
-  const auto activity = ranging.others[0].as<RangingActivity>();
+  const auto activity = ranging.others[0].as<RangingActivityReport>();
   ASSERT_EQ(activity.count, 4u);
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(activity.entries[i] & 0xFFFF, 3 - i);
 }
 
 TEST_F(RangingFailures, EndOfAMeasurementPeriodIsReportedToTheHost) {
-  ServiceRequest request = Ranging::initiator_request(1, Ranging::kFiraKind);
+  ServiceRequest request = Ranging::initiator_request(1, Ranging::kFiraSessionKind);
   for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
   EXPECT_EQ(ranging.request(request), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -272,19 +273,19 @@ TEST_F(RangingFailures, EndOfAMeasurementPeriodIsReportedToTheHost) {
 }
 
 // Random test with jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four
-// answers. Tickets 8 and 9 belong to jobs of the kind kSharedKind. These jobs need no start command: as long as they
-// exist, they measure distances after each advertisement.
+// answers. Tickets 8 and 9 belong to jobs of the kind kSharedKeySessionKind. These jobs need no start command: as long
+// as they exist, they measure distances after each advertisement.
 struct RandomRangingRequests : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 
   u32 draw(u32 choices) { return static_cast<u32>(random() % choices); }
 
   IoStatus request(u16 ticket) {
-    const Ranging::SessionKind* const kinds[] = {&Ranging::kFiraKind,        &Ranging::kFiraKind,
-                                                 &Ranging::kPeerToPeerKind,  &Ranging::kPeerToPeerKind,
-                                                 &Ranging::kKeyBasedKind,    &Ranging::kKeyBasedKind,
-                                                 &Ranging::kGeneralizedKind, &Ranging::kGeneralizedKind,
-                                                 &Ranging::kSharedKind,      &Ranging::kSharedKind};
+    const Ranging::SessionKind* const kinds[] = {
+        &Ranging::kFiraSessionKind,       &Ranging::kFiraSessionKind,     &Ranging::kPeerToPeerSessionKind,
+        &Ranging::kPeerToPeerSessionKind, &Ranging::kKeyBasedSessionKind, &Ranging::kKeyBasedSessionKind,
+        &Ranging::kGeneralizedKind,       &Ranging::kGeneralizedKind,     &Ranging::kSharedKeySessionKind,
+        &Ranging::kSharedKeySessionKind};
     ServiceRequest request = ticket == kResponder ? Ranging::responder_request(ticket, *kinds[ticket])
                                                   : Ranging::initiator_request(ticket, *kinds[ticket]);
     request.has_advertisement_trigger = 1;

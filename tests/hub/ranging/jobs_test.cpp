@@ -34,7 +34,7 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
 }
 
 TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
-  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   for (const bool is_stopped : {true, false}) {
     const RangingTrigger trigger{.ticket = 1, .on_connection_event = 1};
     EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
@@ -54,11 +54,11 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
     const char* what;
     ServiceRequest request;
     u8 advertised;  // type of this device's advertisement that starts the session; 0: none is necessary
-  } cases[] = {{"fira", Ranging::initiator_request(1, Ranging::kFiraKind), 0},
-               {"peer to peer", Ranging::initiator_request(1, Ranging::kPeerToPeerKind), 0},
-               {"with a key", Ranging::initiator_request(1, Ranging::kKeyBasedKind), 0},
+  } cases[] = {{"fira", Ranging::initiator_request(1, Ranging::kFiraSessionKind), 0},
+               {"peer to peer", Ranging::initiator_request(1, Ranging::kPeerToPeerSessionKind), 0},
+               {"with a key", Ranging::initiator_request(1, Ranging::kKeyBasedSessionKind), 0},
                {"generalized", general(1), kGeneral},
-               {"shared", Ranging::initiator_request(1, Ranging::kSharedKind), kSharing}};
+               {"shared", Ranging::initiator_request(1, Ranging::kSharedKeySessionKind), kSharing}};
   for (const auto& [what, request, advertised] : cases) {
     bool has_begun = false;
     for (u32 microseconds = 0; microseconds < 700; microseconds += 26) {
@@ -89,9 +89,9 @@ TEST_F(RangingTest, RefusesTooManyJobsOfTheSameRangingType) {
     const Ranging::SessionKind& kind;
     u16 jobs;
     IoStatus status;
-  } cases[] = {{Ranging::kFiraKind, 6, IoStatus::no_memory},
-               {Ranging::kPeerToPeerKind, 3, IoStatus::no_memory},
-               {Ranging::kKeyBasedKind, 8, IoStatus::no_memory},
+  } cases[] = {{Ranging::kFiraSessionKind, 6, IoStatus::no_memory},
+               {Ranging::kPeerToPeerSessionKind, 3, IoStatus::no_memory},
+               {Ranging::kKeyBasedSessionKind, 8, IoStatus::no_memory},
                {Ranging::kGeneralizedKind, 5, IoStatus::no_resources}};
   u16 ticket = 0;
   for (const auto& [kind, jobs, status] : cases) {
@@ -142,7 +142,7 @@ TEST_F(RangingTest, EndsTheRadiosSessionLaterIfTheCommandQueueIsFull) {
   const u32 hello = radio_message(kRadioCommand, kRadioHello);
   IoStatus status = IoStatus::ok;
   for (u32 sent = 0; sent < 60 && status == IoStatus::ok; ++sent)
-    status = ranging.service().command(kRhunePassthrough, bytes_of(hello)).status;
+    status = ranging.service().command(kForwardToRadio, bytes_of(hello)).status;
   EXPECT_EQ(status, IoStatus::not_responding);
   EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
   run(10);
@@ -156,7 +156,7 @@ TEST_F(RangingTest, EndsTheRadiosSessionLaterIfTheCommandQueueIsFull) {
 TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
   range(1);
-  EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeerKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeerSessionKind, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
   run(10);
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 2u);
@@ -173,7 +173,7 @@ TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
 }
 
 TEST_F(RangingTest, AWakingHostIsNotifiedOfEndedSessions) {
-  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   run(10);
   events();
@@ -206,7 +206,7 @@ TEST_F(RangingTest, AWakingHostIsNotifiedOfACompletedReset) {
 TEST(FirstRanging, AWakingHostIsNotifiedThatClocksAreSynchronised) {
   Booted machine;
   Ranging ranging(machine);
-  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind, true), IoStatus::ok);
   machine.driver.stop();
   machine.session.run_for(soc::kSecond);
   ranging.others.clear();
@@ -260,7 +260,7 @@ TEST_F(RangingTest, ReportsWhenMeasurementsOfAKeyBasedSessionFail) {
         healths.push_back({report.payload[0], report.payload[3]});
     return healths;
   };
-  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   run(6'000);
   EXPECT_EQ(healths(), (std::vector<Health>{{1, 1}}));
@@ -277,7 +277,7 @@ TEST_F(RangingTest, ReportsWhenMeasurementsOfAKeyBasedSessionFail) {
 }
 
 TEST_F(RangingTest, ReportsFailedKeyBasedSessionsAfterTheHostWakes) {
-  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   run(6'000);
   machine.driver.stop();
@@ -324,7 +324,7 @@ TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
   machine.board.ranging_radio.drift = 40;
   machine.session.boot();
   Ranging ranging(machine);
-  EXPECT_EQ(ranging.request(1, Ranging::kFiraKind, true), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1, Ranging::kFiraSessionKind, true), IoStatus::ok);
   for (const u64 seconds : {8, 60, 600, 1130, 1800}) {
     machine.session.run_for(seconds * soc::kSecond);
     ranging.ranges.clear();
@@ -340,7 +340,7 @@ TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
 
 TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
-  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKind)), IoStatus::ok);
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
   allow({5, 6});
   for (const u64 address : {4, 5, 5, 6, 7}) {
     EXPECT_EQ(ranging.simulate_advertisement(true, address, kSharing), IoStatus::ok);
@@ -351,7 +351,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   run(5);
   EXPECT_EQ(radio.session_count(), 1u);
 
-  EXPECT_EQ(ranging.request(2, Ranging::kSharedKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(2, Ranging::kSharedKeySessionKind), IoStatus::ok);
   EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.session_count(), 2u);
@@ -362,7 +362,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
 }
 
 TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
-  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKind)), IoStatus::ok);
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
   allow({5});
   EXPECT_EQ(ranging.simulate_advertisement(true, 5, kSharing), IoStatus::ok);
   run(150);
@@ -382,25 +382,27 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
     u8 reported;
     const char *tag, *line;
   } cases[] = {
-      {Ranging::kPeerToPeerKind, kRadioCompleted, 3, "[]", "P2P ErrorSessionCompleted. Ticket 7"},
-      {Ranging::kPeerToPeerKind, 5, 0, "[]", "P2P RhuneFWErrorCode 5 for ticket 7"},
-      {Ranging::kKeyBasedKind, kRadioSyncTimeout, 5, "[]", "#tovik ErrorSessionSyncTimeout. Tkt 7"},
-      {Ranging::kKeyBasedKind, kRadioWrongSync, 4, "[]", "#tovik SessionWrongSync.  Tkt 7"},
-      {Ranging::kKeyBasedKind, kRadioSequenceExhausted, 0, "[ERR]",
+      {Ranging::kPeerToPeerSessionKind, kRadioCompleted, 3, "[]", "P2P ErrorSessionCompleted. Ticket 7"},
+      {Ranging::kPeerToPeerSessionKind, 5, 0, "[]", "P2P RhuneFWErrorCode 5 for ticket 7"},
+      {Ranging::kKeyBasedSessionKind, kRadioSyncTimeout, 5, "[]", "#tovik ErrorSessionSyncTimeout. Tkt 7"},
+      {Ranging::kKeyBasedSessionKind, kRadioWrongSyncWord, 4, "[]", "#tovik SessionWrongSync.  Tkt 7"},
+      {Ranging::kKeyBasedSessionKind, kRadioSequenceExhausted, 0, "[ERR]",
        "#tovik RhuneFWErrorCode 73 for ticket 7"},
-      {Ranging::kFiraKind, kRadioCompleted, 3, "[]", "#fira SessionCompleted. Tkt 7"},
-      {Ranging::kFiraKind, kRadioSyncTimeout, 5, "[ERR]", "#fira ErrorSessionSyncTimeout. Tkt 7"},
-      {Ranging::kFiraKind, kRadioWrongSync, 4, "[ERR]", "#fira SessionWrongSync.  Tkt 7"},
-      {Ranging::kFiraKind, kRadioTooLate, 0, "[ERR]", "#fira RhuneFWErrorCode 0x23 for ticket 7"},
-      {Ranging::kFiraKind, kRadioSequenceExhausted, 0, "[ERR]", "#fira ErrorSTSIndexExhausted.  Tkt 7"},
-      {Ranging::kSharedKind, kRadioCompleted, 3, "[]", "P2S Responder ErrorSessionCompleted. Ticket 7"},
-      {Ranging::kSharedKind, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
+      {Ranging::kFiraSessionKind, kRadioCompleted, 3, "[]", "#fira SessionCompleted. Tkt 7"},
+      {Ranging::kFiraSessionKind, kRadioSyncTimeout, 5, "[ERR]", "#fira ErrorSessionSyncTimeout. Tkt 7"},
+      {Ranging::kFiraSessionKind, kRadioWrongSyncWord, 4, "[ERR]", "#fira SessionWrongSync.  Tkt 7"},
+      {Ranging::kFiraSessionKind, kRadioTooLate, 0, "[ERR]", "#fira RhuneFWErrorCode 0x23 for ticket 7"},
+      {Ranging::kFiraSessionKind, kRadioSequenceExhausted, 0, "[ERR]",
+       "#fira ErrorSTSIndexExhausted.  Tkt 7"},
+      {Ranging::kSharedKeySessionKind, kRadioCompleted, 3, "[]",
+       "P2S Responder ErrorSessionCompleted. Ticket 7"},
+      {Ranging::kSharedKeySessionKind, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
   };
   allow({5});
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
   for (const auto& [kind, reason, reported, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::responder_request(7, kind)), IoStatus::ok);
-    const bool is_shared = kind.kind == Ranging::kSharedKind.kind;
+    const bool is_shared = kind.kind == Ranging::kSharedKeySessionKind.kind;
     EXPECT_EQ(is_shared ? ranging.simulate_advertisement(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
     run(10);
     events();
@@ -495,15 +497,16 @@ TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
     RadioMessageType type;
     u32 id;
     RangingStatus status;
-    RangingDetail detail;
+    RangingErrorDetail detail;
     s64 argument;
   } cases[] = {
-      {kRadioResponse, kRangeDisable, RangingStatus::radio_response_error, RangingDetail::not_found, 0},
-      {kRadioResponse, kRadioGeneralizedUpdate, RangingStatus::radio_response_error, RangingDetail::not_found,
+      {kRadioResponse, kDisableRanging, RangingStatus::radio_response_error, RangingErrorDetail::not_found,
        0},
-      {kRadioResponse, 0x3FF, RangingStatus::radio_response_error, RangingDetail::none, 0},
-      {kRadioEvent, kRangeResult, RangingStatus::radio_event_error, RangingDetail::none, kNotFound},
-      {kRadioEvent, kResponderBlockComplete, RangingStatus::radio_event_error, RangingDetail::none,
+      {kRadioResponse, kUpdateGeneralizedSession, RangingStatus::radio_response_error,
+       RangingErrorDetail::not_found, 0},
+      {kRadioResponse, 0x3FF, RangingStatus::radio_response_error, RangingErrorDetail::none, 0},
+      {kRadioEvent, kRangeResult, RangingStatus::radio_event_error, RangingErrorDetail::none, kNotFound},
+      {kRadioEvent, kResponderBlockComplete, RangingStatus::radio_event_error, RangingErrorDetail::none,
        kNotFound},
   };
   for (const auto& [type, id, status, detail, argument] : cases) {

@@ -50,7 +50,7 @@ struct RangingLink : testing::Test {
 
 TEST_F(RangingLink, LoadsTheRadiosFirmware) {
   EXPECT_EQ(firmware.load(), IoStatus::unsupported) << "the radio has not asked for it";
-  EXPECT_EQ(transport.command(kLoadRadio, bytes_of(RadioFirmware{})).status, IoStatus::unsupported)
+  EXPECT_EQ(transport.command(kLoadRadioFirmware, bytes_of(RadioFirmware{})).status, IoStatus::unsupported)
       << "nor for an empty one";
   start_radio();
   EXPECT_EQ(states(), (std::vector<u32>{kRadioNeedsFirmware, kRadioLoading, kRadioRunning}));
@@ -90,7 +90,7 @@ TEST_F(RangingLink, SendsOneCommandAfterAnother) {
 TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
   start_radio();
   for (const auto& [command, length] :
-       {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
+       {std::pair{kEnableFiraRanging, 8}, {kDisableRanging, 6}, {kRadioSleep, 4}}) {
     transport.reports.clear();
     EXPECT_EQ(send_message(command, static_cast<u8>(length)), IoStatus::ok);
     run(10);
@@ -107,7 +107,7 @@ TEST_F(RangingLink, DamagedPacketsAreReportedAndSkipped) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(send_hello(), IoStatus::ok);
   run(1600);
   EXPECT_EQ(count(kRadioError), 3u);
-  EXPECT_EQ(count(kRadioMonitor), 3u) << "they come whole, whatever else the host monitors";
+  EXPECT_EQ(count(kRadioPacketCopy), 3u) << "they come whole, whatever else the host monitors";
   EXPECT_EQ(send_hello(), IoStatus::ok);
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 1u);

@@ -72,14 +72,14 @@ TEST_P(Compass, IsRecognizedByTheDriverOfItsModel) {
 // The charging current and the chip's temperature disturb the measured field. The driver subtracts both effects, with
 // coefficients from the host. The host also provides the current; the chip measures its own temperature.
 TEST_P(Compass, CompensatesKnownDisturbances) {
-  constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214,
+  constexpr u32 kChargerVersion = 212, kChargerCurrent = 213, kChargerCoefficients = 214,
                 kChipTemperatureCorrection = 226;
   const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };
   request(10'000);
   const Vector truth = machine.board.wrist.readings_at(0).field;
-  EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::unsupported);
+  EXPECT_EQ(compass.set(kChargerCurrent, u64{2} << 16), IoStatus::unsupported);
   EXPECT_EQ(compass.set(kChargerVersion, u8{2}), IoStatus::ok);
-  EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::ok);
+  EXPECT_EQ(compass.set(kChargerCurrent, u64{2} << 16), IoStatus::ok);
   EXPECT_EQ(compass.set(kChargerCoefficients,
                         std::array<s32, 4>{0, fixed(1.5, 65536), fixed(-2, 65536), fixed(8, 65536)}),
             IoStatus::ok);

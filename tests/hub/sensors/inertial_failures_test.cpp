@@ -12,7 +12,7 @@
 namespace {
 using Chip = soc::HubBoardOptions::InertialSensor;
 
-constexpr u32 kPart2OfCheckText = kFirstCheckText + 2;
+constexpr u32 kPart2OfCheckText = kFirstComponentCheckText + 2;
 
 struct InertialFailures : testing::Test {
   explicit InertialFailures(Chip chip = Chip::bmi284) : machine("hubfw", {}, {.inertial = chip}) {}

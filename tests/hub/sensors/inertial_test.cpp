@@ -186,7 +186,7 @@ TEST(Bmi282, DiagnosticTextListsValuesOnSeparateLines) {
   using namespace std::string_literals;
   const std::string end_of_line = "\3"s, text = "\2"s;  // types of the items that form the text
   Booted machine(Chip::bmi282);
-  const auto items = machine.driver.service("accel").get(kFirstCheckText).data;
+  const auto items = machine.driver.service("accel").get(kFirstComponentCheckText).data;
   const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
   EXPECT_NE(check.find("power-mode="), std::string::npos);
   EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos);

@@ -116,10 +116,10 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   const auto send_command = [&](const auto& command) {
     EXPECT_EQ(gestures.command(kGestureCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
-  send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1});
+  send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1});
   std::vector<soc::Time> samples;
   chip.on_sample = [&](soc::Time time) { samples.push_back(time); };
-  send_command(ScheduleGesture{.state = static_cast<u8>(GestureState::held), .after = 0});
+  send_command(ScheduleGestureCommand{.state = static_cast<u8>(GestureState::held), .after = 0});
   session.run_for(3 * soc::kSecond);
   ASSERT_FALSE(samples.empty());
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);

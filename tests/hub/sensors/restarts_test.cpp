@@ -19,7 +19,7 @@ struct Sensor {
   const char* name;
   const char* chip;
   soc::HubBoardOptions board;
-  soc::RegisterChip& (*find)(soc::HubBoard& board);
+  soc::ChipWithRegisters& (*find)(soc::HubBoard& board);
   void (*begin)(host::HubService& sensor, soc::HubBoard& board);
 };
 
@@ -31,8 +31,8 @@ void request_of_range(host::HubService& sensor, soc::HubBoard& board) {
   EXPECT_EQ(sensor.set(kRange, u32{16}), IoStatus::ok);
   request<20'000>(sensor, board);
 }
-soc::RegisterChip& imu(soc::HubBoard& board) { return *board.imu; }
-soc::RegisterChip& compass(soc::HubBoard& board) { return board.environment.compass; }
+soc::ChipWithRegisters& imu(soc::HubBoard& board) { return *board.imu; }
+soc::ChipWithRegisters& compass(soc::HubBoard& board) { return board.environment.compass; }
 
 const Sensor kSensors[] = {
     {"accel", "bmi284", {.inertial = Inertial::bmi284}, imu, request_of_range},
@@ -43,22 +43,22 @@ const Sensor kSensors[] = {
     {"pressure",
      "bap482",
      {},
-     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.bap482; },
+     [](soc::HubBoard& board) -> soc::ChipWithRegisters& { return board.environment.bap482; },
      request<40'000>},
     {"pressure",
      "early_bap482",
      {.environment = {.pressure = Pressure::early_bap482}},
-     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.early_bap482; },
+     [](soc::HubBoard& board) -> soc::ChipWithRegisters& { return board.environment.early_bap482; },
      request<40'000>},
     {"sip-temp",
      "tmp117",
      {},
-     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.package_temperature; },
+     [](soc::HubBoard& board) -> soc::ChipWithRegisters& { return board.environment.package_temperature; },
      request<100'000>},
     {"als",
      "ct836",
      {},
-     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.light; },
+     [](soc::HubBoard& board) -> soc::ChipWithRegisters& { return board.environment.light; },
      [](host::HubService& light, soc::HubBoard& board) {
        EXPECT_EQ(light.set(kLightCalibration, board.environment.light.calibration()), IoStatus::ok);
        EXPECT_EQ(light.set(kReportInterval, u16{43}), IoStatus::ok);
@@ -66,7 +66,7 @@ const Sensor kSensors[] = {
     {"batt-adc",
      "sn1902036",
      {},
-     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.converter; },
+     [](soc::HubBoard& board) -> soc::ChipWithRegisters& { return board.environment.converter; },
      [](host::HubService& battery, soc::HubBoard& board) {
        board.environment.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 100;
        EXPECT_EQ(battery.command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
@@ -86,7 +86,7 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
     machine.session.run_for(soc::kSecond);
     return service.reports;
   };
-  soc::RegisterChip& chip = sensor.find(machine.board);
+  soc::ChipWithRegisters& chip = sensor.find(machine.board);
   const auto before = measure();
   ASSERT_FALSE(before.empty());
   const std::vector written_registers(chip.register_contents().begin(), chip.register_contents().end());
@@ -109,7 +109,7 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();
   host::HubService& service = machine.driver.service(sensor.name);
-  soc::RegisterChip& chip = sensor.find(machine.board);
+  soc::ChipWithRegisters& chip = sensor.find(machine.board);
   const auto written_registers = [&] {
     machine.session.run_for(soc::kSecond);
     return std::vector(chip.register_contents().begin(), chip.register_contents().end());

@@ -7,7 +7,7 @@
 #include "hub/sensors/kinds/accel.h"
 
 namespace {
-constexpr ChipSetting kIntervals[] = {{20'000, 1}, {10'000, 2}, {5'000, 3}, {2'500, 4}, {1'250, 5}};
+constexpr ChipSetting kSupportedIntervals[] = {{20'000, 1}, {10'000, 2}, {5'000, 3}, {2'500, 4}, {1'250, 5}};
 
 class FakeAccelerometer final : public Accel {
  public:
@@ -16,7 +16,7 @@ class FakeAccelerometer final : public Accel {
   IoStatus start(RunLoop& run_loop) override {
     constexpr u32 kRange = 8, kCalibration = 1 << 16;
     setDeviceInfo(1, "Tests", "Played", "0");
-    set_interval_table(kIntervals);
+    set_interval_table(kSupportedIntervals);
     fifo_.init<&FakeAccelerometer::drain>(this);
     run_loop.addEventSource(fifo_);
     return setDriverDefaults(kRange, 0, kCalibration, 0);

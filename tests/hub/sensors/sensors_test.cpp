@@ -30,7 +30,7 @@ TEST_F(Sensors, ReturnTheirVendorModelAndSamplingRates) {
   EXPECT_EQ(host::text_of(accelerometer.get(kVendor).data), "Tests");
   EXPECT_EQ(host::text_of(accelerometer.get(kModel).data), "Played");
   std::vector<u32> rates;
-  const auto answer = accelerometer.get(kRates).data;
+  const auto answer = accelerometer.get(kSupportedRates).data;
   for (Reader reader(answer); reader.remaining();) rates.push_back(reader.read<u32>());
   EXPECT_EQ(rates, (std::vector<u32>{50, 100, 200, 400, 800}));
 }

@@ -147,12 +147,12 @@ TEST_F(TemperatureBatches, EndWithSixteenValuesOrOnRequest) {
 TEST_F(TemperatureBatches, CanContainTemperaturesOfTheManagementController) {
   constexpr u32 kMeasures = 0x424D'5354, kValue = 0x4230'4150;
   host::SystemController& controller = machine.controller;
-  controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubBytes(4, std::byte{0x12})}};
+  controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubMessageData(4, std::byte{0x12})}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);
   EXPECT_EQ(set(kEnabled, 4), IoStatus::ok);
   session.run_for(2'500 * soc::kMillisecond);
-  EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{1}});
+  EXPECT_EQ(controller.keys[kMeasures], host::HubMessageData{std::byte{1}});
   controller.keys.erase(kValue);
   session.run_for(soc::kSecond);
   EXPECT_EQ(set(kEnabled, 0), IoStatus::ok);
@@ -164,7 +164,7 @@ TEST_F(TemperatureBatches, CanContainTemperaturesOfTheManagementController) {
   EXPECT_EQ(last.entries[1].value, 0x1212'1212u);
   EXPECT_EQ(last.entries[2].value, 0u);
   EXPECT_EQ(last.has_errors, 1u);
-  EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
+  EXPECT_EQ(controller.keys[kMeasures], host::HubMessageData{std::byte{0}});
 }
 
 TEST_F(TemperatureBatches, ExcludeValuesReceivedAfterTheBatchEnded) {

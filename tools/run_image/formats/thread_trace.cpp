@@ -10,7 +10,7 @@
 namespace {
 // Returns the words in the image's trace ring, from the oldest.
 std::vector<u32> read_ring(host::Machine& machine) {
-  soc::Inspector& inspector = machine.chip.core.inspector;
+  soc::CoreInspector& inspector = machine.chip.core.inspector;
   const host::Buffer state = machine.session.variable("_ksq_pulvo_trace", sizeof(PulvoRingState));
   if (state.bytes.empty()) return {};
   const auto place = state.at<PulvoRingState>();
@@ -27,7 +27,7 @@ std::map<u32, std::string> thread_names(const std::optional<host::CrashLog>& log
   std::map<u32, std::string> names;
   if (log)
     for (const auto& thread : log->threads)
-      names[thread.id & ~CrashThread::kCurrentThreadFlag] = host::text_of(thread.name);
+      names[thread.id & ~CrashLogThread::kCurrentThreadFlag] = host::text_of(thread.name);
   return names;
 }
 }  // namespace

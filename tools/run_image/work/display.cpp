@@ -22,7 +22,7 @@ void measure_display_costs() {
     machine.session.run_for(2 * soc::DisplayPipe::kFramePeriod);
   };
   show(3);
-  CostTable costs("dispfw");
+  InstructionCostTable costs("dispfw");
   const auto count = [&](const char* what) {
     constexpr u32 kFrames = 50;
     const soc::SimulationCounters before = soc::simulation_counters();

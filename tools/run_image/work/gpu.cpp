@@ -16,7 +16,7 @@ void measure_gpu_costs() {
   };
   run();
   run();
-  CostTable costs("gpufw");
+  InstructionCostTable costs("gpufw");
   costs.add("from a doorbell to the start of the work", started - begin);
   costs.add("until it is done and told", soc::simulation_counters() - begin);
 }

@@ -6,7 +6,7 @@ void measure_hub_costs() {
   using soc::kSecond;
   host::HubMachine machine;
   machine.session.boot();
-  CostTable costs("hubfw, while its host sleeps");
+  InstructionCostTable costs("hubfw, while its host sleeps");
   // After this time, all services have recognised the wearer's activity.
   constexpr soc::Time kUntilNoticed = 15 * kSecond;
   using soc::Wrist;

@@ -16,7 +16,7 @@ void measure_neural_costs() {
     machine.session.run_for(soc::kMillisecond);
   };
   call();
-  CostTable costs("neuralfw");
+  InstructionCostTable costs("neuralfw");
   constexpr u32 kCalls = 20;
   const soc::SimulationCounters before = soc::simulation_counters();
   for (u32 i = 0; i < kCalls; ++i) call();

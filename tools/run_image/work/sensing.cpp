@@ -7,7 +7,7 @@ namespace {
 using soc::kMillisecond, soc::kSecond;
 
 // Measures the detection of single heart beats, the most expensive optical mode.
-void measure_heart_rate(const char* image, CostTable& costs) {
+void measure_heart_rate(const char* image, InstructionCostTable& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
@@ -29,19 +29,19 @@ void measure_heart_rate(const char* image, CostTable& costs) {
 
 // The controller scans the glass and sends frames even if no client has requested touches, unless the host switches
 // this off.
-void switch_touch(host::SensingMachine& machine, u8 on) {
+void set_touch_enabled(host::SensingMachine& machine, u8 on) {
   constexpr u8 kDeviceValue = 0xB0, kLinkSwitch = 0xF8;
   ignore(machine.host.set(kComm, kDeviceValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status);
 }
 
-void touch(const char* image, CostTable& costs) {
+void touch(const char* image, InstructionCostTable& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
   costs.measure_idle("a second without anything to sense", machine);
-  switch_touch(machine, 0);
+  set_touch_enabled(machine, 0);
   costs.measure_idle("the same, with touch switched off", machine);
-  switch_touch(machine, 1);
+  set_touch_enabled(machine, 1);
   if (machine.host.devices[kTouch].properties.contains("cal-MtCl"))
     ignore(host::calibrate_touch(machine.host));
   ignore(machine.host.trigger(kTouch));
@@ -59,7 +59,7 @@ void touch(const char* image, CostTable& costs) {
 
 void measure_sensing_costs() {
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
-    CostTable costs(image);
+    InstructionCostTable costs(image);
     touch(image, costs);
     measure_heart_rate(image, costs);
   }

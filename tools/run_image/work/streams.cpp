@@ -13,7 +13,7 @@ void measure_stream_costs() {
   const host::Buffer memory = machine.session.memory.allocate(4096);
   const auto play = [&] { sound.wait(sound.enqueue({{{memory.address, 4096}}})); };
   play();
-  CostTable costs("dmashimfw");
+  InstructionCostTable costs("dmashimfw");
   const soc::SimulationCounters before = soc::simulation_counters();
   for (u32 i = 0; i < kBuffers; ++i) play();
   costs.add("a buffer of 4 KB", soc::simulation_counters() - before, kBuffers);

@@ -5,10 +5,10 @@
 #include "host/text.h"
 #include "soc/core/simulation_counters.h"
 
-class CostTable {
+class InstructionCostTable {
  public:
-  explicit CostTable(const std::string& image);
-  ~CostTable();  // prints the table
+  explicit InstructionCostTable(const std::string& image);
+  ~InstructionCostTable();  // prints the table
 
   void add(const char* piece, const soc::SimulationCounters& spent, double pieces = 1);
   // Measures periods in which the host does nothing.
@@ -24,4 +24,4 @@ void measure_display_costs();
 void measure_gpu_costs();
 void measure_neural_costs();
 void measure_stream_costs();
-void show_work_of_images();
+void show_costs_of_images();

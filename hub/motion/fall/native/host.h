@@ -5,7 +5,7 @@
 
 #include "hub/motion/fall/reports.h"
 
-struct RecordingFallHost final : FallHost {
+struct RecordingFallHost final : FallReportReceiver {
   void publish(std::span<const std::byte> report) override {
     reports.emplace_back(report.begin(), report.end());
   }
@@ -22,7 +22,7 @@ struct RecordingFallHost final : FallHost {
         std::memcpy(&found.emplace_back(), report.data(), sizeof(Report));
     return found;
   }
-  u64 last_reasons() const {
+  u64 last_alert_reasons() const {
     u64 all = 0;
     for (const auto& status : this->all<FallStatusReport>()) all |= status.reason;
     return all;

@@ -16,7 +16,7 @@ constexpr u32 kPowerUpTime = 10'000;  // in microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
-  kTestIntervals = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
+  kSelfTestIntervals = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
 };
 constexpr u32 kControllerFilterBankProperty = 0x1000'0000;
 
@@ -46,13 +46,13 @@ union EntryHeader {
   Field<u8, 2, 2> rotation;
   Field<u8, 4, 6> rate;
 };
-struct RawEntry {
+struct RawFifoEntry {
   u8 mark, header;
   std::array<u8, 4> unused;
   s16 temperature;
   std::array<s16, 3> acceleration, rotation;
 };
-static_assert(sizeof(RawEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kEntrySize);
 
 constexpr ImuModel kModel{
     .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = kMaxEntries, .frames = 2},
@@ -91,7 +91,7 @@ IoStatus Bmi262::probe(u32& score) {
   const IoStatus status = readIdentity();
   if (status != IoStatus::ok) {
     HMX_log(kLogDebug, "%s::probe -- Probe error=%x, ID=0x%x", name(), static_cast<u32>(status), chip_);
-    detach_parts();
+    detach_sensor_parts();
     return status;
   }
   HMX_log(kLogDebug, "%s::probe -- Found device with ID: 0x%x, Manufacture ID: 0x%x, Revision ID: 0x%x",
@@ -114,7 +114,7 @@ IoStatus Bmi262::setUpParts(u32 full_scale) {
   constexpr u32 kWarmUp = 10'000, kGyroscopeScale = 3'997;
   ignore(accelerometer_.setDriverDefaults(full_scale, kWarmUp, kAccelerometerScale * full_scale, 0));
   const IoStatus status = gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0);
-  gyroscope_.set_hold_callback(
+  gyroscope_.set_power_hold_callback(
       [](bool is_held) { HMX_board_wake_line_request(kGyroscopeHoldsWakeLine, is_held); });
   return status;
 }
@@ -127,7 +127,7 @@ IoStatus Bmi262::start(RunLoop& main) {
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
   accelerometer_.set_range_table(accelerometer_ranges());
   if (boot() != IoStatus::ok) {
-    detach_parts();
+    detach_sensor_parts();
     return HMX_failure(IoStatus::error);
   }
   for (u32 part = 0; part < kPartCount; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
@@ -164,7 +164,7 @@ IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
 IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
     case kFilterBank: return accelerometer_.controller->setProperty(kControllerFilterBankProperty, data);
-    case kTestIntervals: return set_test_intervals(Reader(data));
+    case kSelfTestIntervals: return set_test_intervals(Reader(data));
     default: return FifoImu::setProperty(key, data, client);
   }
 }
@@ -262,7 +262,7 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
 // Functions that process samples.
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
-  const auto raw = Reader(entry).read<RawEntry>();
+  const auto raw = Reader(entry).read<RawFifoEntry>();
   Entry decoded = decode_entry(EntryHeader{raw.header}, raw);
   decoded.is_doubtful = raw.mark == kPaddingMarker;
   decoded.is_padding = decoded.is_doubtful && raw.header == kPaddingMarker;
@@ -284,7 +284,7 @@ void Bmi262::deliver_entry(const Entry& entry, u64 time, bool is_last) {
 }
 
 void Bmi262::notify_sample_time(const DrainedBatch& drained) {
-  for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
+  for_each_enabled_part([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 
 // Functions that report counters for diagnosis.

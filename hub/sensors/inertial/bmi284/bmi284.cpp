@@ -30,14 +30,14 @@ union EntryHeader {
   Field<u16, 10, 10> rotation;
   Field<u16, 12, 14> rate;
 };
-struct RawEntry {
+struct RawFifoEntry {
   u16 header;
   s16 temperature;
   u16 unused;
   std::array<s16, 3> acceleration, rotation;
   u16 unused2;
 };
-static_assert(sizeof(RawEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kEntrySize);
 
 // Passes reports from the pipeline of the accelerometer or the gyroscope (`part`) to its controller.
 void pass_to_controller(void* part, const SensorReport& report) {
@@ -97,7 +97,7 @@ IoStatus Bmi284::start(RunLoop& main) {
 bool Bmi284::canChangeOperatingMode(u32 part, u32) { return sensor(part).operating_mode() != 1; }
 
 IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
-  if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
+  if (!canChangeOperatingMode(part, kChangeableRates)) return HMX_failure(IoStatus::not_permitted);
   const CombinedRequests combined =
       combined_requests([](const InertialSensor& sensor) { return sensor.requested_mode() != 0; });
   if (!combined.interval) return IoStatus::ok;
@@ -113,12 +113,12 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
 }
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {
-  const auto raw = Reader(entry).read<RawEntry>();
+  const auto raw = Reader(entry).read<RawFifoEntry>();
   return decode_entry(EntryHeader{raw.header}, raw);
 }
 
 void Bmi284::deliver_entry(const Entry& entry, u64 time, bool is_last) {
-  for_each_enabled([&](InertialSensor& sensor, u32 part) {
+  for_each_enabled_part([&](InertialSensor& sensor, u32 part) {
     const auto& [is_valid, counts] = entry.samples[part];
     const auto [x, y, z] = counts;
     sensor.notifyRawFrame(time, x, y, z, is_valid);

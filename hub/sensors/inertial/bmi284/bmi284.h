@@ -30,7 +30,7 @@ class Bmi284 final : public Bmi284Family {
   void apply_patch();
   void unlock(std::span<const u16> keys);
 
-  u32 entry_interval() const override { return fifo_divisor_ * base_interval_; }
+  u32 fifo_entry_interval() const override { return fifo_divisor_ * base_interval_; }
   Entry decode(Bytes entry) const override;
   void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
 

@@ -11,7 +11,7 @@ IoStatus Bmi284Family::probe(u32&) {
   } else {
     HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", model(),
             static_cast<u32>(status), manufacturer_, chip_);
-    detach_parts();
+    detach_sensor_parts();
   }
   return status;
 }
@@ -21,7 +21,7 @@ IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::sp
   attach_fifo(main, program, results);
   accelerometer_.set_range_table(model_.parts[HMXImuDriver::kAccelerometer].range.codes);
   if (const IoStatus status = boot(); status != IoStatus::ok) {
-    detach_parts();
+    detach_sensor_parts();
     return HMX_failure(status);
   }
   for (u32 part = 0; part < kPartCount; ++part)

@@ -18,7 +18,7 @@ enum Register : u32 {
   kAccelerometer = 0x20,
   kGyroscope = 0x22,
   kDecimation = 0x24,
-  kLastSampleData = 0x40,  // the last sample: temperature and the accelerometer's axes
+  kLatestSampleData = 0x40,  // the last sample: temperature and the accelerometer's axes
   kSetting50 = 0x50,
   kDataInterrupt = 0x52,
   kFifo = 0x5A,
@@ -38,7 +38,7 @@ union SelfTest {
   Field<u16, 8, 8> done;
   Field<u16, 12, 12> passed;
 };
-enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kDeflectForwards = 2, kDeflectBackwards = 6 };
+enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kPositiveDeflection = 2, kNegativeDeflection = 6 };
 
 // These keys unlock the factory data and the hidden pages, if they are written in this order.
 constexpr u16 kUnlockKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};

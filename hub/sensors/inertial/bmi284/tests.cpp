@@ -76,7 +76,7 @@ IoStatus Bmi284::test_gyroscope() {
 Deflection Bmi284::read_acceleration() {
   constexpr s32 kRange = 32'000;
   std::array<s16, 4> sample{};  // the first value is the temperature
-  ignore(HMX_register_read(port_, kLastSampleData, writable_bytes_of(sample)));
+  ignore(HMX_register_read(port_, kLatestSampleData, writable_bytes_of(sample)));
   Deflection deflection;
   for (u32 axis = 0; axis < deflection.size(); ++axis) deflection[axis] = sample[axis + 1] * kRange / 32768;
   return deflection;
@@ -108,8 +108,8 @@ IoStatus Bmi284::test_accelerometer() {
   HMX_sleep_ms(9);
 
   const Deflection rest = read_acceleration();
-  const Deflection one = measure_deflection(kDeflectForwards) - rest,
-                   other = measure_deflection(kDeflectBackwards) - rest, between = one - other;
+  const Deflection one = measure_deflection(kPositiveDeflection) - rest,
+                   other = measure_deflection(kNegativeDeflection) - rest, between = one - other;
   write(kSelfTest, kNoTest);
 
   write(kPower, 0x30);

@@ -31,12 +31,12 @@ union EntryHeader {
   Field<u16, 10, 10> acceleration;
   Field<u16, 12, 14> rate;
 };
-struct RawEntry {
+struct RawFifoEntry {
   u16 header, unused;
   s16 temperature;
   std::array<s16, 3> acceleration, unused2, rotation;
 };
-static_assert(sizeof(RawEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kEntrySize);
 }  // namespace
 
 constexpr ImuModel Bmi284tc::kModel{
@@ -87,12 +87,12 @@ IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
 
 IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
   enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
-  if (part != HMXImuDriver::kGyroscope) return enable_part(part, on);
-  gyroscope_switch_.set_target(on);
+  if (part != HMXImuDriver::kGyroscope) return enable_sensor_part(part, on);
+  gyroscope_switch_.set_target_state(on);
   return IoStatus::ok;
 }
 
-IoStatus Bmi284tc::enable_part(u32 part, bool on) {
+IoStatus Bmi284tc::enable_sensor_part(u32 part, bool on) {
   const IoStatus status = switchPart(part, on);
   return status != IoStatus::ok || on ? status : configureRates(part, 0, 1, 0, 0);
 }
@@ -114,7 +114,7 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
       return gyroscope_switch_.request(kWaiting, kPause);
     case kSwitching:
       if (disturbs && !is_pause_over()) return gyroscope_switch_.request(kWaiting, kPause);
-      ignore(enable_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
+      ignore(enable_sensor_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);
   }
@@ -140,7 +140,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
 // Functions that process samples.
 
 Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
-  const auto raw = Reader(entry).read<RawEntry>();
+  const auto raw = Reader(entry).read<RawFifoEntry>();
   return decode_entry(EntryHeader{raw.header}, raw);
 }
 

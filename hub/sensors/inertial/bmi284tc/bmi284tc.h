@@ -44,7 +44,7 @@ class Bmi284tc final : public Bmi284Family {
   enum GyroscopeState : u32 { kIdle, kRequested, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
   bool is_pause_over() const;
-  IoStatus enable_part(u32 part, bool on);
+  IoStatus enable_sensor_part(u32 part, bool on);
 
   SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kRequested, .committing = kSwitching}};
   u64 waits_since_ = 0;  // when the gyroscope's switching began to wait, in microseconds; 0: it does not wait

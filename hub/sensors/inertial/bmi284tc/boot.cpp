@@ -63,7 +63,7 @@ IoStatus Bmi284tc::restart_and_identify() {
   const bool is_open = read_hidden_register(kPage) == kPageOpenValue;
   if (is_open) {
     adjust_trim();
-    sample_version_ = read_hidden_register(kSampleVersion) & 7;
+    sample_version_ = read_hidden_register(kSiliconVersion) & 7;
     serial_number_ = read_serial_number();
   }
   write_and_wait(kPage, kPageClosedValue);
@@ -85,7 +85,7 @@ IoStatus Bmi284tc::check_trim_words() {
 
 void Bmi284tc::correct_temperature() {
   write_and_wait(kPage, kPageOpenValue);
-  read_hidden_register(kSampleVersion);
+  read_hidden_register(kSiliconVersion);
   read_serial_number();
   write_and_wait(kPage, kPageClosedValue);
   write_and_wait(kPage, kPageOpenValue);

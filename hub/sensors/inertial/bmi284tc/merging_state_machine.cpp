@@ -2,7 +2,7 @@
 
 #include "hub/framework/log.h"
 
-void SFMergingStateMachine::set_target(u32 value) {
+void SFMergingStateMachine::set_target_state(u32 value) {
   if (state_ == states_.idle) {
     target_ = value;
     if (std::exchange(requested_, kNone) != kNone) timer_.stop();

@@ -25,7 +25,7 @@ class SFMergingStateMachine {
     run_loop.addEventSource(timer_);
   }
 
-  void set_target(u32 value);
+  void set_target_state(u32 value);
   u32 target() const { return target_; }
 
   void request(u32 state, u64 delay = 0);  // `delay` in microseconds

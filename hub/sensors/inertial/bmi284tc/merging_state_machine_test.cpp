@@ -26,22 +26,22 @@ TEST(MergingStateMachine, ExecutesTheLatestRequest) {
   native_start_services();
   static Procedure procedure;
   procedure.machine.init<&Procedure::enter_state>(&procedure, HMX_main_runloop);
-  const auto set_target = [](u32 value) {
-    HMX_main_runloop.call([value] { procedure.machine.set_target(value); });
+  const auto set_target_state = [](u32 value) {
+    HMX_main_runloop.call([value] { procedure.machine.set_target_state(value); });
   };
   using Done = std::vector<u32>;
 
-  set_target(1);
+  set_target_state(1);
   native_run_for(2'000);
-  set_target(2);
+  set_target_state(2);
   native_run_for(5'000);
   EXPECT_EQ(procedure.done, Done({2}));
-  set_target(3);
-  set_target(4);
+  set_target_state(3);
+  set_target_state(4);
   EXPECT_EQ(procedure.done, Done({2}));
   native_run_for(30'000);
   EXPECT_EQ(procedure.done, Done({2, 4}));
-  set_target(5);
+  set_target_state(5);
   native_run_for(7'000);
   EXPECT_EQ(procedure.done, Done({2, 4, 5}));
 }

@@ -18,7 +18,7 @@ enum Register : u32 {
   kAccelerometer = 0x20,
   kGyroscope = 0x22,
   kDecimation = 0x24,
-  kSampleVersion = 0x9A,
+  kSiliconVersion = 0x9A,
   kSetting118 = 0x118,
   kSetting11A = 0x11A,
   kStartPending = 0x142,

@@ -26,7 +26,7 @@ const char* revision_name(u8 revision) {
   return revision == 0 ? "C1-Sample" : revision == 1 ? "C3-Sample" : "(Unknown)";
 }
 
-u32 write_changes(void* changes, u8* output, u32 room) {
+u32 write_register_changes(void* changes, u8* output, u32 room) {
   const Bytes all(static_cast<const std::byte*>(changes), 320);
   if (room < all.size()) {
     _ksq_crashlog_truncated();
@@ -52,7 +52,7 @@ IoStatus Bap482::probe(u32&) {
   constexpr u32 kTries = 6;
   static_assert(sizeof changes_ == 320);
   HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kManufacturerName);
-  HMX_crashlog('Pres', write_changes, &changes_);
+  HMX_crashlog('Pres', write_register_changes, &changes_);
   port_.configure(HMXRegisterPort::kRegisterChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
@@ -175,7 +175,7 @@ IoStatus Bap482::set_up_heater(Bytes data, Writer& out) {
   heater.a = wanted.a;
   heater.b = wanted.b;
   u8 lines = 0;
-  IoStatus status = write(kHeaterLines, count_heater_lines(wanted.lines, target_resistance_, heater_trim_));
+  IoStatus status = write(kHeaterLines, heater_line_count(wanted.lines, target_resistance_, heater_trim_));
   if (status == IoStatus::ok) status = write(bap482::kHeater, heater.word);
   if (status == IoStatus::ok) status = read(kHeaterLines, lines);
   if (status == IoStatus::ok) status = read(bap482::kHeater, heater.word);

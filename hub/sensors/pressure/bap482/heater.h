@@ -10,4 +10,4 @@ float heater_trim(u8 code);
 
 // Returns how many heater lines to switch on. `target` is the target resistance in milliohm; 0: unknown. In this
 // case, the result is at most 42, and 0 if kAllHeaterLines is requested, since their number cannot be calculated.
-u32 count_heater_lines(u32 requested, u32 target, float trim);
+u32 heater_line_count(u32 requested, u32 target, float trim);

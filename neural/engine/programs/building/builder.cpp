@@ -14,7 +14,7 @@ constexpr u32 kDataAlignment = 6, kTextAlignment = 14;  // as powers of 2
 constexpr u32 kMaxDescriptorSize = 4096;
 constexpr u32 kEngineCoreCount = 16, kOperationCoreCount = 8;
 
-constexpr u32 kHasBaseFlag = DescriptorHeader::kHasBaseFlag;
+constexpr u32 kHasBaseAddressFlag = DescriptorHeader::kHasBaseAddressFlag;
 // Numbers of the base address registers.
 constexpr u32 kInputBaseIndex = 0, kOutputBaseIndex = 1, kKernelBaseIndex = 3, kTextBaseIndex = 4;
 
@@ -73,7 +73,7 @@ class ProgramBuilder {
   enum BufferIndex : u32 {
     kInputs = 1,
     kOutputs,
-    kOthers,
+    kFirstOtherBuffer,
     kKernel,
     kDescriptors,
     kText,
@@ -89,8 +89,8 @@ class ProgramBuilder {
   }
   bool add_buffers(ProcedureCall& call);
   bool add_descriptors();
-  void relocate_transfers(DescriptorText descriptor, u32 task);
-  void write_header(DescriptorText descriptor, u32 task);
+  void relocate_transfers(TaskDescriptorBytes descriptor, u32 task);
+  void write_header(TaskDescriptorBytes descriptor, u32 task);
   bool add_operation();
   bool add_procedure();
 
@@ -113,7 +113,7 @@ bool ProgramBuilder::add_buffers(ProcedureCall& call) {
   const u64 others = total(parts_.others);
   if (!add(buffers_[0], kInputs, 0, total(parts_.inputs), kDataAlignment) ||
       !add(buffers_[1], kOutputs, 1, total(parts_.outputs), kDataAlignment) ||
-      !add(buffers_[2], kOthers, 2, others ? others : kMinOthers, kDataAlignment) ||
+      !add(buffers_[2], kFirstOtherBuffer, 2, others ? others : kMinOthers, kDataAlignment) ||
       !add(record_.kernel, kKernel, 3, total(parts_.kernels), kDataAlignment))
     return false;
   inputs_.emplace(buffers_[0]);
@@ -133,7 +133,7 @@ bool ProgramBuilder::add_descriptors() {
     return false;
   at<DescriptorSection>(section.address).count = count;
   auto* const properties = &at<DescriptorProperty>(section.address + sizeof(DescriptorSection));
-  DescriptorText previous;
+  TaskDescriptorBytes previous;
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];
     ZQM_ASSERT_TEXT(size && size <= kMaxDescriptorSize, "pTdList[i].size");
@@ -143,7 +143,7 @@ bool ProgramBuilder::add_descriptors() {
     if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
     record_.text.size = memory_.cursor - record_.text.address;
 
-    const DescriptorText descriptor(&at<u8>(address), size);
+    const TaskDescriptorBytes descriptor(&at<u8>(address), size);
     std::copy_n(&at<const u8>(source), size, descriptor.data());
     relocate_transfers(descriptor, i);
     write_header(descriptor, i);
@@ -152,7 +152,7 @@ bool ProgramBuilder::add_descriptors() {
     properties[i] = {.task = 0, .offset = offset, .size = static_cast<u32>(size)};
     if (i) {
       link_to_next(previous, offset, static_cast<u32>(size));
-      header_of(previous).engine.next = kHasBaseFlag | kTextBaseIndex;
+      header_of(previous).engine.next = kHasBaseAddressFlag | kTextBaseIndex;
       KSQ_cache_clean(previous.data(), previous.size());
     }
     previous = descriptor;
@@ -161,7 +161,7 @@ bool ProgramBuilder::add_descriptors() {
   return true;
 }
 
-void ProgramBuilder::relocate_transfers(DescriptorText descriptor, u32 task) {
+void ProgramBuilder::relocate_transfers(TaskDescriptorBytes descriptor, u32 task) {
   const auto move = [](u32* start, const char* name, u32 to) {
     trace_relocation(name, "Addr", *start, to);
     *start = to;
@@ -177,14 +177,14 @@ void ProgramBuilder::relocate_transfers(DescriptorText descriptor, u32 task) {
   // Moves the first transfer to the kernel's start, and the others by the same distance.
   std::optional<u32> shift;
   for (u32 i = 0; i < kKernelSourceCount; ++i) {
-    u32* const start = transfer_register(descriptor, kernel_source(i));
+    u32* const start = transfer_register(descriptor, kernel_source_register(i));
     if (!start) continue;
     if (!shift) shift = offset - *start;
     move(start, Text<20>().add("KernelDMASrc[%d]", i), *start + *shift);
   }
 }
 
-void ProgramBuilder::write_header(DescriptorText descriptor, u32 task) {
+void ProgramBuilder::write_header(TaskDescriptorBytes descriptor, u32 task) {
   constexpr u32 kUnused = 3;
   DescriptorHeader& header = header_of(descriptor);
   header.identity.task = task;
@@ -198,9 +198,10 @@ void ProgramBuilder::write_header(DescriptorText descriptor, u32 task) {
   if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegisterIndex))
     common_.word = *common;
   header.engine.cores = common_.core_mask();
-  header.engine.kernel = parts_.kernels[task].size ? kHasBaseFlag | kKernelBaseIndex : kUnused;
-  header.engine.source = parts_.inputs[task].size ? kHasBaseFlag | kInputBaseIndex : 0;
-  header.engine.destination = parts_.outputs[task].size ? kHasBaseFlag | kOutputBaseIndex : kOutputBaseIndex;
+  header.engine.kernel = parts_.kernels[task].size ? kHasBaseAddressFlag | kKernelBaseIndex : kUnused;
+  header.engine.source = parts_.inputs[task].size ? kHasBaseAddressFlag | kInputBaseIndex : 0;
+  header.engine.destination =
+      parts_.outputs[task].size ? kHasBaseAddressFlag | kOutputBaseIndex : kOutputBaseIndex;
 }
 
 bool ProgramBuilder::add_operation() {
@@ -215,7 +216,7 @@ bool ProgramBuilder::add_operation() {
       .bar_count = 5,
       .bars = {{kInputBaseIndex, kInputs},
                {kOutputBaseIndex, kOutputs},
-               {2, kOthers},
+               {2, kFirstOtherBuffer},
                {kKernelBaseIndex, kKernel},
                {kTextBaseIndex, kText}}};
   return true;

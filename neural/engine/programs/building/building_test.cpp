@@ -70,17 +70,17 @@ DescriptorHeader header(const ProgramLoad& record, u32 descriptor) {
   return sections.text.read<DescriptorHeader>(sections.descriptors[descriptor].offset);
 }
 
-void append(host::NeuralBytes& text, std::initializer_list<u32> words) {
+void append(host::NeuralFileContent& text, std::initializer_list<u32> words) {
   const auto bytes = std::as_bytes(std::span(words.begin(), words.size()));
   text.insert(text.end(), bytes.begin(), bytes.end());
 }
 // Returns a descriptor that reads a tile, reads a kernel from two addresses, and writes a tile.
-host::NeuralBytes task() {
-  host::NeuralBytes text(sizeof(DescriptorHeader));
+host::NeuralFileContent task() {
+  host::NeuralFileContent text(sizeof(DescriptorHeader));
   for (const auto& [control, start] : {std::pair{kTileSourceRegister, 0x111u},
                                        {kTileDestinationRegister, 0x222u},
-                                       {kernel_source(0), 0x1000u},
-                                       {kernel_source(3), 0x1080u}}) {
+                                       {kernel_source_register(0), 0x1000u},
+                                       {kernel_source_register(3), 0x1080u}}) {
     RegisterGroup group;
     group.first = control;
     group.others = 1;
@@ -138,8 +138,8 @@ void expect_engine_finds(const ProgramLoad& record, const std::vector<soc::Engin
 TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
   constexpr u32 kTasks = 3;
   const LowMemory memory;
-  const host::NeuralBytes text = task(), data(100, std::byte{0x55});
-  const auto list = [](const host::NeuralBytes& bytes) {
+  const host::NeuralFileContent text = task(), data(100, std::byte{0x55});
+  const auto list = [](const host::NeuralFileContent& bytes) {
     return _sBufListScratch{reinterpret_cast<u64>(bytes.data()), bytes.size()};
   };
   const _sBufListScratch descriptors[] = {list(text), list(text), list(text)}, none{},
@@ -164,8 +164,8 @@ TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
     const u32 place = i == 2 ? 128 : 0;  // position in units of 64 bytes
     EXPECT_EQ(start_in(record, i, kTileSourceRegister), place);
     EXPECT_EQ(start_in(record, i, kTileDestinationRegister), place);
-    EXPECT_EQ(start_in(record, i, kernel_source(0)), has_data ? place : 0x1000u);
-    EXPECT_EQ(start_in(record, i, kernel_source(3)), has_data ? place + 0x80 : 0x1080u);
+    EXPECT_EQ(start_in(record, i, kernel_source_register(0)), has_data ? place : 0x1000u);
+    EXPECT_EQ(start_in(record, i, kernel_source_register(3)), has_data ? place + 0x80 : 0x1080u);
   }
   const ProgramBuffer inputs = program.generic[0], outputs = program.generic[1];
   EXPECT_EQ(inputs.size, 256u);
@@ -210,12 +210,12 @@ host::NeuralNetwork network(u32 tasks) {
   return {.operations = {{.tasks = std::vector(tasks, reads)},
                          {.tasks = std::vector<host::NeuralTask>(1), .bars = {{0, 1}, {1, 2}, {2, 11}}}},
           .procedures = {{.operation = 1}, {.operation = 0}},
-          .kernel = host::NeuralBytes(300, std::byte{static_cast<u8>(tasks)})};
+          .kernel = host::NeuralFileContent(300, std::byte{static_cast<u8>(tasks)})};
 }
 
 struct Part {
   explicit Part(u32 tasks) : file(network(tasks)) {
-    const auto place = [](ProgramBuffer& section, u32 index, const host::NeuralBytes& bytes) {
+    const auto place = [](ProgramBuffer& section, u32 index, const host::NeuralFileContent& bytes) {
       section = host::describe_buffer(index, 0, reinterpret_cast<u64>(bytes.data()), bytes.size());
     };
     place(record.generic, 0, file.generic);
@@ -235,10 +235,10 @@ TEST(Linker, CombinesProgramsIntoOne) {
   const Part second(3);
   reinterpret_cast<GenericSection*>(first.file.generic.data())->engines = 2;
   const ProgramSections sections[] = {sections_of(first.record), sections_of(second.record)};
-  const LinkedPart parts[] = {{sections[0], view(first.record.kernel)},
-                              {sections[1], view(second.record.kernel)}};
+  const ProgramPart parts[] = {{sections[0], view(first.record.kernel)},
+                               {sections[1], view(second.record.kernel)}};
   ScratchAllocator exactly = memory;
-  exactly.remaining = size_of_linked(parts);
+  exactly.remaining = linked_program_size(parts);
   const ProgramLoad& record = link(parts, exactly);
   const ProgramSections program = sections_of(record);
 
@@ -251,7 +251,7 @@ TEST(Linker, CombinesProgramsIntoOne) {
     EXPECT_EQ(program.descriptors[i].task, tasks[i]);
     if (i == 2 || i == 6) continue;
     EXPECT_EQ(header(record, i).next, program.descriptors[i + 1].offset);
-    EXPECT_EQ(start_in(record, i, kernel_source(0)), i < 3 ? 16u : 16u + 512u);
+    EXPECT_EQ(start_in(record, i, kernel_source_register(0)), i < 3 ? 16u : 16u + 512u);
   }
   const u32 operations[] = {0, 2, 3, 6};
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(program.operations[i].first_descriptor, operations[i]) << i;

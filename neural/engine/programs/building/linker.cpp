@@ -34,7 +34,7 @@ class TableWriter {
 
 class ProgramLinker {
  public:
-  ProgramLinker(std::span<const LinkedPart> parts, ScratchAllocator& memory);
+  ProgramLinker(std::span<const ProgramPart> parts, ScratchAllocator& memory);
   ProgramLoad& link();
 
  private:
@@ -49,7 +49,7 @@ class ProgramLinker {
     kFirstBuffer
   };
 
-  ProgramLoad& allocate_record(ScratchAllocator& memory);
+  ProgramLoad& allocate_load_record(ScratchAllocator& memory);
   void add_buffers(const BufferTable& buffers);
   void add_descriptors(const ProgramSections& part);
   void add_operations(const ProgramSections& part);
@@ -57,7 +57,7 @@ class ProgramLinker {
   void add_procedures(const ProcedureTable& procedures);
   void add_content(const MemoryView& content);
 
-  const std::span<const LinkedPart> parts_;
+  const std::span<const ProgramPart> parts_;
   ProgramLoad& record_;
   const TableWriter<GenericSection, ProgramBuffer> buffers_;
   const TableWriter<OperationSection, Operation> operations_;
@@ -71,26 +71,26 @@ class ProgramLinker {
 };
 
 template <typename Size>
-u64 sum(std::span<const LinkedPart> parts, Size size) {
+u64 sum(std::span<const ProgramPart> parts, Size size) {
   return std::accumulate(parts.begin(), parts.end(), u64{0},
-                         [=](u64 total, const LinkedPart& part) { return total + size(part); });
+                         [=](u64 total, const ProgramPart& part) { return total + size(part); });
 }
 void copy(const MemoryView& from, const ProgramBuffer& section, u64 offset) {
   ZQM_ASSERT(offset + from.size() <= section.size);
   from.read(0, reinterpret_cast<void*>(section.address + offset), from.size());
 }
 
-ProgramLinker::ProgramLinker(std::span<const LinkedPart> parts, ScratchAllocator& memory)
+ProgramLinker::ProgramLinker(std::span<const ProgramPart> parts, ScratchAllocator& memory)
     : parts_(parts),
-      record_(allocate_record(memory)),
+      record_(allocate_load_record(memory)),
       buffers_(record_.generic),
       operations_(record_.operations),
       procedures_(record_.procedures),
       descriptors_(record_.descriptors),
       content_(ProcedureTable::size_for(static_cast<u32>(
-          sum(parts, [](const LinkedPart& part) { return part.sections.procedures.count(); })))) {}
+          sum(parts, [](const ProgramPart& part) { return part.sections.procedures.count(); })))) {}
 
-ProgramLoad& ProgramLinker::allocate_record(ScratchAllocator& memory) {
+ProgramLoad& ProgramLinker::allocate_load_record(ScratchAllocator& memory) {
   const u64 address = memory.allocate(sizeof(ProgramLoad), kSectionAlignment);
   ZQM_ASSERT_TEXT(address, "pNewProg");
   auto& record = *reinterpret_cast<ProgramLoad*>(address);
@@ -100,7 +100,7 @@ ProgramLoad& ProgramLinker::allocate_record(ScratchAllocator& memory) {
         .valid = 1, .index = index, .address = memory.allocate(total, kSectionAlignment), .size = total};
     ZQM_ASSERT_TEXT(section.address, "pMemory");
   };
-  using Part = const LinkedPart&;
+  using Part = const ProgramPart&;
   add(record.generic, kGeneric, [](Part part) { return part.sections.generic.size(); });
   add(record.kernel, kKernel, [](Part part) { return round_up(part.kernel.size(), kContentAlignment); });
   add(record.text, kText, [](Part part) { return round_up(part.sections.text.size(), kContentAlignment); });
@@ -151,9 +151,10 @@ void ProgramLinker::add_descriptors(const ProgramSections& part) {
   };
   for (u32 i = 0, count = part.descriptors.count(); i < count; ++i) {
     const DescriptorProperty here = moved(i);
-    const DescriptorText descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset), here.size);
+    const TaskDescriptorBytes descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset),
+                                         here.size);
     for (u32 k = 0; k < kKernelSourceCount; ++k)
-      if (u32* const start = transfer_register(descriptor, kernel_source(k))) {
+      if (u32* const start = transfer_register(descriptor, kernel_source_register(k))) {
         trace_relocation(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
         *start += kernel_;
       }
@@ -224,9 +225,9 @@ void require_sections(const ProgramLoad& record) {
 }
 }  // namespace
 
-u64 size_of_linked(std::span<const LinkedPart> parts) {
+u64 linked_program_size(std::span<const ProgramPart> parts) {
   constexpr u64 kSize = 1 << kSectionAlignment;
-  return kSize + sum(parts, [](const LinkedPart& part) {
+  return kSize + sum(parts, [](const ProgramPart& part) {
            const ProgramSections& sections = part.sections;
            u64 total = 0;
            for (const u64 size :
@@ -237,8 +238,8 @@ u64 size_of_linked(std::span<const LinkedPart> parts) {
          });
 }
 
-ProgramLoad& link(std::span<const LinkedPart> parts, ScratchAllocator memory) {
+ProgramLoad& link(std::span<const ProgramPart> parts, ScratchAllocator memory) {
   ZQM_ASSERT_TEXT(parts.size() >= 2, "nbrOfProg >=2");
-  for (const LinkedPart& part : parts) require_sections(part.sections.record);
+  for (const ProgramPart& part : parts) require_sections(part.sections.record);
   return ProgramLinker(parts, memory).link();
 }

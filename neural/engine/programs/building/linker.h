@@ -5,11 +5,11 @@
 #include "neural/engine/programs/building/scratch.h"
 #include "neural/engine/programs/sections.h"
 
-struct LinkedPart {
+struct ProgramPart {
   const ProgramSections& sections;
   MemoryView kernel;
 };
-u64 size_of_linked(std::span<const LinkedPart> parts);
-// `memory` must be zeroed and have at least the size that size_of_linked() returns. The new program's record is at its
-// start.
-ProgramLoad& link(std::span<const LinkedPart> parts, ScratchAllocator memory);
+u64 linked_program_size(std::span<const ProgramPart> parts);
+// `memory` must be zeroed and have at least the size that linked_program_size() returns. The new program's record is at
+// its start.
+ProgramLoad& link(std::span<const ProgramPart> parts, ScratchAllocator memory);

@@ -25,7 +25,7 @@ u32 count_buffers(u32 index, const BufferTable& buffers, const ProgramBuffer& te
 
 bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, const ProgramBuffer& text,
                        const ProgramBuffer* kernel) {
-  constexpr u32 kMax = Operation::kMaxBars;
+  constexpr u32 kMax = Operation::kMaxBaseAddresses;
   const u32 count = operation.bar_count;
   if (count > kMax)
     return REFUSED_BY_CHECK("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMax);

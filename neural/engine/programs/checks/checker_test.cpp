@@ -32,8 +32,8 @@ host::NeuralNetwork network() {
                          {.tasks = std::vector<host::NeuralTask>(2), .bars = {{3, 2}, {0, 1}}}},
           .procedures = {{.operation = 0}, {.operation = 1}},
           .more_buffers = {12},
-          .kernel = host::NeuralBytes(64),
-          .kernel_properties = {host::NeuralBytes(8), host::NeuralBytes(16)}};
+          .kernel = host::NeuralFileContent(64),
+          .kernel_properties = {host::NeuralFileContent(8), host::NeuralFileContent(16)}};
 }
 
 struct Program {
@@ -57,7 +57,9 @@ struct Program {
     record.kernel.index = host::kNeuralKernelBufferIndex;
   }
   ProgramSections sections() const {
-    const auto view = [](const host::NeuralBytes& bytes) { return MemoryView(bytes.data(), bytes.size()); };
+    const auto view = [](const host::NeuralFileContent& bytes) {
+      return MemoryView(bytes.data(), bytes.size());
+    };
     return {.record = record,
             .generic = view(file.generic),
             .operations = view(file.operations),

@@ -117,9 +117,9 @@ bool verify_operation(u32 i, const Operation& operation) {
     return REFUSED_BY_CHECK("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
                             operation.bar_count, kBars);
   for (u32 k = 0; k < operation.bar_count; ++k)
-    if (operation.bars[k].index >= Operation::kMaxBars)
+    if (operation.bars[k].index >= Operation::kMaxBaseAddresses)
       return REFUSED_BY_CHECK("Operation[%d] bar[%d] index %d exceeds Y59 bar slots %d!", i, k,
-                              operation.bars[k].index, Operation::kMaxBars);
+                              operation.bars[k].index, Operation::kMaxBaseAddresses);
   const u32 descriptors = u32{operation.last_descriptor} - operation.first_descriptor + 1;
   if (descriptors > kMaxDescriptors)
     return REFUSED_BY_CHECK("Number of TDs (%d) in one operation exceeds TQ's limit (%d)\n", descriptors,

@@ -135,8 +135,8 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
   }
   header.contacts = tulvo_contacts_report_fill(false, writer);
   bool is_forced = last.begins || gesture != Gesture::none;
-  const u16 flags =
-      header.flags;  // also contains a hidden object, so that the frame in which it is gone is reported
+  // These flags also contain a hidden object, so that the frame in which it is gone is reported.
+  const u16 flags = header.flags;
   if (last.hides_large_object) {
     if (header.flags & kLargeObject) {
       header.flags = static_cast<u16>(header.flags & ~kLargeObject);

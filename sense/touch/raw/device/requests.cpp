@@ -58,7 +58,7 @@ IoStatus request_new_baseline(const u8&) {
 u8 data_select;
 template <typename T>
 IoStatus write_table(Writer& answer, const T& table) {
-  answer.write_part(&table, sizeof table);
+  answer.write_as_much_as_fits(&table, sizeof table);
   return IoStatus::ok;
 }
 IoStatus read_selected_data(Writer& answer) {
@@ -68,7 +68,7 @@ IoStatus read_selected_data(Writer& answer) {
     if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
       return IoStatus::not_permitted;
     const auto area = tulvo_param_area(controller_data_mode);
-    answer.write_part(area.data(), area.size());
+    answer.write_as_much_as_fits(area.data(), area.size());
     return IoStatus::ok;
   }
   if (data_select == kCommonModePattern && controller_data_mode == kReferenceMode)
@@ -82,7 +82,7 @@ IoStatus read_selected_data(Writer& answer) {
 
 IoStatus read_glass_description(Writer& answer) {
   const auto bytes = glass_description();
-  answer.write_part(bytes.data(), bytes.size());
+  answer.write_as_much_as_fits(bytes.data(), bytes.size());
   return IoStatus::ok;
 }
 
@@ -102,7 +102,7 @@ IoStatus read_constant_reports(Writer& answer) {
   add(0xD3, kFormatReport);
   answer.write(static_cast<u16>(sizeof kImageAreaLayout));
   answer.write(u8{0xD0});
-  answer.write_part(kImageAreaLayout, sizeof kImageAreaLayout);
+  answer.write_as_much_as_fits(kImageAreaLayout, sizeof kImageAreaLayout);
   add(0xA1, kSpeedReport);
   add(0xD9, glass_geometry());
   add(0x7F, tulvo_cfg_status);
