@@ -36,7 +36,9 @@ union HostMessage {
 
   // kEnqueue: accept buffers again after some were refused because there were too many.
   Bit64<25> accept_again;
-  Bit64<26> repeat;  // kEnqueue: transfer the buffer again and again until the stream is stopped
+  // kEnqueue: transfer the buffer again and again until the stream is stopped. Then kComplete and BufferTimes describe
+  // only the last repetition.
+  Bit64<26> repeat;
 };
 
 inline HostMessage host_message(u32 endpoint, u32 tag, u32 opcode, u32 parameter = 0, u32 data = 0) {
@@ -162,6 +164,9 @@ struct FifoConfiguration {
   // The shim interrupts when the FIFO has received about `trigger` bytes from the device, or has room for as many. The
   // firmware fills the FIFO of a transmitting device with up to about `limit` bytes. Neither may exceed `size`, and
   // `limit` must not be 0.
+  // If a transmitting device takes several bytes at a time, an incomplete unit can stay in the FIFO until the firmware
+  // adds further bytes. So `trigger` must be less than `size` by at least one unit; otherwise, the transfer can stop
+  // because the FIFO never has enough room for an interrupt.
   u32 trigger;
   u32 limit;
   u32 reserved;

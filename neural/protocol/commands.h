@@ -4,7 +4,8 @@
 //
 // CVRB_CMD_STOP and CVRB_CMD_SUSPEND wait until all calls are done; if the engine hangs, they fail after about two
 // seconds. Then CVRB_CMD_SUSPEND lets the core sleep, and its reply arrives after the host has started the core again.
-// CVRB_CMD_POWER_DOWN has no reply. ScratchRegister (boot.h) shows when the host can switch off the core.
+// CVRB_CMD_POWER_DOWN ends the firmware at once: it has no reply, calls end without an event, and the host has to load
+// the image again. ScratchRegister (boot.h) shows when the host can switch off the core.
 #pragma once
 #include "common/types.h"
 
