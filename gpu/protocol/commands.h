@@ -174,7 +174,9 @@ struct [[gnu::packed]] GpuBarrier {
   u32 channel;  // only the low byte is used: the channel that writes the word, or kNoGpuChannel
   u32 stamp;    // the stamp of the work that waits
   Padding<0x18, 0x1C> gap_18;
-  // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin.
+  // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin. Accepted work
+  // counts as load even while it waits: while the GPU is on, it raises the GPU's speed, and GpuUsageStatistic reports
+  // it as busy. So hosts should set this to 1 for long waits.
   u32 late;
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);

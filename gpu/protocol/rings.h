@@ -144,7 +144,7 @@ enum GpuStatistic : u32 {
 struct [[gnu::packed]] GpuStatisticRecord {
   u32 kind;
   // The time of the record, or 0 if its kind has none. For kStatisticPoweredOn and kStatisticPoweredOff: the duration
-  // of the previous state.
+  // of the previous state. The first one begins at GpuPowerRecord::powered_off, which is 0 unless the host sets it.
   u64 time;
   u32 words[9];  // begin at offset 0x0C; their meaning depends on the kind
 };
@@ -182,7 +182,9 @@ static_assert(sizeof(GpuUsageStatistic) == 0x30);
 
 struct [[gnu::packed]] GpuPerformanceStatistic {
   u32 kind;
-  u64 time, period_start;
+  u64 time;
+  // Start of the control period. When the GPU was switched on: of the last period before that, or 0 if there was none.
+  u64 period_start;
   u32 flags[2], source, state, level;
   u32 limited_by;
   Padding<0x2C, 0x30> gap_2c;
