@@ -50,9 +50,9 @@ TEST(GpuSharing, HostCanReuseTheMemoryOfAReleasedTimeSlice) {
   host::GpuQueue &closed = machine.driver.add_queue(kCompute), &other = machine.driver.add_queue(kCompute);
   machine.session.boot();
   ASSERT_TRUE(machine.wait_for(closed.submit({.duration = soc::kMicrosecond})));
-  ASSERT_TRUE(machine.session.run_until(
-      [&] { return closed.context()->channel == GpuChannelContext::kUnbound; }));
-  GpuTimeSlice& memory = *closed.time_slice().record;
+  ASSERT_TRUE(
+      machine.session.run_until([&] { return closed.context()->channel == GpuChannelContext::kUnbound; }));
+  GpuTimeSlice &memory = *closed.time_slice().record;
   machine.driver.control(
       GpuReleaseTimeSliceCommand{.kind = static_cast<u32>(GpuDeviceControl::kReleaseTimeSlice),
                                  .group = memory.group,
