@@ -68,7 +68,7 @@ constexpr u64 kKrovWrapperAddress = 0x2'4F00'0000, kKrovWrapperSize = 0x1000;
 constexpr u32 kKrovInterrupt = 0x1'003E;
 constexpr u64 kKrovFifosAddress = 0x2'4D60'0000, kKrovFifosSize = 0x3'0000;
 constexpr u64 kSerialFifosAddress = 0x2'4D63'4000, kSerialFifosSize = 0x1'0000;
-constexpr u64 kKrovSerialAddress = 0x2'4F10'0000, kKrovSerialSize = 0x3000;
+constexpr u64 kKrovSerialAddress = 0x2'4F10'0000, kKrovSerialRegistersSize = 0x3000;
 constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2, kHapticFifoSize = 8192;
 
 }  // namespace chip

@@ -25,7 +25,7 @@ enum PanelCommand : u8 {
   kPanelLowVoltage = 0xC4,
   kPanelMiddleVoltage = 0xC5,
   kPanelHifa = 0xD6,
-  kPanelAdditionalIdentity = 0xE0,
+  kReadExtendedPanelId = 0xE0,
   kPanelGlassSerial = 0xE4,
   kPanelSupplyVoltage = 0xE5,
   kPanelRefreshTiming = 0xE7,

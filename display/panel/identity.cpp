@@ -7,7 +7,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr std::size_t kIdentityLength = 15, kAdditionalIdentityLength = 10;
+constexpr std::size_t kIdentityLength = 15, kExtendedPanelIdLength = 10;
 constexpr u8 kDefaultMaxAnswerSize = 32;
 constexpr const char *kIdentityProperty = "raw-panel-id", *kSerialProperty = "coverglass-serial-number";
 
@@ -58,7 +58,7 @@ void Panel::read_additional_identity() {
   if (read_stored_data(kProperty)) return;
   const auto first = identity();
   std::vector<u8> all(first.begin(), first.end());
-  ignore(read(kPanelAdditionalIdentity, kAdditionalIdentityLength, all));
+  ignore(read(kReadExtendedPanelId, kExtendedPanelIdLength, all));
   publish(kProperty, all);
 }
 

@@ -6,12 +6,12 @@
 #include "hub/framework/devices.h"
 
 namespace {
-using Channels = std::array<HMXBusChannel, 2>;
+using BusChannels = std::array<HMXBusChannel, 2>;
 
 // Returns the channels of a chip. The first channel is for single transfers; the second channel is triggered by the
 // chip's pin.
-constexpr Channels channels(u16 access, u16 stream, u16 pin, u32 pin_function, u16 address,
-                            const HMXBusSetup& setup = {}) {
+constexpr BusChannels channels(u16 access, u16 stream, u16 pin, u32 pin_function, u16 address,
+                               const HMXBusSetup& setup = {}) {
   return {{{.channel = access, .bus_address = address, .bus_setup = setup},
            {.channel = stream,
             .bus_address = address,
@@ -26,17 +26,17 @@ constexpr HMXBusSetup kBmi262Bus{.frequency = 8'000'000, .mode = 0, .bits_per_wo
 
 constexpr HMXBusSetup kRadioBus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 32, .is_inverted = 0};
 
-constexpr Channels kBmi284Channels = channels(1, 5, 31, KSQ_PIN_FUNCTION_1, 4, kBmi284Bus);
-constexpr Channels kPressureChannels = channels(0, 1, 38, KSQ_PIN_FUNCTION_1, 0x76);
-constexpr Channels kCompassChannels = channels(7, 5, 34, KSQ_PIN_FUNCTION_2, 0x0E);
+constexpr BusChannels kBmi284Channels = channels(1, 5, 31, KSQ_PIN_FUNCTION_1, 4, kBmi284Bus);
+constexpr BusChannels kPressureChannels = channels(0, 1, 38, KSQ_PIN_FUNCTION_1, 0x76);
+constexpr BusChannels kCompassChannels = channels(7, 5, 34, KSQ_PIN_FUNCTION_2, 0x0E);
 
-constinit Channels bmi284 = kBmi284Channels, bmi284tc = kBmi284Channels;
-constinit Channels bmi262 = channels(2, 1, 122, KSQ_PIN_FUNCTION_1, 0, kBmi262Bus);
-constinit Channels pressure = kPressureChannels, early_pressure = kPressureChannels;
-constinit Channels hscdtd602a = kCompassChannels, tld3170 = kCompassChannels;
-constinit Channels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
-constinit Channels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
-constinit Channels ranging_radio = channels(2, 1, 117, KSQ_PIN_FUNCTION_1, 0, kRadioBus);
+constinit BusChannels bmi284 = kBmi284Channels, bmi284tc = kBmi284Channels;
+constinit BusChannels bmi262 = channels(2, 1, 122, KSQ_PIN_FUNCTION_1, 0, kBmi262Bus);
+constinit BusChannels pressure = kPressureChannels, early_pressure = kPressureChannels;
+constinit BusChannels hscdtd602a = kCompassChannels, tld3170 = kCompassChannels;
+constinit BusChannels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
+constinit BusChannels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
+constinit BusChannels ranging_radio = channels(2, 1, 117, KSQ_PIN_FUNCTION_1, 0, kRadioBus);
 constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0x4A}};
 constinit HMXBusChannel amplifier[] = {{.channel = I2CController::kAnyFreeSlot, .bus_address = 0x30}};
 constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};

@@ -156,7 +156,7 @@ constinit RegisterWindow audio_register_windows[] = {
     {kKrovMemoryAddress, kKrovMemorySize},
     {kKrovWrapperAddress, kKrovWrapperSize},
     {kKrovFifosAddress, kKrovFifosSize},
-    {kKrovSerialAddress, kKrovSerialSize},
+    {kKrovSerialAddress, kKrovSerialRegistersSize},
 };
 constinit const u32 krov_line = kKrovInterrupt;
 constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemoryAddress);

@@ -77,7 +77,7 @@ void send_raw_frame() {
 }
 
 // Returns false if the frame is unusable.
-bool check_status(KelsundStatus status) {
+bool is_status_good(KelsundStatus status) {
   const struct {
     bool happened;
     KelsundError error;
@@ -217,7 +217,7 @@ void kls_frame_process() {
   }
   if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw_frame();
   const KelsundStatus status = status_of(frame);
-  if (!check_status(status) && std::exchange(has_seen_frame, true)) {
+  if (!is_status_good(status) && std::exchange(has_seen_frame, true)) {
     restart_stream();
     return;
   }

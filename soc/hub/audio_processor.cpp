@@ -42,7 +42,7 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
   chip.core.add_device(chip::kKrovMemoryAddress, chip::kKrovMemorySize, memory_);
   chip.core.add_device(chip::kKrovWrapperAddress, chip::kKrovWrapperSize, wrapper_);
   chip.core.add_device(chip::kKrovFifosAddress, chip::kKrovFifosSize, fifos_);
-  chip.core.add_device(chip::kKrovSerialAddress, chip::kKrovSerialSize, serial_);
+  chip.core.add_device(chip::kKrovSerialAddress, chip::kKrovSerialRegistersSize, serial_);
 }
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }

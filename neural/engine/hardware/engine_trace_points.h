@@ -4,7 +4,7 @@
 
 enum class EngineTrace : u32 {
   kRequestReceived,
-  kEngineEvent,
+  kHardwareEventHandled,
   kRequestBegin,
   kRequestEnd,
   kAbortBegin,

@@ -167,7 +167,7 @@ void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
 
 void CQtxEngineExeLoopY59::process_events() {
   events_.drain([this](EngineEvent event) {
-    trace_point(EngineTrace::kEngineEvent);
+    trace_point(EngineTrace::kHardwareEventHandled);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
                  +event.task, 0, 0);
     _sEngineRequest* const request = find_request_of_network(event.network);

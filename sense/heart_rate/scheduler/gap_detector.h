@@ -5,10 +5,10 @@
 
 class HeartRateGapDetector {
  public:
-  static constexpr u8 kNormalDelayMinutes = 3, kShortDelayMinutes = 2;
+  static constexpr u8 kNormalDelayMinutes = 3, kShortGapDelayMinutes = 2;
   // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalDelayMinutes.
   // When a gap is detected, the scheduler starts a measurement; if the host ends it by setting
-  // HeartRateScheduler::gap_verdict to 1, kShortDelayMinutes applies to the next gap.
+  // HeartRateScheduler::gap_verdict to 1, kShortGapDelayMinutes applies to the next gap.
   u8 minutes_since_first = kNormalDelayMinutes;
 
 #pragma pack(push, 1)

@@ -147,8 +147,8 @@ void HeartRateScheduler::advance_gap_measurement(const Input& source) {
   run_.is_budget_due = true;
   if (gap_verdict == kGapVerdictMissing) return;
 
-  run_.gaps.minutes_since_first =
-      gap_verdict == 1 ? HeartRateGapDetector::kShortDelayMinutes : HeartRateGapDetector::kNormalDelayMinutes;
+  run_.gaps.minutes_since_first = gap_verdict == 1 ? HeartRateGapDetector::kShortGapDelayMinutes
+                                                   : HeartRateGapDetector::kNormalDelayMinutes;
   clear_history_unless_check_is_pending();
   end_measurement(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;

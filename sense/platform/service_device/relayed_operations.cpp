@@ -38,7 +38,7 @@ u32 read_device_property(u8 interface, u16 selector, comm_iovec* value) {
   return kHidDone;
 }
 
-IoStatus set_device_value(const DeviceValue& request) {
+IoStatus set_device_value(const DevicePropertyValue& request) {
   const hid_device* const device = comm_iface_device(request.interface);
   if (!device || !device->set_value) return IoStatus::bad_argument;
   u32 value = request.value;
@@ -50,7 +50,7 @@ IoStatus get_device_value(Writer& answer) {
   if (!device || !device->get_value) return IoStatus::error;
   u32 value = 0;
   const IoStatus status = to_io_status(device->get_value(chosen_value.selector, &value));
-  if (status == IoStatus::ok) answer.write(DeviceValue{chosen_value, value});
+  if (status == IoStatus::ok) answer.write(DevicePropertyValue{chosen_value, value});
   return status;
 }
 

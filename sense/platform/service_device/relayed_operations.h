@@ -8,13 +8,13 @@ struct DeviceSelector {
   u8 interface;
   u16 selector;
 };
-struct DeviceValue : DeviceSelector {
+struct DevicePropertyValue : DeviceSelector {
   u32 value;
 };
 #pragma pack(pop)
 extern DeviceSelector chosen_value, chosen_data;  // the selectors for the next reads
 
-IoStatus set_device_value(const DeviceValue& request);
+IoStatus set_device_value(const DevicePropertyValue& request);
 IoStatus get_device_value(Writer& answer);
 IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);

@@ -195,7 +195,7 @@ void OrvaneFrontEnd::inject_faults() {
   }
 }
 
-bool OrvaneFrontEnd::is_duplicate() {
+bool OrvaneFrontEnd::is_repeated_frame() {
   const u32 frame = reading_.counter | u32{reading_.first().position} << 16;
   return std::exchange(last_frame_, frame) == frame;
 }
@@ -248,7 +248,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
     return;
   }
   if (state_ == kStarting) last_frame_ = kNoFrame;
-  if (state_ >= kIdle && is_duplicate()) {
+  if (state_ >= kIdle && is_repeated_frame()) {
     errors.count(kDuplicateFrames);
     return;
   }

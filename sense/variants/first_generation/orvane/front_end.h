@@ -85,7 +85,7 @@ class OrvaneFrontEnd final : public FrontEnd {
 
   void process_frame(const OrvaneRawWords& received);
   void inject_faults();
-  bool is_duplicate();
+  bool is_repeated_frame();
   void orvane_pri_frame_cache_reset();
   void bring_up();
   void update_state(bool is_configured);
