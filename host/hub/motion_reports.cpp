@@ -90,7 +90,7 @@ std::string describe(const ClimbReport& report) {
 std::string describe(const HeightReport& report) {
   return print("pressure %.1f Pa at %.1f C", report.pressure, report.temperature);
 }
-std::string describe(const SegmentReport& report) {
+std::string describe(const ElevationSegmentReport& report) {
   return print("%.1f m within %.1f s, by stairs with probability %.2f", report.altitude_change,
                seconds(report.start, report.end), report.probability);
 }
@@ -165,7 +165,7 @@ std::string describe(const ShortReport& report) {
     case ShortReport::kBadConfiguration: return "bad configuration";
     case ShortReport::kWakeRequest: return print("wakes its host, reason %u", report.value);
     case ShortReport::kFallState: return print("fall state %u %u", report.value, report.second);
-    case ShortReport::kQuiet: return print("quiet state %u", report.value);
+    case ShortReport::kQuietState: return print("quiet state %u", report.value);
     case ShortReport::kSki: return report.value == 1 ? "the lift has arrived" : "the descent begins";
     case ShortReport::kRecordingBegins: return "recorded: an impact";
     case ShortReport::kRecordingEnds: return "recorded: until here";
@@ -195,16 +195,14 @@ std::string describe_if_type_matches(std::span<const std::byte> report) {
 }  // namespace
 
 std::string describe_motion_report(std::span<const std::byte> report) {
-  const std::string line =
-      describe_if_type_matches<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport,
-                               UserRecordReport, CalibrationReport, VersionReport, BasebandSpeedReport,
-                               ActivityDiagnostics, GyroTemperatureReport, GyroEstimationReport,
-                               GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
-                               MagneticDisturbance, ClimbReport, HeightReport, SegmentReport, TesselRecord,
-                               ImpactReport, FallStatusReport, EarlyEvaluationReport, FallDistanceReport,
-                               PeakHistogram, JerkHistogram, ImpactCodeCounts, RecordingReport,
-                               HighRateRecording, RotationRecording, AttitudeRecording, PressureRecording>(
-          report);
+  const std::string line = describe_if_type_matches<
+      PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserRecordReport,
+      CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics, GyroTemperatureReport,
+      GyroEstimationReport, GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
+      MagneticDisturbance, ClimbReport, HeightReport, ElevationSegmentReport, TesselRecord, ImpactReport,
+      FallStatusReport, EarlyEvaluationReport, FallDistanceReport, PeakHistogram, JerkHistogram,
+      ImpactCodeCounts, RecordingReport, HighRateRecording, RotationRecording, AttitudeRecording,
+      PressureRecording>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

@@ -8,7 +8,7 @@
 #include "hub/framework/services/reports.h"
 #include "hub/framework/services/table.h"
 
-void publish_audio(u64 time, Bytes report) {
+void publish_audio_report(u64 time, Bytes report) {
   HMX_service_publish(hub_services::audio->record, kAudioReportType, 0, time, report);
 }
 

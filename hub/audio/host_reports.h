@@ -5,7 +5,8 @@
 
 using Bytes = std::span<const std::byte>;
 
-void publish_audio(u64 time, Bytes report);  // sends a report to the host and to clients inside the image
+// Sends a report to the host and to clients inside the image.
+void publish_audio_report(u64 time, Bytes report);
 // These functions send stored samples, oldest first. sendHostReport() is used when the host has just woken, and sends
 // the samples without the header AudioPacket. sendHostPacketReport() is used when the host starts to listen, and
 // includes this header.

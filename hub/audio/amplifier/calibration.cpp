@@ -75,7 +75,7 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
                                                 .idle = 0x0063'0005,
                                                 .discontinuous = 0x0071'0030};
   const AmplifierBoostCoefficients& used = has_boost ? boost : kBuiltIn;
-  const Setting settings[] = {{kBoostDiscontinuous, used.discontinuous},
+  const Setting settings[] = {{kBoostDiscontinuousMode, used.discontinuous},
                               {kBoostIntegralGain, used.integral},
                               {kBoostProportionalGain, used.proportional},
                               {kBoostIdle, used.idle},

@@ -15,7 +15,7 @@ namespace {
 // Bits of kGlobalEnable
 constexpr u32 kSharedBlockBits = 0x1D, kPowerUpSequenceBit = 1 << 5, kBoostBit = 1 << 1;
 // Bits of kChannels
-constexpr u32 kSerialPortBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
+constexpr u32 kSerialPortEnableBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
 
 // Texts for the log
 constexpr const char* kPartLogTexts[][2] = {
@@ -170,7 +170,7 @@ IoStatus AmplifierPower::run_sequence() {
 }
 
 IoStatus AmplifierPower::write_channels(bool is_started) {
-  u32 wanted = (port_ ? kSerialPortBits : 0) | (is_started ? kSerialPortStartBit : 0);
+  u32 wanted = (port_ ? kSerialPortEnableBits : 0) | (is_started ? kSerialPortStartBit : 0);
   for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
     if (channels_[channel]) wanted |= kChannelBits[channel];
   const IoStatus status = write(kChannels, wanted);

@@ -21,7 +21,7 @@ enum Register : u32 {
   kBypass = 0x2000,
   kBoostVoltage = 0x2400,
   kBoostContinuous = 0x2408,
-  kBoostDiscontinuous = 0x240C,
+  kBoostDiscontinuousMode = 0x240C,
   kBoostIdle = 0x2410,
   kBoostIntegralGain = 0x2418,
   kBoostProportionalGain = 0x241C,

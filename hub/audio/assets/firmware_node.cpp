@@ -4,28 +4,28 @@
 #include "hub/audio/failure.h"
 
 namespace {
-alignas(8) constinit std::array<std::byte, FirmwareNode::kMaxImageSize> memory{};
+alignas(8) constinit std::array<std::byte, KrovFirmwareNode::kMaxImageSize> memory{};
 }
 
-const std::byte* FirmwareNode::getBuffer() const { return memory.data(); }
+const std::byte* KrovFirmwareNode::getBuffer() const { return memory.data(); }
 
-void FirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
+void KrovFirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
   std::ranges::copy(image, memory.begin());
   size_ = static_cast<u32>(image.size());
 }
 
-IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
+IoStatus KrovFirmwareNode::load(AudioNodeBase& node, Bytes image) {
   if (image.size() > kMaxImageSize)
     return node_failure(FailureKind::condition,
                         "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
                         IoStatus::overrun);
-  static_cast<FirmwareNode&>(node).updateWithResourceNoDescriptor(image);
+  static_cast<KrovFirmwareNode&>(node).updateWithResourceNoDescriptor(image);
   return IoStatus::ok;
 }
 
-u32 FirmwareNode::checksum() const { return word_checksum(image()); }
+u32 KrovFirmwareNode::checksum() const { return word_checksum(image()); }
 
-IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& range) {
+IoStatus KrovFirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& range) {
   Reader reader(address);
   const u32 start = reader.read<u32>();
   const char* const wrong = reader.failed() || reader.remaining() ? "inAddressSize == sizeof(uint32_t)"
@@ -37,30 +37,30 @@ IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& range
   range = std::span(memory).subspan(start, size);
   return IoStatus::ok;
 }
-IoStatus FirmwareNode::readRegister(Bytes address, std::span<std::byte> data) {
+IoStatus KrovFirmwareNode::readRegister(Bytes address, std::span<std::byte> data) {
   std::span<std::byte> range;
   const IoStatus status = find(address, data.size(), range);
   if (status == IoStatus::ok) std::ranges::copy(range, data.begin());
   return status;
 }
-IoStatus FirmwareNode::writeRegister(Bytes address, Bytes data) {
+IoStatus KrovFirmwareNode::writeRegister(Bytes address, Bytes data) {
   std::span<std::byte> range;
   const IoStatus status = find(address, data.size(), range);
   if (status == IoStatus::ok) std::ranges::copy(data, range.begin());
   return status;
 }
 
-constinit const NodeProperties FirmwareNode::kProperties{
+constinit const NodeProperties KrovFirmwareNode::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
             {kImage, nullptr, load},
-            readable<&FirmwareNode::max_image_size>(kMaxSize, refuse),
-            readable<&FirmwareNode::getSize>(kSize, refuse),
-            readable<&FirmwareNode::checksum>(kChecksum, refuse),
+            readable<&KrovFirmwareNode::max_image_size>(kMaxSize, refuse),
+            readable<&KrovFirmwareNode::getSize>(kSize, refuse),
+            readable<&KrovFirmwareNode::checksum>(kChecksum, refuse),
             {kUnused, nullptr, refuse},
         },
 };
 
-constinit FirmwareNode krov_firmware;
+constinit KrovFirmwareNode krov_firmware;
 AUDIO_NODE(lpfw, krov_firmware);

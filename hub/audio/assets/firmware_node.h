@@ -3,7 +3,7 @@
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node_base.h"
 
-class FirmwareNode final : public AudioNodeBase {
+class KrovFirmwareNode final : public AudioNodeBase {
  public:
   static constexpr u32 kMaxImageSize = 46'832;
 
@@ -35,4 +35,4 @@ class FirmwareNode final : public AudioNodeBase {
   u32 size_ = 0;
 };
 
-extern FirmwareNode krov_firmware;
+extern KrovFirmwareNode krov_firmware;

@@ -14,9 +14,9 @@ enum ExposureProperty : u32 {
   kThreadStackSize,
   kPendingPacketCount,
   kPendingBytes,
-  kNewLevelCount,  // number of reports of new levels to the host
-  kTooLoudCount,
-  kLevelBatchCount,
+  kNewLevelReportCount,  // number of reports of new levels to the host
+  kTooLoudReportCount,
+  kLevelBatchReportCount,
   kUnreadLevelCount,  // number of levels that the host has not read yet
   kLevelRecordSize,
   kExposureConfiguration,

@@ -57,9 +57,9 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kThreadStackSize: return reply_value(out, SampleQueue::getStackSize());
       case kPendingPacketCount: return reply_value(out, queue_.getPendingCount());
       case kPendingBytes: return reply_value(out, queue_.pending_bytes());
-      case kNewLevelCount:
-      case kTooLoudCount:
-      case kLevelBatchCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
+      case kNewLevelReportCount:
+      case kTooLoudReportCount:
+      case kLevelBatchReportCount: return reply_value(out, sent_events_[key - kNewLevelReportCount]);
       case kUnreadLevelCount: return reply_value(out, measurement.unread_level_count());
       case kLevelRecordSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:

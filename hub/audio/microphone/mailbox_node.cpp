@@ -69,7 +69,7 @@ class MailboxNode final : public AudioNode {
                       .checksum = word_checksum(frames.samples),
                       .length = length};
     std::memcpy(report_.samples.data(), frames.samples.data(), frames.samples.size());
-    publish_audio(frames.time, bytes_of(report_).first(report_.stream.length));
+    publish_audio_report(frames.time, bytes_of(report_).first(report_.stream.length));
   }
 
   // Logs the first failure after a start, then at most one every 7 seconds.

@@ -14,9 +14,9 @@
 #include "kernel/host/io_reporting.h"
 
 namespace {
-class ProcessorNode final : public SwitchedNode {
+class KrovProcessorNode final : public SwitchedNode {
  public:
-  constexpr ProcessorNode() : SwitchedNode(AudioState::pre_warm1) {}
+  constexpr KrovProcessorNode() : SwitchedNode(AudioState::pre_warm1) {}
 
   IoStatus init(RunLoop& run_loop) override { return start_components(run_loop); }
 
@@ -33,7 +33,9 @@ class ProcessorNode final : public SwitchedNode {
                                        .kind = kIoReportSimple,
                                        .provider = {},
                                        .context = nullptr};
-    const auto count = [](void* node) -> u64 { return static_cast<ProcessorNode*>(node)->failures_ & 0xFF; };
+    const auto count = [](void* node) -> u64 {
+      return static_cast<KrovProcessorNode*>(node)->failures_ & 0xFF;
+    };
     const bool is_told = _ksq_ioreport_add_simple(&channel, count, this) == KSQ_ST_OK;
     ignore(node_failure(FailureKind::call,
                         "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
@@ -89,10 +91,10 @@ class ProcessorNode final : public SwitchedNode {
 
   u32 steps_ = 0, failures_ = 0;  // `failures_`: failed starts and stops of the processor
 };
-constinit const NodeProperties ProcessorNode::kProperties{
+constinit const NodeProperties KrovProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {readable<&ProcessorNode::max_record_bytes>(kMaxRecordBytes),
-            readable<&ProcessorNode::unused_property_value>(kUnused)},
+    .own = {readable<&KrovProcessorNode::max_record_bytes>(kMaxRecordBytes),
+            readable<&KrovProcessorNode::unused_property_value>(kUnused)},
 };
 
 class EnableFunctionNode final : public SwitchedNode {
@@ -133,7 +135,7 @@ IoStatus enable_dma(bool on) {
 }
 
 using enum AudioState;
-constinit ProcessorNode processor;
+constinit KrovProcessorNode processor;
 constinit EnableFunctionNode haptic(powered, enable_path<KrovPath::haptic>);
 constinit EnableFunctionNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
 constinit EnableFunctionNode detent(running, enable_path<KrovPath::detent>);

@@ -35,7 +35,7 @@ bool are_commands_valid(std::span<const u32> commands, std::size_t expected) {
 
 void I2CController::start(bool stops_after_timeout) {
   stops_after_timeout_ = stops_after_timeout;
-  for (Slot& slot : slots_) ignore(KSQ_semaphore_init(&slot.ended));
+  for (TransferSlot& slot : slots_) ignore(KSQ_semaphore_init(&slot.ended));
   has_work_.init<&I2CController::process_transfers>(this);
   worker_run_loop().addEventSource(has_work_);
   _hmx_state_time_reset(power_);
@@ -65,19 +65,19 @@ void I2CController::report_counters() {
 }
 
 // Reserves a slot. kAnyFreeSlot reserves the last free slot.
-I2CController::Slot* I2CController::reserve_slot(u32 number) {
+I2CController::TransferSlot* I2CController::reserve_slot(u32 number) {
   const LockGuard guard(lock_);
   if (number != kAnyFreeSlot && number >= kSlotCount) HMX_assert_fail(number);
-  const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &Slot::is_taken);
+  const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &TransferSlot::is_taken);
   if (number == kAnyFreeSlot && last_free == slots_.rend()) HMX_assert_fail_str("no free slot");
-  Slot& slot = number == kAnyFreeSlot ? *last_free : slots_[number];
+  TransferSlot& slot = number == kAnyFreeSlot ? *last_free : slots_[number];
   return std::exchange(slot.is_taken, true) ? nullptr : &slot;
 }
 
 IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byte> result, u32 number) {
   if (result.size() > kMaxBytes || !are_commands_valid(commands, result.size()))
     return IoStatus::bad_argument;
-  Slot* const slot = reserve_slot(number);
+  TransferSlot* const slot = reserve_slot(number);
   if (!slot) return IoStatus::error;
   {
     const LockGuard guard(lock_);
@@ -93,9 +93,9 @@ IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byt
   return status;
 }
 
-I2CController::Slot* I2CController::next_ready_slot() {
+I2CController::TransferSlot* I2CController::next_ready_slot() {
   const LockGuard guard(lock_);
-  const auto slot = std::ranges::find_if(slots_, &Slot::is_ready);
+  const auto slot = std::ranges::find_if(slots_, &TransferSlot::is_ready);
   if (slot == slots_.end()) return nullptr;
   slot->is_ready = false;
   return &*slot;
@@ -108,7 +108,7 @@ void I2CController::switch_power(bool on) {
 }
 
 void I2CController::process_transfers() {
-  Slot* slot = next_ready_slot();
+  TransferSlot* slot = next_ready_slot();
   if (!slot) return;
   const PowerHold awake;
   switch_power(true);
@@ -119,7 +119,7 @@ void I2CController::process_transfers() {
   switch_power(false);
 }
 
-IoStatus I2CController::execute(const Slot& slot) {
+IoStatus I2CController::execute(const TransferSlot& slot) {
   u32 expected = 0;
   for (const u32 command : slot.commands)
     if (const TwoWireWord word{command}; word.read) expected += word.byte;

@@ -20,7 +20,7 @@ class I2CController {
   IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnyFreeSlot);
 
  private:
-  struct Slot {
+  struct TransferSlot {
     std::span<const u32> commands;
     std::span<std::byte> result;
     IoStatus status = IoStatus::ok;
@@ -42,11 +42,11 @@ class I2CController {
   };
 
   void report_counters();
-  Slot* reserve_slot(u32 number);
-  Slot* next_ready_slot();
+  TransferSlot* reserve_slot(u32 number);
+  TransferSlot* next_ready_slot();
   void process_transfers();
   void switch_power(bool on);
-  IoStatus execute(const Slot& slot);
+  IoStatus execute(const TransferSlot& slot);
   IoStatus convert_status(
       KSQ_status status);  // converts a status of the kernel to an IoStatus, and counts errors
 
@@ -55,7 +55,7 @@ class I2CController {
   bool stops_after_timeout_ = false;
   RunLoopEventSource has_work_{};
   _ksq_lock lock_;  // protects the slots
-  std::array<Slot, kSlotCount> slots_{};
+  std::array<TransferSlot, kSlotCount> slots_{};
   std::array<u32, kCounterCount> counters_{};
   HMXStateTime power_{};
 };

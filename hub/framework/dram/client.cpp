@@ -6,7 +6,7 @@
 #include "hub/framework/trace/stream.h"
 
 namespace {
-constexpr u32 kTickPeriod = 500'000;  // in microseconds
+constexpr u32 kClientCheckPeriod = 500'000;  // in microseconds
 
 class DramClients {
  public:
@@ -22,9 +22,9 @@ class DramClients {
   }
   void start(HMX_dram_client& client) {
     if (client.is_active) return;
-    client.countdown = kTickPeriod;
+    client.countdown = kClientCheckPeriod;
     client.is_active = client.is_armed = true;
-    if (active_++ == 0) tick_.signal_every(kTickPeriod);
+    if (active_++ == 0) tick_.signal_every(kClientCheckPeriod);
   }
   void stop(HMX_dram_client& client) {
     if (!client.is_active) return;
@@ -47,8 +47,8 @@ class DramClients {
     bool is_due = false;
     for_each_armed_client([&](HMX_dram_client& client) {
       if (!client.countdown) return;
-      if (client.countdown < kTickPeriod) HMX_assert_fail(client.countdown);
-      client.countdown -= kTickPeriod;
+      if (client.countdown < kClientCheckPeriod) HMX_assert_fail(client.countdown);
+      client.countdown -= kClientCheckPeriod;
       is_due |= client.countdown == 0;
     });
     if (is_due) serve_.request();

@@ -15,9 +15,9 @@ enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quies
 
 enum EndpointOption : u32 {
   kStoresUrgentReports = 1 << 0,  // while the other side does not read, stores urgent reports and wakes it
-  kHasHistory = 1 << 1,           // has a third ring, for reports written while the other side does not read
+  kHasHistoryRing = 1 << 1,       // has a third ring, for reports written while the other side does not read
   kWritesWithoutReader = 1 << 2,  // writes reports immediately, even if the other side does not read
-  kTreatsAllAsUrgent = 1 << 8,    // treats all reports as urgent
+  kTreatsAllReportsAsUrgent = 1 << 8,
   kStartedByOwner = 1 << 9,       // is started by its owner instead of with the image
   kStartsInBackground = 1 << 10,  // the start of the image does not wait for it
   kNeedsSession = 1 << 12,        // messages are only sent through a session (session.h)
@@ -29,7 +29,7 @@ enum EndpointOption : u32 {
 };
 
 // Sizes of the rings in bytes. 0 stands for the default size, but for `history`, it means that there is no such ring.
-struct EndpointSizes {
+struct EndpointRingSizes {
   u32 transmit = 0, receive = 0, history = 0;
   u32 percent = 0;  // fill level of the history at which the other side is asked to read it; 0: half
 };
@@ -38,7 +38,7 @@ struct EndpointSetup {
   const char* name;
   EndpointKind kind = EndpointKind::host;
   u32 options = 0;
-  EndpointSizes sizes = {};
+  EndpointRingSizes sizes = {};
 };
 
 struct EndpointStatistics {
@@ -64,7 +64,8 @@ class HMXEndpoint {
   virtual bool writeHistory(u32, std::span<const PayloadPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_stored_report(u32, std::span<const PayloadPart>, u32) { return false; }
-  virtual void send_stored_reports() {}  // sends all stored reports, also those for the history (kHasHistory)
+  // Sends all stored reports, also those for the history (kHasHistoryRing).
+  virtual void send_stored_reports() {}
   virtual void send_reports_to_reader() {}  // sends stored reports, except those for the history
   virtual void wake_peer(u32) {}            // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
@@ -72,8 +73,8 @@ class HMXEndpoint {
   // Handles received messages that had to wait because too many commands were unanswered. Can be called from any
   // thread.
   virtual void resume_reading() {}
-  virtual void flushNotify() {}                        // notifies the other side of all reports immediately
-  virtual void setQueueSizes(const EndpointSizes&) {}  // must be called before the endpoint is started
+  virtual void flushNotify() {}  // notifies the other side of all reports immediately
+  virtual void setQueueSizes(const EndpointRingSizes&) {}  // must be called before the endpoint is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }
 
   // Returns a number that changes each time the other side restarts. If it has changed since a command arrived, the

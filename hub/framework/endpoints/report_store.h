@@ -13,7 +13,7 @@ class HMXEndpoint;
 class ReportStore {
  public:
   // The ring for which a report is stored: `reader` is the usual ring, `history` the additional one of endpoints with
-  // the option kHasHistory.
+  // the option kHasHistoryRing.
   enum class Target : u8 { reader, history };
 
   struct Report {

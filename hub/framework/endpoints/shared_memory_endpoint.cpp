@@ -9,7 +9,7 @@
 
 // Sets the sizes of the rings, which the host's loader can choose. The message that describes a ring limits its size to
 // a few megabytes.
-void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
+void SharedMemoryEndpoint::setQueueSizes(const EndpointRingSizes& sizes) {
   if (LinkEndpoint::state() != waiting_for_ready) return;
   set_sizes(sizes);
   const u64 unit = ring_size_unit();
@@ -36,7 +36,7 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 // reports are refused.
 SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
-  const bool is_urgent = flags & (kWakeHost | kAnswerReportFlag) || has_option(kTreatsAllAsUrgent) ||
+  const bool is_urgent = flags & (kWakeHost | kAnswerReportFlag) || has_option(kTreatsAllReportsAsUrgent) ||
                          HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_stored_reports_)
     return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
@@ -75,7 +75,7 @@ bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connecti
   ++statistics_.stored;
   statistics_.not_stored += !is_stored;
   has_stored_reports_ |= is_stored && target == ReportStore::Target::reader;
-  if (is_stored && has_option(kHasHistory) && report_store.is_nearly_full())
+  if (is_stored && has_option(kHasHistoryRing) && report_store.is_nearly_full())
     HMX_dram_call(
         [](void*) {
           for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();

@@ -14,7 +14,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   void setNotifyCoalescing(u16 count) override { set_records_per_doorbell(count); }
   void flushNotify() override { flush(); }
   void resume_reading() override { retry_reading(); }
-  void setQueueSizes(const EndpointSizes& sizes) override;
+  void setQueueSizes(const EndpointRingSizes& sizes) override;
   bool getStatistics(EndpointStatistics& out) const override {
     out = statistics_;
     return true;
@@ -54,9 +54,9 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
     return {.layout = options & kRecordLayout6 ? kHeaderEndsWithTag : kHeaderBeginsWithTag,
             .geometry = {unit, unit}};
   }
-  constexpr void set_sizes(const EndpointSizes& sizes) {
+  constexpr void set_sizes(const EndpointRingSizes& sizes) {
     constexpr u32 kDefault = 16384;
-    config.rings = {.history = has_option(kHasHistory) ? sizes.history : 0,
+    config.rings = {.history = has_option(kHasHistoryRing) ? sizes.history : 0,
                     .reads = sizes.receive ? sizes.receive : kDefault,
                     .writes = sizes.transmit ? sizes.transmit : kDefault};
     full_percent = sizes.percent ? sizes.percent : 50;

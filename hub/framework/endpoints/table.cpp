@@ -14,9 +14,10 @@ alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 namespace {
 constexpr u32 kDefaultOptions = kTransientBuffer,
               kReportStoringOptions = kStoresUrgentReports | kTransientBuffer,
-              kReportHistoryOptions = kStoresUrgentReports | kHasHistory | kTransientBuffer,
+              kReportHistoryOptions = kStoresUrgentReports | kHasHistoryRing | kTransientBuffer,
               kSensingOptions = kStartsInBackground | kPeerSendsFirst | kSkipsStartMessage,
-              kDisplayOptions = kStoresUrgentReports | kTreatsAllAsUrgent | kStartedByOwner | kNeedsSession;
+              kDisplayOptions =
+                  kStoresUrgentReports | kTreatsAllReportsAsUrgent | kStartedByOwner | kNeedsSession;
 
 using HostEndpoint = MailboxSharedMemoryEndpoint;
 constinit HostEndpoint host_endpoints[] = {

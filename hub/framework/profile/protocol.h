@@ -49,7 +49,7 @@ struct ProfileQueueLocation {
   u64 address;
 };
 // A queue in the host's memory. Each index has its own cache line, and one slot always stays free.
-struct ProfileQueue {
+struct ProfileRecordQueue {
   u32 read;  // offset of the next record that the host will read, in bytes; written by the host
   u32 unused[15];
   u32 written;  // offset of the next free slot, in bytes; written by the hub
@@ -57,7 +57,7 @@ struct ProfileQueue {
   u32 size;  // size of the space for records, in bytes
   u32 unused3[15];
 };
-static_assert(sizeof(ProfileQueue) == 192);
+static_assert(sizeof(ProfileRecordQueue) == 192);
 
 constexpr u16 kProfileReportType = 243;  // type of the report that announces new records in the host's queue
 constexpr u32 kProfileReportCode = 0x800'0003;

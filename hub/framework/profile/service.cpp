@@ -221,11 +221,11 @@ class ProfileService final : public HMXService {
       return IoStatus::ok;
     }
     auto memory = std::make_unique<PeerBuffer>();
-    if (location.size <= sizeof(ProfileQueue) || !memory->map(location.address, location.size))
+    if (location.size <= sizeof(ProfileRecordQueue) || !memory->map(location.address, location.size))
       return HMX_failure(IoStatus::error);
-    const auto& queue = *reinterpret_cast<const ProfileQueue*>(memory->bytes().data());
+    const auto& queue = *reinterpret_cast<const ProfileRecordQueue*>(memory->bytes().data());
     const u32 size = queue.size;
-    const u64 room = memory->bytes().size() - sizeof(ProfileQueue);
+    const u64 room = memory->bytes().size() - sizeof(ProfileRecordQueue);
     if (size > room || size < 2 * sizeof(ProfileRecord)) return HMX_failure(IoStatus::error);
     slots_ = size / u32{sizeof(ProfileRecord)};
     next_ = queue.written / u32{sizeof(ProfileRecord)} % slots_;
@@ -246,7 +246,7 @@ class ProfileService final : public HMXService {
   void copy_records_to_host() {
     if (!host_memory_) return;
     std::byte* const memory = host_memory_->bytes().data();
-    ProfileQueue& queue = *reinterpret_cast<ProfileQueue*>(memory);
+    ProfileRecordQueue& queue = *reinterpret_cast<ProfileRecordQueue*>(memory);
     KSQ_dcache_invalidate(&queue.read, sizeof queue.read);
     const u32 read = *const_cast<volatile u32*>(&queue.read) / u32{sizeof(ProfileRecord)} % slots_;
     for (u32 next = (next_ + 1) % slots_; next != read; next = (next_ + 1) % slots_) {

@@ -15,7 +15,7 @@ struct [[gnu::packed]] BasebandFrameHeader {
 };
 static_assert(sizeof(BasebandFrameHeader) == 8);
 
-enum BasebandType : u8 {
+enum BasebandFrameType : u8 {
   kBasebandProbe = 0,  // the receiver answers with the inverted bytes
   kBasebandMotion = 32,
   kBasebandProbeAnswer = 128,
@@ -38,9 +38,9 @@ enum BasebandProperty : u32 {
   // Number of further attempts to wake a silent baseband. There is no pause between them, so that many retries with a
   // timeout of almost 0 keep the core busy.
   kBasebandWakeRetries = 212,
-  // Time in microseconds that the baseband has to answer a link command. Later answers wake the link again and again, so
-  // the host must choose a longer time for a slower baseband. If the baseband is silent, the UART stays powered and all
-  // packets wait for this time.
+  // Time in microseconds that the baseband has to answer a link command. Later answers wake the link again and again,
+  // so the host must choose a longer time for a slower baseband. If the baseband is silent, the UART stays powered and
+  // all packets wait for this time.
   kBasebandWakeTimeout = 213,
   kBasebandGyroscopeCoexistence = 214,
 };

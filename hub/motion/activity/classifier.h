@@ -29,7 +29,7 @@ class QVRActivityClassifier {
   const CyclingDetector::Result& cycling_result() const { return cycling_result_; }
 
   ActivitySessions sessions;
-  TurningStatistics turning;
+  RotationStatistics turning;
 
  private:
   void classify_epoch();

@@ -13,7 +13,7 @@ float variance(const RunningVariance& seen) {
 }
 
 // Returns the probability that the movement is as strong as an exercise.
-float vigorous_probability(const VerticalMovementStats& v) {
+float vigorous_movement_probability(const VerticalMovementStats& v) {
   constexpr float kBias = 4.393354f, kLimit = 83;
   const struct {
     float weight, value, mean, deviation;
@@ -27,7 +27,7 @@ float vigorous_probability(const VerticalMovementStats& v) {
 }
 }  // namespace
 
-void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Orientation orientation) {
+void RotationStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Orientation orientation) {
   Vector3 down = quatDownAxis(attitude), x = vec3Normalize(quatRotate(attitude, {1, 0, 0}));
   if (orientation.crown == 0) {
     down.y = -down.y;
@@ -50,9 +50,9 @@ void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Ori
 }
 
 MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& v,
-                                  const TurningStatistics& turning) {
+                                  const RotationStatistics& turning) {
   if (code == kCycling) return {2, 5};
-  if (vigorous_probability(v) <= 0.25f) return {3, 1};
+  if (vigorous_movement_probability(v) <= 0.25f) return {3, 1};
 
   const float unsteadiness = std::sqrt(variance(turning.pointing)) / std::fmax(turning.pointing.mean, 1e-5f);
   if (unsteadiness < 0.6f && turning.rate.mean < 6) return {static_cast<u8>(v.mean_level >= 1 ? 2 : 1), 2};

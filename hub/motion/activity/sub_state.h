@@ -10,7 +10,7 @@ struct MotionSubState {
 };
 
 // Statistics of the device's rotation within an epoch, from its attitude.
-class TurningStatistics {
+class RotationStatistics {
  public:
   void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation orientation);
   void reset() { *this = {}; }
@@ -26,4 +26,4 @@ class TurningStatistics {
 };
 
 MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& movement,
-                                  const TurningStatistics& turning);
+                                  const RotationStatistics& turning);

@@ -63,12 +63,12 @@ TEST_F(ContainerTest, FlagsTheCalibrationThatTheReportNames) {
     EXPECT_EQ((report.flags & kHasCalibration) != 0, source != kUncalibrated);
   };
   expect(kUncalibrated);
-  const CompassCalibration calibration{.source = kAroundOneAxis};
+  const CompassCalibration calibration{.source = kTurnedAboutOneAxis};
   container.onCompassCalibration(calibration);
   inputs.magCalibration = calibration;
-  expect(kAroundOneAxis);
+  expect(kTurnedAboutOneAxis);
   container.activate();  // a new client has arrived
-  expect(kAroundOneAxis);
+  expect(kTurnedAboutOneAxis);
 }
 
 TEST_F(ContainerTest, SendsShorterReportsWithoutAHeading) {

@@ -6,7 +6,7 @@ void MagneticFieldMonitor::restart() {
   disturbance_.reset();
   disturbances_.clear();
   slow_disturbances_.clear();
-  until_slow_ = kSlowDecimation;
+  until_slow_ = kSlowHistoryDecimation;
   tolerance_ = kMinTolerance;
   time_ = quiet_time_ = 0;
   turns_ = is_trusted_ = false;
@@ -44,12 +44,13 @@ MagneticFieldMonitor::FieldRange MagneticFieldMonitor::measure_field_range() {
   disturbances_.push(newest);
   if (disturbances_.is_full()) field_range.fast = newest - disturbances_.at(0);
   if (--until_slow_ == 0) {
-    until_slow_ = kSlowDecimation;
+    until_slow_ = kSlowHistoryDecimation;
     slow_disturbances_.push(newest);
   }
   if (slow_disturbances_.is_full()) {
     field_range.max_strength = slow_disturbances_.maxFrom(0);
-    field_range.slow = std::fmax(field_range.max_strength, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
+    field_range.slow =
+        std::fmax(field_range.max_strength, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
   }
   return field_range;
 }

@@ -23,7 +23,7 @@ class MagneticFieldMonitor {
   bool is_consistent(const FieldRange& field_range, float tolerance) const;
 
   static constexpr float kMinTolerance = 0.1f;
-  static constexpr u32 kSlowDecimation = 10;  // every tenth sample is also added to the slow history
+  static constexpr u32 kSlowHistoryDecimation = 10;  // every tenth sample is also added to the slow history
   static constexpr float kLowPassNumerator[] = {0.108175f, 0.191674f, 0.108175f},
                          kLowPassDenominator[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kLowPassFilter{kLowPassNumerator, kLowPassDenominator, 2};
@@ -33,7 +33,7 @@ class MagneticFieldMonitor {
   QVRIIRFilter<2> disturbance_{kLowPassFilter};
   // The field's disturbance in the last ten samples, and in ten samples at a tenth of the sample rate.
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
-  u32 until_slow_ = kSlowDecimation;
+  u32 until_slow_ = kSlowHistoryDecimation;
 
   float tolerance_ = kMinTolerance;
   u64 time_ = 0, quiet_time_ = 0;

@@ -30,7 +30,7 @@ bool QVRHeadingFilter::is_compass_usable() {
     return false;
   }
   switch (calibration.source) {
-    case kAroundOneAxis:
+    case kTurnedAboutOneAxis:
       return confidence > 0.825f && dot(calibration.gravity, quatDownAxis(attitude_)) > 0.94f;
     case kFirstEstimate: return confidence > 0.2704f;
     case kConfirmedFit: return confidence > 0.52f || calibration.agrees_with_history & 1;
@@ -158,6 +158,6 @@ float QVRHeadingFilter::heading_accuracy() {
                                     kMaxExtraUncertainty);
   else
     extra_uncertainty_ = kPi / 2;
-  const bool is_trusted = calibration.source == kAroundOneAxis || calibration.confidence > 0.81f;
+  const bool is_trusted = calibration.source == kTurnedAboutOneAxis || calibration.confidence > 0.81f;
   return accuracy + (is_trusted ? extra_uncertainty_ : kPi / 2);
 }

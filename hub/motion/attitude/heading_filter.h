@@ -71,5 +71,5 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   bool may_restart_ = false;
   bool is_stopped_ = false;
   bool calibration_changed_ = false;
-  Placement placement_;
+  PlacementInVehicle placement_;
 };

@@ -66,10 +66,10 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
     float confidence;
     bool is_trusted;
   } cases[] = {
-      // A calibration of the source kAroundOneAxis is only valid in the attitude in which the device was calibrated.
-      // The calibrations of this test do not contain this attitude.
-      {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
-      {kFirstEstimate, 0.3f, true}, {kConfirmedFit, 0.5f, false},  {kConfirmedFit, 0.6f, true},
+      // A calibration of the source kTurnedAboutOneAxis is only valid in the attitude in which the device was
+      // calibrated. The calibrations of this test do not contain this attitude.
+      {kUncalibrated, 1, false},    {kTurnedAboutOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
+      {kFirstEstimate, 0.3f, true}, {kConfirmedFit, 0.5f, false},       {kConfirmedFit, 0.6f, true},
   };
   turned.set_movements({{Wrist::still, 60}});
   for (const auto& [source, confidence, is_trusted] : cases) {

@@ -1,13 +1,13 @@
 #include "hub/motion/attitude/placement.h"
 
-void Placement::update(Vector3 down) {
+void PlacementInVehicle::update(Vector3 down) {
   const Kind next = kind_after_rotation_to(down);
   if (next != kind_) previous_ = kind_;
   kind_ = next;
 }
 
 // Returns the device's new orientation. The current orientation is kept until another one fits clearly better.
-Placement::Kind Placement::kind_after_rotation_to(Vector3 down) const {
+PlacementInVehicle::Kind PlacementInVehicle::kind_after_rotation_to(Vector3 down) const {
   constexpr float kClearly = 0.88294759f, kAtLeast = 0.5f;  // cosines of 28 and 60 degrees
   const float y = std::fabs(down.y), z = std::fabs(down.z), most = maxAbsComponent(down);
   const Kind flat = down.z > 0 ? kFaceDown : kFaceUp, sideways = down.x > 0 ? kLeftSideUp : kRightSideUp;
@@ -25,7 +25,7 @@ Placement::Kind Placement::kind_after_rotation_to(Vector3 down) const {
   }
 }
 
-Vector3 Placement::forward_axis(Vector3 down) const {
+Vector3 PlacementInVehicle::forward_axis(Vector3 down) const {
   Vector3 axis{0, 0, -1};
   if (kind_ == kFaceUp || kind_ == kFaceDown)
     axis = previous_ == kRightSideUp  ? Vector3{1, 0, 0}

@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/motion/maths/vector.h"
 
-class Placement {
+class PlacementInVehicle {
  public:
   void update(Vector3 down);  // `down` is the direction of gravity in the device's frame
   void reset() { *this = {}; }

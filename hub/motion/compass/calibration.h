@@ -6,7 +6,7 @@
 
 enum CalibrationSource : u8 {
   kUncalibrated = 0,
-  kAroundOneAxis = 2,  // the device has only been turned about the axis of gravity
+  kTurnedAboutOneAxis = 2,  // the device has only been turned about the axis of gravity
   kFirstEstimate = 4,
   kConfirmedFit = 5,
   kNewFit = 6,

@@ -91,7 +91,7 @@ void QVRCompassCalibrator::fit_points(u64 time) {
   if (maxAbsComponent(sphere.centre) > range_.limit - kMargin || sphere.radius < kWeakest ||
       sphere.radius > kStrongest)
     return;
-  machine_.handleEvent(*this, kFit, event);
+  machine_.handleEvent(*this, kFitFound, event);
   if (std::exchange(has_agreed_, false))
     machine_.handleEvent(*this, kFitsAgreed, {.fit = history_.current(), .time = time});
 }

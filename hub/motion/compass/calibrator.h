@@ -30,7 +30,7 @@ class QVRCompassCalibrator {
 
  private:
   enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
-  enum Event : u8 { kFit = 1, kFitsAgreed = 2, kReset = 3, kMotionChanged = 4, kRestored = 6 };
+  enum Event : u8 { kFitFound = 1, kFitsAgreed = 2, kReset = 3, kMotionChanged = 4, kRestored = 6 };
   struct EventData {  // data of an event for the state machine
     CompassCalibration fit{};
     u64 time = 0;

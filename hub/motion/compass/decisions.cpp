@@ -7,33 +7,33 @@
 #include "hub/motion/maths/statistics.h"
 
 constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::kTransitions[] = {
-    {kUncalibrated, kFit, kEstimated, nullptr, &QVRCompassCalibrator::accept_first_fit},
+    {kUncalibrated, kFitFound, kEstimated, nullptr, &QVRCompassCalibrator::accept_first_fit},
     {kUncalibrated, kRestored, kEstimated, nullptr, &QVRCompassCalibrator::accept_restored_calibration},
-    {kEstimated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
+    {kEstimated, kFitFound, kRefining, &QVRCompassCalibrator::fits_recent_points,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kEstimated, kFit, kRefining, &QVRCompassCalibrator::is_strong_fit,
+    {kEstimated, kFitFound, kRefining, &QVRCompassCalibrator::is_strong_fit,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kEstimated, kFit, kCalibrated, &QVRCompassCalibrator::calibration_contradicts_one_axis_points,
+    {kEstimated, kFitFound, kCalibrated, &QVRCompassCalibrator::calibration_contradicts_one_axis_points,
      &QVRCompassCalibrator::accept_one_axis_fit},
-    {kEstimated, kFit, kEstimated, &QVRCompassCalibrator::is_better_estimate,
+    {kEstimated, kFitFound, kEstimated, &QVRCompassCalibrator::is_better_estimate,
      &QVRCompassCalibrator::accept_first_fit},
     {kRefining, kMotionChanged, kEstimated, &QVRCompassCalibrator::has_motion_begun,
      &QVRCompassCalibrator::restart_collection},
-    {kRefining, kFit, kRefining, nullptr, &QVRCompassCalibrator::start_refining},
+    {kRefining, kFitFound, kRefining, nullptr, &QVRCompassCalibrator::start_refining},
     {kRefining, kFitsAgreed, kRefining, nullptr, &QVRCompassCalibrator::accept_rescored_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_strong_fit,
+    {kCalibrated, kFitFound, kRefining, &QVRCompassCalibrator::is_strong_fit,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
+    {kCalibrated, kFitFound, kRefining, &QVRCompassCalibrator::fits_recent_points,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::calibration_fits_points,
+    {kCalibrated, kFitFound, kRefining, &QVRCompassCalibrator::calibration_fits_points,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_calibration_stale,
+    {kCalibrated, kFitFound, kRefining, &QVRCompassCalibrator::is_calibration_stale,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_calibration_weak_and_stale,
+    {kCalibrated, kFitFound, kRefining, &QVRCompassCalibrator::is_calibration_weak_and_stale,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kCalibrated, kFit, kCalibrated, &QVRCompassCalibrator::has_rotation_axis_moved,
+    {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::has_rotation_axis_moved,
      &QVRCompassCalibrator::accept_one_axis_fit},
-    {kCalibrated, kFit, kCalibrated, &QVRCompassCalibrator::is_confident_on_one_axis,
+    {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::is_confident_on_one_axis,
      &QVRCompassCalibrator::accept_one_axis_fit},
     {kEstimated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
     {kRefining, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
@@ -101,7 +101,7 @@ bool QVRCompassCalibrator::is_confident_on_one_axis(const EventData& event) cons
   RunningVariance along;
   for (u32 i = 0; i < points_.count(); ++i) welfordUpdate(along, dot(gravity_.direction(), points_.at(i)));
   return along.m2 / static_cast<float>(along.n) <= kMaxSpread &&
-         with_score(event.fit, kAroundOneAxis, kExpectedField).confidence >=
+         with_score(event.fit, kTurnedAboutOneAxis, kExpectedField).confidence >=
              std::min(0.825f, published_.confidence);
 }
 
@@ -122,7 +122,7 @@ void QVRCompassCalibrator::accept_first_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kFirstEstimate, kExpectedField));
 }
 void QVRCompassCalibrator::accept_one_axis_fit(const EventData& event) {
-  apply_calibration(with_score(event.fit, kAroundOneAxis, kExpectedField));
+  apply_calibration(with_score(event.fit, kTurnedAboutOneAxis, kExpectedField));
 }
 void QVRCompassCalibrator::accept_rescored_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kConfirmedFit, kExpectedField));

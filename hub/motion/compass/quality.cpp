@@ -98,7 +98,7 @@ void score(CompassCalibration& fit, float reference) {
     fit.probability = (fit.spread + 1 - std::min(fit.residual / 4, 1.0f)) / 2;
   }
   fit.confidence = fit.probability;
-  if (fit.source != kAroundOneAxis) return;
+  if (fit.source != kTurnedAboutOneAxis) return;
   const float error = std::min(fit.residual / 10, 1.0f);
   fit.confidence = error <= 0.5f && fit.coverage >= 0.15f ? (fit.coverage + 1 - error) / 2 : 0;
 }

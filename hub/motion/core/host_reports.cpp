@@ -116,7 +116,7 @@ void HostReports::report_steps(const StepRecord& record) {
 
 void HostReports::report_quiet_state(const u8& state) {
   if (std::exchange(reported_quiet_, state) != state)
-    service_.publish(ShortReport{ShortReport::kQuiet, state});
+    service_.publish(ShortReport{ShortReport::kQuietState, state});
 }
 
 void HostReports::report_fall_state(const u64& state) {
@@ -127,23 +127,24 @@ void HostReports::report_fall_state(const u64& state) {
 
 void HostReports::report_calibration(const CompassCalibration& calibration) {
   const auto& matrix = calibration.matrix;
-  service_.publish(CalibrationReport{
-      .source = calibration.source,
-      .resets = calibration.resets,
-      .agrees_with_history = calibration.agrees_with_history,
-      .is_host_awake = calibration.is_host_awake,
-      .offset = to_packed_vector(hard_iron_offset(calibration)),
-      .scale = {matrix[0][0], matrix[1][1], matrix[2][2]},
-      .gravity = to_packed_vector(calibration.gravity),
-      .confidence = calibration.confidence,
-      .residual = calibration.residual,
-      .coverage_or_spread = calibration.source == kAroundOneAxis ? calibration.coverage : calibration.spread,
-      .radius_error = calibration.radius_error,
-      .variance = calibration.variance,
-      .newest = calibration.newest,
-      .lowest = calibration.lowest,
-      .highest = calibration.highest,
-      .mean = calibration.mean});
+  service_.publish(CalibrationReport{.source = calibration.source,
+                                     .resets = calibration.resets,
+                                     .agrees_with_history = calibration.agrees_with_history,
+                                     .is_host_awake = calibration.is_host_awake,
+                                     .offset = to_packed_vector(hard_iron_offset(calibration)),
+                                     .scale = {matrix[0][0], matrix[1][1], matrix[2][2]},
+                                     .gravity = to_packed_vector(calibration.gravity),
+                                     .confidence = calibration.confidence,
+                                     .residual = calibration.residual,
+                                     .coverage_or_spread = calibration.source == kTurnedAboutOneAxis
+                                                               ? calibration.coverage
+                                                               : calibration.spread,
+                                     .radius_error = calibration.radius_error,
+                                     .variance = calibration.variance,
+                                     .newest = calibration.newest,
+                                     .lowest = calibration.lowest,
+                                     .highest = calibration.highest,
+                                     .mean = calibration.mean});
 }
 
 void HostReports::report_user_record() {

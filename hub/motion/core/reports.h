@@ -19,7 +19,7 @@ struct [[gnu::packed]] ShortReport {
     kBadConfiguration = 6,
     kWakeRequest = 8,  // the reason why the host was woken; `value`: a WakeReason (service.h)
     kFallState = 13,
-    kQuiet = 28,
+    kQuietState = 28,
     kSki = 34,
     kRecordingEnds = 35,
     kRecordingBegins = 48,

@@ -33,7 +33,7 @@ struct [[gnu::packed]] HeightReport {
   u64 now;
 };
 
-struct [[gnu::packed]] SegmentReport {
+struct [[gnu::packed]] ElevationSegmentReport {
   u8 code = 50;
   u64 start, end, now;
   float slope, probability, altitude_change, residual;
@@ -48,4 +48,4 @@ struct [[gnu::packed]] GyroRunReport {
   u32 number;
 };
 static_assert(sizeof(ClimbReport) == 21 && sizeof(HeightReport) == 41);
-static_assert(sizeof(SegmentReport) == 43 && sizeof(GyroRunReport) == 30);
+static_assert(sizeof(ElevationSegmentReport) == 43 && sizeof(GyroRunReport) == 30);

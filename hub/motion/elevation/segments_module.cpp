@@ -5,10 +5,10 @@
 #include "hub/motion/elevation/rate_segmenter.h"
 
 namespace {
-class SegmentsModule final : public QVRMotionModule {
+class ElevationSegmentsModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
-    using Self = SegmentsModule;
+    using Self = ElevationSegmentsModule;
     service_ = &service;
     vertical_.attach<&Self::on_vertical_motion>(this, motion);
     vertical_.enable();
@@ -24,16 +24,16 @@ class SegmentsModule final : public QVRMotionModule {
   void on_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
 
   static void report(void* module, const VerticalSegment& segment) {
-    static_cast<SegmentsModule*>(module)->service_->publish(
-        SegmentReport{.start = segment.start,
-                      .end = segment.end,
-                      .now = HMX_get_time(),
-                      .slope = segment.slope,
-                      .probability = segment.probability,
-                      .altitude_change = segment.altitudeChange,
-                      .residual = segment.residual,
-                      .is_valid_climb = segment.is_valid_climb(),
-                      .is_big = segment.bigMove});
+    static_cast<ElevationSegmentsModule*>(module)->service_->publish(
+        ElevationSegmentReport{.start = segment.start,
+                               .end = segment.end,
+                               .now = HMX_get_time(),
+                               .slope = segment.slope,
+                               .probability = segment.probability,
+                               .altitude_change = segment.altitudeChange,
+                               .residual = segment.residual,
+                               .is_valid_climb = segment.is_valid_climb(),
+                               .is_big = segment.bigMove});
   }
 
   QVRHMXService* service_ = nullptr;
@@ -43,7 +43,7 @@ class SegmentsModule final : public QVRMotionModule {
   Subscription<ElevationRecord> elevation_{topics::elevation};
 };
 
-constinit SegmentsModule vertical_segments;
+constinit ElevationSegmentsModule vertical_segments;
 }  // namespace
 
 MOTION_MODULE(vertical_segments, vertical_segments);

@@ -14,7 +14,7 @@ constexpr u32 kTop = 0x1D, kBoost = 2;
 enum Register : u32 {
   kGlobalEnable = 0x400,
   kBoostBypass = 0x2000,
-  kBoostDiscontinuous = 0x240C,
+  kBoostDiscontinuousMode = 0x240C,
   kBoostErrorFilter = 0x2440,
   kChannels = 0x4400,
   kHallSensor = 0x780C,

@@ -78,7 +78,7 @@ TEST_F(Profile, ReportsTheRemainingTimeOfASession) {
 TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   constexpr u32 kSlots = 8, kSize = kSlots * sizeof(ProfileRecord);
   const host::Buffer memory = session.memory.allocate(4096);
-  auto& queue = memory.at<ProfileQueue>();
+  auto& queue = memory.at<ProfileRecordQueue>();
   queue.size = 1 << 20;
   const ProfileQueueLocation place{1, 4096, memory.address};
   EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::error) << "it says that it is larger than it is";
@@ -108,7 +108,7 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
 TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {
   for (const u32 slots : {64, 8}) {
     const host::Buffer memory = session.memory.allocate(4096);
-    auto& queue = memory.at<ProfileQueue>();
+    auto& queue = memory.at<ProfileRecordQueue>();
     queue.size = slots * u32{sizeof(ProfileRecord)};
     EXPECT_EQ(profile.set(kProfileQueue, ProfileQueueLocation{1, 4096, memory.address}), IoStatus::ok);
     mark(slots / 2);

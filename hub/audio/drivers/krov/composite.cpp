@@ -20,7 +20,8 @@ bool check(bool holds, const char* condition) {
 }
 }  // namespace
 
-constinit const CompositeConfiguration kCompositeConfiguration{kFrameSources.data(), kFrameSources.size()};
+constinit const CompositeConnectionConfiguration kCompositeConnectionConfiguration{kFrameSources.data(),
+                                                                                   kFrameSources.size()};
 constinit CompositeConnection composite('hlcp', serial_receivers,
                                         std::span(serial_senders).first(kSenderCount),
                                         {kFrameSources.data(), kFrameSources.size()});
@@ -34,18 +35,18 @@ IoStatus CompositeConnection::for_each_connection(Action action) const {
 
 bool CompositeConnection::accepts_configuration(Bytes configuration) const {
   if (ConfiguredComponent::accepts_configuration(configuration)) return true;
-  if (configuration.size() != sizeof(CompositeConfiguration))
+  if (configuration.size() != sizeof(CompositeConnectionConfiguration))
     HMX_log(kLogError, "inConfigSize(%lu) (module) sizeof(KROVCompositeConnectConfig)(%lu) != 0",
-            configuration.size(), sizeof(CompositeConfiguration));
+            configuration.size(), sizeof(CompositeConnectionConfiguration));
   return false;
 }
-bool CompositeConnection::is_valid(const CompositeConfiguration& configuration) const {
+bool CompositeConnection::is_valid(const CompositeConnectionConfiguration& configuration) const {
   return configuration.sources &&
          check(configuration.count == count(), "compositeCount == mKROVCompositeConnectCount");
 }
 
 bool CompositeConnection::matches_configuration(Bytes configuration) const {
-  const auto other = Reader(configuration).read<CompositeConfiguration>();
+  const auto other = Reader(configuration).read<CompositeConnectionConfiguration>();
   if (!other.sources || other.count != count()) return false;
   for (u64 i = 0; i < count(); ++i)
     if (!check(connection(i).isConfigMatch(bytes_of(other.sources[i])),

@@ -4,15 +4,16 @@
 #include "hub/audio/drivers/krov/connections.h"
 
 namespace krov {
-struct CompositeConfiguration {
+struct CompositeConnectionConfiguration {
   const FrameSource* sources;  // a frame source for each connection
   u64 count;
 };
 
-class CompositeConnection final : public ConfiguredComponent<CompositeConfiguration> {
+class CompositeConnection final : public ConfiguredComponent<CompositeConnectionConfiguration> {
  public:
   constexpr CompositeConnection(u32 id, std::span<FifoConnection> receivers,
-                                std::span<FifoConnection> senders, const CompositeConfiguration& first)
+                                std::span<FifoConnection> senders,
+                                const CompositeConnectionConfiguration& first)
       : ConfiguredComponent(id, 'lcom', first), receivers_(receivers), senders_(senders) {}
 
   IoStatus primeFIFO();
@@ -20,7 +21,7 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConfigurat
  private:
   bool is_reference_counted() const override { return true; }
   bool accepts_configuration(Bytes configuration) const override;
-  bool is_valid(const CompositeConfiguration& configuration) const override;
+  bool is_valid(const CompositeConnectionConfiguration& configuration) const override;
   bool matches_configuration(Bytes configuration) const override;
   IoStatus perform_configure() override;
   IoStatus perform_deconfigure() override;
@@ -40,5 +41,5 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConfigurat
 
 // Controls the connections (connections.h) of all serial units that the amplifier uses.
 extern CompositeConnection composite;
-extern const CompositeConfiguration kCompositeConfiguration;
+extern const CompositeConnectionConfiguration kCompositeConnectionConfiguration;
 }  // namespace krov

@@ -102,17 +102,19 @@ TEST(KrovConnections, CanBeEnabledAsAGroup) {
   constexpr u32 kConnects = 14;
   krov::CompositeConnection& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};
-  const auto sources_of = [&](u64 count) { return krov::CompositeConfiguration{sources.data(), count}; };
+  const auto sources_of = [&](u64 count) {
+    return krov::CompositeConnectionConfiguration{sources.data(), count};
+  };
   EXPECT_EQ(composite.setConfig(bytes_of(sources_of(kConnects - 1))), IoStatus::bad_argument);
   EXPECT_EQ(composite.setConfig(bytes_of(u64{0})), IoStatus::bad_argument);
-  ASSERT_EQ(composite.setConfig(bytes_of(krov::kCompositeConfiguration)), IoStatus::ok);
+  ASSERT_EQ(composite.setConfig(bytes_of(krov::kCompositeConnectionConfiguration)), IoStatus::ok);
   EXPECT_EQ(composite.configure(), IoStatus::not_running);
   ASSERT_EQ(composite.powerEnable(true), IoStatus::ok);
   ASSERT_EQ(composite.configure(), IoStatus::ok);
   EXPECT_EQ(wrapper(0x120 + 4 * 11), 11u);
   EXPECT_EQ(wrapper(0x120 + 4 * 13), 19u);
   EXPECT_FALSE(composite.isConfigMatch(bytes_of(sources_of(kConnects))));
-  std::copy_n(krov::kCompositeConfiguration.sources, kConnects, sources.begin());
+  std::copy_n(krov::kCompositeConnectionConfiguration.sources, kConnects, sources.begin());
   EXPECT_TRUE(composite.isConfigMatch(bytes_of(sources_of(kConnects)))) << "whereever they stand";
 
   ASSERT_EQ(krov::serial_senders[1].deConfigure(), IoStatus::ok);

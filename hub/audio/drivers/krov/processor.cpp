@@ -63,7 +63,7 @@ IoStatus AudioControl::configure(Bytes firmware) {
       check_step("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
                  core.loadFirmware(firmware)) &&
       check_step("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
-                 composite.setConfig(bytes_of(kCompositeConfiguration))) &&
+                 composite.setConfig(bytes_of(kCompositeConnectionConfiguration))) &&
       check_step("mKROVComposite.configure()", composite.configure());
   if (!is_configured_) release(operation);
   return driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
