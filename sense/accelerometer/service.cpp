@@ -29,9 +29,9 @@ constexpr u64 kRetryPauseMicroseconds = 1000;      // pause between attempts to 
 constexpr u16 kSetPropertyCommandType = 4, kAcknowledgementMessageType = 0x84, kSampleMessageType = 0xC2,
               kMotionEventMessageType = 0xC4;
 
-// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeoutMicroseconds
-// without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
-// second after the processor has refused a setting.
+// Settings for the always-on processor. Each is sent when the previous one has been answered, or after
+// kAnswerTimeoutMicroseconds without an answer. All non-zero settings are sent again when the link restarts, when
+// samples stop arriving, and one second after the processor has refused a setting.
 enum SettingId : u32 { kSamplePeriodId = 0, kSampleLatencyId = 22, kAlgorithmsRunningId = 208 };
 struct Setting {
   u32 zero = 0;
@@ -121,7 +121,7 @@ struct {
   u16 gaps, missed;
 } lately;
 
-void update_maxima_per_second(u64 time) {
+void update_max_gaps_per_second(u64 time) {
   if (time - lately.start < sensing_second) return;
   accel_svc_stats.max_gaps = std::max(accel_svc_stats.max_gaps, lately.gaps);
   accel_svc_stats.max_missed = std::max(accel_svc_stats.max_missed, lately.missed);
@@ -158,7 +158,7 @@ void handle_sample(const Packet& message) {
   last_time = time;
   accel_svc_stats.max_waiting.raise_to(accel_store_sample(sample));
   if (sample.flags & accel_sample::kOverflow) ++accel_svc_stats.overflows;
-  update_maxima_per_second(time);
+  update_max_gaps_per_second(time);
   ignore(KSQ_semaphore_signal(&work));
   accel_report_sample(sample, message);
 }

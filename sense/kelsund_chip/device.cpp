@@ -210,7 +210,7 @@ IoStatus set_measurement_range(const u8& range) {
   return IoStatus::ok;
 }
 
-u8 running_state() {
+u8 running_state_code() {
   constexpr u8 kCodes[] = {0xFF, 0xFF, 0, 0, 0, 0, 0xFF, 0xFF, 1};
   return kCodes[kls_state];
 }
@@ -289,7 +289,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(kZeroAnswer), writes<refuse_unsupported<1>>()},
     {0x0C, reads(kZeroAnswer), writes<refuse_unsupported<1>>()},
     {0x30, reads(kelsund_is_manual), writes<set_manual_mode>()},
-    {0x32, reads<running_state>(), writes<run>(), require_manual_mode},
+    {0x32, reads<running_state_code>(), writes<run>(), require_manual_mode},
     {0x33, reads<kls_get_reg0f_flags>(), writes<mark_measurement_periods_manually>(), require_manual_mode},
     {0x34, reads<streaming_state>(), writes<stream>(), require_manual_mode},
     {0x35, reads<channels>(), writes<set_channel>(), require_manual_mode},

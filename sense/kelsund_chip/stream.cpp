@@ -116,7 +116,7 @@ void count_samples_out_of_range() {
 
 // The samples' scale depends on their rate, and is corrected with the host's calibration.
 void update_sample_scale() {
-  const u32 base = kls_registers.get(kKelsundFastRate) ? 0x400 : 0x200;
+  const u32 base = kls_registers.get(kKelsundFastSampleRate) ? 0x400 : 0x200;
   is_calibrated = kelsund_scale.is_known;
   if (!is_calibrated) {
     scale = base << 16;
@@ -145,7 +145,7 @@ enum EntryDetailFlag : u32 {
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 
 // Returns the part that all entries of a frame have in common.
-KelsundEntryHeader common_header() {
+KelsundEntryHeader common_entry_header() {
   return {.flags = flag_if(!is_run_line_2_high, kRunLine2IsLow) | flag_if(is_calibrated, kCalibrated) |
                    flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
           .detail = flag_if(status_of(frame).bit9, kDetailStatusBit9) | flag_if(frame.is_held, kCrownHeld)};
@@ -162,11 +162,11 @@ u32 confirm_pending_mode() {
 void kelsund_frame_report(bool is_after_restart) {
   const u32 stream_flags = confirm_pending_mode();
   const u64 time = frame.time * 64 / 46875;
-  const s32 unit = kls_registers.get(kKelsundFastRate) ? 32 : 64,
+  const s32 unit = kls_registers.get(kKelsundFastSampleRate) ? 32 : 64,
             reference = kls_registers.get(kKelsundReferenceSample);
   const Info info{scale, static_cast<u8>(kls_registers.get(kKelsundMeasurementRange)),
                   static_cast<u8>(kls_registers.get(kKelsundMode))};
-  const KelsundEntryHeader common = common_header();
+  const KelsundEntryHeader common = common_entry_header();
   const auto is_valid = [](u64 word) { return KelsundSample{word}.is_valid != 0; };
   const u32 count = static_cast<u32>(std::ranges::count_if(frame.samples, is_valid));
   for (u32 i = 0, number = 0; i < kKelsundSamplesPerFrame; ++i) {

@@ -4,9 +4,9 @@
 
 enum MervaRunState : u8 {
   kMervaOff,
-  kMervaTrackingTurns,  // detects turns
-  kMervaDetectingTurn,  // waits for a turn that shows how the watch is worn
-  kMervaDirectAccess,   // the host controls the chip
+  kMervaTrackingTurns,     // detects turns
+  kMervaDetectingTurn,     // waits for a turn that shows how the watch is worn
+  kMervaHostControlsChip,  // the host controls the chip
 };
 enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseSteps, kMervaNoTrackingSummaries };
 enum MervaBaseline : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };

@@ -6,7 +6,7 @@
 constexpr u32 algorithm_probe(u8 alg_id) {
   switch (alg_id) {
     case 0: return kArbiterProbe;
-    case kVarianceArbiter: return kVarianceProbe;
+    case kVarianceArbiter: return kVarianceArbiterProbe;
     case kTachogram: return kTachogramProbe;
     case kBandPass: return kBandPassProbe;
     case kFerraneDetector: return kSkinContactProbe;

@@ -23,7 +23,7 @@ enum FrameStatus : u16 {
   kFrameEndsHeartRateMode = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,
-  kFrameIsSelected = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
+  kFrameIsForAlgorithm = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameHasMotionVariance = 0x0100,
   // Like kFrameConfigurationApplied, for the second of the front end's two measuring units (second generation only).
   kFrameSecondUnitConfigurationApplied = 0x0200,
@@ -33,8 +33,8 @@ enum FrameStatus : u16 {
   kFrameEndsVandrelMode = 0x2000,
 };
 
-// Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameStarts... of each
-// running mode.
+// Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameStarts... of
+// each running mode.
 constexpr u32 running_modes_after(u32 modes, u32 status) {
   constexpr u32 kBegins = kFrameStartsHeartRateMode | kFrameStartsFerraneMode | kFrameStartsVandrelMode;
   static_assert(kBegins << 1 == (kFrameEndsHeartRateMode | kFrameEndsFerraneMode | kFrameEndsVandrelMode));
@@ -53,7 +53,7 @@ enum SampleStatus : u16 {
 enum FrameOutcome : u16 {
   kOutcomeSpotMeasurement = 0x0004,
   kOutcomeWaiting = 0x0008,
-  kOutcomeUpdatesAxisVariances = 0x0010,
+  kOutcomeUpdatesMotionVariances = 0x0010,
   kOutcomeRunning = 0x0020,
   kOutcomeResetsMagnitudeVariance = 0x0040,
   kOutcomeSkipped = 0x0200,

@@ -42,6 +42,6 @@ MotionLookupResult motion_at(u64 time, MotionSample* motion) {
 }
 
 void motion_update_statistics(const FrameContext& context) {
-  if (context.outcome & kOutcomeUpdatesAxisVariances) accel_complete_block();
+  if (context.outcome & kOutcomeUpdatesMotionVariances) accel_complete_block();
   if (context.outcome & kOutcomeResetsMagnitudeVariance) accel_reset_magnitude_variance();
 }

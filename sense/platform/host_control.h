@@ -20,7 +20,7 @@ extern const u32 kManagementCountersIndex;
 extern PacketRing tl_scm_bulk;             // reports that wait for the next urgent message
 constexpr u32 kBulkSendThreshold = 24576;  // tl_scm_bulk is also sent when it contains this many bytes
 
-void on_sent_to_host();  // called by the sending thread after it has sent data to the host
+void on_data_sent_to_host();  // called by the sending thread after it has sent data to the host
 
 // The requests to the service device. kCommRequests contains those of this chip generation, followed by
 // kSharedCommRequests, which all generations have in common.

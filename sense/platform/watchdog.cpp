@@ -39,8 +39,8 @@ void run_timer_if_needed() {
 
 bool start() {
   if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
-  comm_counters_set(kWatchdogCounters, wdg_statistics.totals);
-  comm_counters_set(kWatchdogExpiries, wdg_statistics.of_each);
+  comm_counters_set_region(kWatchdogCounters, wdg_statistics.totals);
+  comm_counters_set_region(kWatchdogExpiries, wdg_statistics.of_each);
   KSQ_interrupt_attach(
       watchdog_timer_line, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });

@@ -142,8 +142,8 @@ TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLig
   }
 }
 
-// When a loose strap is tightened, more light returns from the skin, and gain control dims the LEDs. The quick check must
-// not end the contact because of this.
+// When a loose strap is tightened, more light returns from the skin, and gain control dims the LEDs. The quick check
+// must not end the contact because of this.
 TEST(SkinContactOfTheSecondGeneration, ContinuesWhenALooseStrapIsTightened) {
   constexpr u8 kChecksModulated = 0x68;
   SkinContactOn watch("sensefw_wx74");
@@ -314,7 +314,7 @@ TEST_P(SkinContactOfEachGeneration, ReportsItsEndOnlyOnceDuringContinuousHeartRa
   machine.skin.reflectance = 0;
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(results(),
-            (std::vector<Result>{{1, kNoReason}, {0, kLevelDropped, ContactDetector::kMonitoring}}));
+            (std::vector<Result>{{1, kNoReason}, {0, kLightLevelDropped, ContactDetector::kMonitoring}}));
 }
 
 TEST_F(SkinContact, DeviceRejectsInvalidSettings) {

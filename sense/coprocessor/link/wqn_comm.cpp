@@ -181,7 +181,7 @@ bool wqn_comm_init() {
   constexpr u32 kStack = 2048, kPriority = 20, kWords = 8;
   iop_smd_ring_init(our_memory, sizeof our_memory, 0);
   iop_smd_ring_init(their_memory, sizeof their_memory, 1);
-  comm_counters_set(kCoprocessorCounters, totals);
+  comm_counters_set_region(kCoprocessorCounters, totals);
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorControlWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
     KSQ_abort("Unable to create wqn_comm thread");

@@ -5,12 +5,12 @@
 #include "sense/heart_rate/results/sample_bins.h"
 
 std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool is_recorded) {
-  enum Reason : u8 { kNotOptical, kNotRunning, kNoDataYet };
+  enum Reason : u8 { kNoOpticalSamples, kNotRunning, kNoDataYet };
   const auto skip = [&](Reason reason, ProcessResult result) {
     if (is_recorded) telurix_bulk_send(kSkippedFrameRecord, input.head.time, reason);
     return result;
   };
-  if (input.head.kind != kSampleSection) return skip(kNotOptical, kNotProcessed);
+  if (input.head.kind != kSampleSection) return skip(kNoOpticalSamples, kNotProcessed);
   if (state_ == kStopped || state_ == kEnded) return skip(kNotRunning, kNotProcessed);
 
   FrameContext& context = input.context;

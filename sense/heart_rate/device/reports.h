@@ -48,7 +48,7 @@ enum BulkRecordType : u32 {
   kPimboHeartRateRecord = 62,
   kHeartRateCheckBudgetRecord = 63,
   kEstimateRecord = 126,
-  kDetectorRecord = 127,
+  kHeartRateDetectorRecord = 127,
 };
 u32 telurix_bulk_send(BulkRecordType type, u64 time, const void* data, u32 length);
 template <typename T>

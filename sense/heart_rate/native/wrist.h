@@ -47,7 +47,7 @@ class SimulatedWrist {
   void add_sample(u16 code) {
     codes.push_back(code);
     samples.push_back({.rate = rate,
-                       .status = kFrameHasMotion | kFrameIsSelected,
+                       .status = kFrameHasMotion | kFrameIsForAlgorithm,
                        .flags = kSampleValid,
                        .current = 50,
                        .gain = 1});

@@ -28,6 +28,6 @@ ArbiterResult result_for_window(const ResultWindow& window) {
   result.motion_count = window.motion_count;
   result.wear_score = window.wear_score;
   if (result.wear_score >= kWorn && result.confidence >= window.min_confidence)
-    result.kind = ArbiterResult::kWornResult;
+    result.kind = ArbiterResult::kWatchIsWornResult;
   return result;
 }

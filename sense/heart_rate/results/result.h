@@ -5,7 +5,7 @@
 
 #pragma pack(push, 1)
 struct ArbiterResult {
-  enum Kind : u8 { kUncertainResult = 0, kWornResult = 4, kNone = 7 };
+  enum Kind : u8 { kUncertainResult = 0, kWatchIsWornResult = 4, kNone = 7 };
   enum Flags : u32 {  // in addition to SampleBinFlags
     kWeakSignal = 0x100,
     kMotion = 0x200,
@@ -39,7 +39,7 @@ struct ResultWindow {
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;
-  u8 min_confidence;  // confidence that a result needs to become a kWornResult, 0 to 255
+  u8 min_confidence;  // confidence that a result needs to become a kWatchIsWornResult, 0 to 255
 };
 ArbiterResult result_for_window(const ResultWindow& window);
 

@@ -27,7 +27,7 @@ bool HeartRateGapDetector::update(const ArbiterResult& result, const MotionConte
   } else {
     ++wear_.unconfident_count;
   }
-  wear_.state_seconds = motion.seconds_in_state(uses_second_state);
+  wear_.state_seconds = motion.seconds_in_motion_states(uses_second_state);
   wear_.activity_counter_difference = motion.activity_counter_difference();
   const u64 minute = 60 * sensing_second;
   return result.time - wear_.first > minutes_since_first * minute &&

@@ -5,11 +5,11 @@
 
 class HeartRateGapDetector {
  public:
-  static constexpr u8 kNormalDelayMinutes = 3, kShortGapDelayMinutes = 2;
-  // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalDelayMinutes.
-  // When a gap is detected, the scheduler starts a measurement; if the host ends it by setting
+  static constexpr u8 kNormalGapDelayMinutes = 3, kShortGapDelayMinutes = 2;
+  // update() detects no gap in this number of minutes after the first result since restart(). Usually
+  // kNormalGapDelayMinutes. When a gap is detected, the scheduler starts a measurement; if the host ends it by setting
   // HeartRateScheduler::gap_verdict to 1, kShortGapDelayMinutes applies to the next gap.
-  u8 minutes_since_first = kNormalDelayMinutes;
+  u8 minutes_since_first = kNormalGapDelayMinutes;
 
 #pragma pack(push, 1)
   struct WearStatistics {

@@ -305,7 +305,8 @@ u16 HeartRateHistory::compare_heart_rate_with_history(u32 channel, u8 heart_rate
         channel == 0 || (evaluation.check_count >= min_count && evaluation.check_span >= min_span);
     return 0;
   }
-  return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
+  return static_cast<u16>((is_in_band ? 0 : kOutsideHeartRateBand) |
+                          (is_close && !is_in_band ? 0 : kNoMatch));
 }
 
 // Tells the host that a check has confirmed the channel's unusual heart rates. The report also contains the ages of

@@ -26,7 +26,7 @@ enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check 
   kInHoldOff = 0x02,
   kNotAllowed = 0x04,
   kNoHeartRate = 0x08,
-  kOutsideBand = 0x10,
+  kOutsideHeartRateBand = 0x10,
   kNoMatch = 0x20,
   kTooFewUnusualHeartRates = 0x40,
   kNoHostVerdict = 0x80,

@@ -117,7 +117,7 @@ TEST_F(HeartRateHistoryTest, ConfirmsAHighRateOnlyIfTheCheckMeasuresASimilarRate
   } kCases[] = {
       {130, 9000, true, 0},
       {114, 9000, false, kNoMatch},
-      {100, 9000, false, kOutsideBand | kNoMatch},
+      {100, 9000, false, kOutsideHeartRateBand | kNoMatch},
       {0, 9000, false, kNoHeartRate},
       {0, 0, false, kNoHostVerdict},
   };

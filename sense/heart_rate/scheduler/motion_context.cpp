@@ -7,7 +7,7 @@
 namespace {
 constexpr float kWindowSeconds = 30;
 
-// Returns the groups of motion states that contain this state, see seconds_in_state().
+// Returns the groups of motion states that contain this state, see seconds_in_motion_states().
 u8 motion_state_groups(u32 state) {
   constexpr u8 kFirstGroup = 1, kSecondGroup = 2;
   constexpr u32 kFirstStates = 1 << 3 | 1 << 7, kSecondStates = 1 << 1 | 1 << 3;

@@ -22,9 +22,10 @@ class MotionContext {
   ActivityCounterOverride activity_counter_override{};
 
   void push(const MotionEvent& event);
-  // These functions return values for the latest half minute. seconds_in_state() returns the time spent in a group of
-  // motion states: in the states 3 (walking) and 7 (exercising) or, if `second_group` is set, in the states 1 and 3.
-  float seconds_in_state(bool second_group) const { return seconds_[second_group]; }
+  // These functions return values for the latest half minute. seconds_in_motion_states() returns the time spent in a
+  // group of motion states: in the states 3 (walking) and 7 (exercising) or, if `second_group` is set, in the states 1
+  // and 3.
+  float seconds_in_motion_states(bool second_group) const { return seconds_[second_group]; }
   u16 activity_counter_difference() const { return activity_counter_difference_; }
 
  private:

@@ -122,7 +122,7 @@ bool HeartRateScheduler::advance_spot_measurement(const Input& source) {
   if (run_.elapsed / units < spot_timing.duration) return true;
 
   spot_trigger_.last_end = run_.time;
-  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
+  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalGapDelayMinutes;
   clear_history_unless_check_is_pending();
   if (run_.kind == kTachogramSpotMeasurement)
     tachogram_configure_params(kDefaultTachogramSettings);
@@ -148,7 +148,7 @@ void HeartRateScheduler::advance_gap_measurement(const Input& source) {
   if (gap_verdict == kGapVerdictMissing) return;
 
   run_.gaps.minutes_since_first = gap_verdict == 1 ? HeartRateGapDetector::kShortGapDelayMinutes
-                                                   : HeartRateGapDetector::kNormalDelayMinutes;
+                                                   : HeartRateGapDetector::kNormalGapDelayMinutes;
   clear_history_unless_check_is_pending();
   end_measurement(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
@@ -165,7 +165,7 @@ void HeartRateScheduler::advance_heart_rate_check(const Input& source) {
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
     drossel_reset_elapsed_seconds();
-    run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
+    run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalGapDelayMinutes;
     end_measurement(run_.check_duration, 0);
   }
 }
@@ -418,7 +418,7 @@ void HeartRateScheduler::set_spot_measurement_period(u16 seconds) {
 void HeartRateScheduler::enable_heart_rate_gap_detection(u8 on) {
   state.detects_gaps = on;
   if (on) return;
-  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalDelayMinutes;
+  run_.gaps.minutes_since_first = HeartRateGapDetector::kNormalGapDelayMinutes;
   reset_wear_time();
 }
 

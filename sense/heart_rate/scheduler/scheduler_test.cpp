@@ -240,7 +240,7 @@ TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
 TEST_F(HeartRateSchedulerTest, FirstActivityBeginsWithItsOwnTime) {
   const auto seconds_after = [&](u64 time) {
     scheduler.push({MotionEvent::kMotionState, time, 7});
-    return scheduler.motion.seconds_in_state(false);
+    return scheduler.motion.seconds_in_motion_states(false);
   };
   EXPECT_EQ(seconds_after(1000 * kSecond), 0);
   EXPECT_EQ(seconds_after(1040 * kSecond), 40);

@@ -19,7 +19,7 @@ IoStatus set_run_state(const u8& state) { return accept_if(!merva_set_run_state(
 IoStatus set_auto_exposure(const u8& on) { return accept_if(!merva_set_auto_exposure(on)); }
 IoStatus set_frame_rate(const u8& rate) {
   constexpr u8 kLastRate = 5;
-  if (merva_settings.run_state == kMervaDirectAccess || rate > kLastRate) return IoStatus::bad_argument;
+  if (merva_settings.run_state == kMervaHostControlsChip || rate > kLastRate) return IoStatus::bad_argument;
   if (std::exchange(merva_settings.rate, rate) != rate && merva_settings.run_state == kMervaTrackingTurns)
     merva_chip_set_rate(merva_rate_index_for_setting(rate));
   return IoStatus::ok;

@@ -12,11 +12,11 @@ constexpr IoStatus accept_if(bool is_valid, IoStatus refusal = IoStatus::error) 
   return is_valid ? IoStatus::ok : refusal;
 }
 inline IoStatus refuse_during_direct_access() {
-  return accept_if(merva_settings.run_state != kMervaDirectAccess);
+  return accept_if(merva_settings.run_state != kMervaHostControlsChip);
 }
 
-// Empty handlers: write_empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of those
-// that only support GET.
+// Empty handlers: write_empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of
+// those that only support GET.
 inline IoStatus write_empty_answer(Writer&) { return IoStatus::ok; }
 inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 

@@ -26,7 +26,7 @@ void restart_algorithms() {
 }
 
 void leave_run_state(MervaRunState state) {
-  const bool had_access = merva_settings.run_state == kMervaDirectAccess;
+  const bool had_access = merva_settings.run_state == kMervaHostControlsChip;
   merva_detect_mode = kMervaInactive;
   if (had_access) {
     merva_chip_reset(kMervaResetByPin);
@@ -69,7 +69,7 @@ u32 merva_set_run_state(u32 requested_state) {
   const LockGuard guard(merva_lock);
   const MervaRunState state{static_cast<u8>(requested_state)};
   const bool needs_calibration = state == kMervaTrackingTurns || state == kMervaDetectingTurn;
-  if (requested_state > kMervaDirectAccess || (needs_calibration && !merva_is_calibrated)) return 1;
+  if (requested_state > kMervaHostControlsChip || (needs_calibration && !merva_is_calibrated)) return 1;
   if (state == merva_settings.run_state) return 0;
   leave_run_state(state);
   u32 result = 0;
@@ -77,7 +77,7 @@ u32 merva_set_run_state(u32 requested_state) {
     case kMervaOff: release_power_votes(); break;
     case kMervaTrackingTurns: result = start_turn_tracking(); break;
     case kMervaDetectingTurn: start_turn_detection(); break;
-    case kMervaDirectAccess: start_direct_sensor_access(); break;
+    case kMervaHostControlsChip: start_direct_sensor_access(); break;
   }
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
@@ -104,7 +104,7 @@ u32 merva_frame_hook_select(u32 on) {
 void merva_chip_recover() {
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
-  if (state == kMervaDirectAccess) return;
+  if (state == kMervaHostControlsChip) return;
   merva_chip_stop(false);
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   constexpr u16 kRestartedBit = 1 << 5;

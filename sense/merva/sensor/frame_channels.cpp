@@ -80,12 +80,12 @@ void merva_pop_frame(merva_frame& frame) {
   finish(1);
 }
 
-void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]) {
+void merva_pop_frame_batch(merva_frame (&frames)[kMervaBatchSize]) {
   KSQ_dcache_invalidate(frame_ring, sizeof frame_ring);
   std::memcpy(frames, frame_ring, sizeof frames);
 }
 
-void merva_prepare_batch(bool immediately) {
+void merva_prepare_frame_batch(bool immediately) {
   load_commands(true);
   finish(kMervaBatchSize);
   ignore(_ksq_scm_result_consume(&crown_sequencer, kBatchTriggerChannel, 1));

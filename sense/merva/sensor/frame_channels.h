@@ -13,8 +13,8 @@ void merva_channels_close();
 // Called by the interrupt handler. These functions return the received frames, and prepare the channels for the next
 // ones.
 void merva_pop_frame(merva_frame& frame);
-void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]);
-void merva_prepare_batch(bool immediately);
+void merva_pop_frame_batch(merva_frame (&frames)[kMervaBatchSize]);
+void merva_prepare_frame_batch(bool immediately);
 
 // Sets a command that is sent to the chip whenever a frame is fetched. Command 0 removes it.
 void merva_send_with_frame(u16 command, u16 value);

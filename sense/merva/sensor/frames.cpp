@@ -60,7 +60,7 @@ void merva_frame_done(Sequencer*, u32, void*) {
 
 void merva_batch_done(Sequencer*, u32, void*) {
   merva_frame frames[kMervaBatchSize];
-  merva_pop_batch(frames);
+  merva_pop_frame_batch(frames);
   merva_update_exposure_of_latest_frame();
   u16 status = 0;
   for (merva_frame& frame : frames) {
@@ -76,7 +76,7 @@ void merva_batch_done(Sequencer*, u32, void*) {
     merva_chip_write_reg(kMervaStatusRegister, 0);
     if (status & kRestartedBit && merva_hooks.error) merva_hooks.error();
   }
-  merva_prepare_batch(status != 0);
+  merva_prepare_frame_batch(status != 0);
 }
 
 void restore_after_power_loss() {
@@ -88,7 +88,7 @@ void restore_after_power_loss() {
   merva_increment_counter(kMervaPowerCycles);
 }
 
-void handle_start_status() {
+void handle_status_at_start() {
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   if (!merva_status_count(status)) return;
   if (status & kStartErrorBits) {
@@ -124,7 +124,7 @@ void merva_chip_start() {
   is_streaming = true;
   const bool in_batches = merva_chip_mode == kMervaFrameBatches;
   merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
-  handle_start_status();
+  handle_status_at_start();
   merva_exposure_start();
   if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
   if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().starts;

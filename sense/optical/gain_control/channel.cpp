@@ -101,14 +101,14 @@ bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
 bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedSettings& applied) {
   switch (channel.state) {
     case kAgcAveraging:
-    case kAgcAveragingAgain:
+    case kAgcAveragingForCheck:
       if (!agc_evaluate(channel, samples, applied.changes)) return false;
       channel.state = channel.state == kAgcAveraging ? kAgcSearching : kAgcChecking;
       return true;
     case kAgcSearching:
       agc_led_currents(channel);
-      channel.state = waits_for_common_rate(channel) ? kAgcAwaitingRate : kAgcAveragingAgain;
-      if (channel.state == kAgcAveragingAgain) apply_search_result(channel);
+      channel.state = waits_for_common_rate(channel) ? kAgcAwaitingCommonRate : kAgcAveragingForCheck;
+      if (channel.state == kAgcAveragingForCheck) apply_search_result(channel);
       return false;
     case kAgcChecking: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the

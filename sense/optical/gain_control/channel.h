@@ -10,8 +10,8 @@ enum AgcChannelState : u8 {
   kAgcAveraging = 0,
   kAgcSearching = 1,
   // The light and gain are found; waits for the other green measurements, since they need the same sample rate.
-  kAgcAwaitingRate = 2,
-  kAgcAveragingAgain = 3,
+  kAgcAwaitingCommonRate = 2,
+  kAgcAveragingForCheck = 3,
   kAgcChecking = 4,
   kAgcHolding = 6,
   kAgcSettled = 7

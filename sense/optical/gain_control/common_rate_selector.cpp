@@ -48,8 +48,8 @@ void CommonRateSelector::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
   searching_ = adopting_ = 0;
   for (AgcChannel& channel : channels) {
-    // In kAgcAveragingAgain, the measurement already uses its selected rate.
-    if (channel.state == kAgcSettled || channel.state == kAgcAveragingAgain ||
+    // In kAgcAveragingForCheck, the measurement already uses its selected rate.
+    if (channel.state == kAgcSettled || channel.state == kAgcAveragingForCheck ||
         te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
     const u64 bit = u64{1} << channel.measurement;
@@ -122,7 +122,7 @@ void CommonRateSelector::select_highest_rate(u64 measurements, std::span<AgcChan
 
 bool CommonRateSelector::step(std::span<AgcChannel> channels, u64 time) {
   time_ = time;
-  if (are_in_state(channels, kAgcAwaitingRate)) {
+  if (are_in_state(channels, kAgcAwaitingCommonRate)) {
     select_highest_rate(searching_, channels);
     set_state(channels, kAgcSearching);
     return true;

@@ -18,7 +18,7 @@ void (*agc_table_hook)(const AgcTableRecord& record);
 namespace {
 AgcChannel channels[kAgcMeasurementCount];
 u32 active_clients;
-u32 manual_clients;  // a bit for each client, see agc_set_client_manual()
+u32 manual_clients;  // a bit for each client, see agc_set_manual_adjustment()
 u32 settling;
 CommonRateSelector agreement;
 
@@ -111,7 +111,7 @@ void agc_client_enable(u32 client, u32 on) {
 }
 
 u32 agc_active_clients() { return active_clients; }
-void agc_set_client_manual(u32 client, bool on) {
+void agc_set_manual_adjustment(u32 client, bool on) {
   const u32 bit = 1u << client;
   manual_clients = on ? manual_clients | bit : manual_clients & ~bit;
 }

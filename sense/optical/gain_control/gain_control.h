@@ -11,7 +11,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
 u32 agc_active_clients();  // a bit for each active client
 // Sets whether the client's LEDs and gains are only adjusted by agc_client_enable(). Otherwise, saturated photodiodes
 // also cause an adjustment.
-void agc_set_client_manual(u32 client, bool on);
+void agc_set_manual_adjustment(u32 client, bool on);
 std::span<AgcChannel> agc_channels();
 u32 agc_unsettled_measurement_mask();  // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_sample_rate();      // common rate that the measurements have selected

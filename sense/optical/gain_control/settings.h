@@ -34,15 +34,15 @@ static_assert(sizeof(AgcSettings) == 43);
 constexpr u32 agc_bit_rank(u32 bit, u32 mask) {
   return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1;
 }
-constexpr u32 agc_limit_index(const AgcSettings& settings, u32 rate_class) {
+constexpr u32 agc_rate_limit_index(const AgcSettings& settings, u32 rate_class) {
   const u32 rank = agc_bit_rank(rate_class, settings.rate_classes);
   return rank < 4 ? rank : 3;
 }
 constexpr float noise_limit(const AgcSettings& settings, u32 rate_class) {
-  return settings.noise_limits[agc_limit_index(settings, rate_class)];
+  return settings.noise_limits[agc_rate_limit_index(settings, rate_class)];
 }
 constexpr float daylight_limit(const AgcSettings& settings, u32 rate_class) {
-  return settings.daylight_limits[agc_limit_index(settings, rate_class)];
+  return settings.daylight_limits[agc_rate_limit_index(settings, rate_class)];
 }
 
 constexpr bool is_tuned(const AgcSettings& settings) {

@@ -26,10 +26,10 @@ _ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
 _ksq_semaphore done;
 
-u32 data_size() { return place.size - kIndicesSize; }
-u32 end() { return (indices.write + hidden) % data_size(); }
+u32 data_capacity() { return place.size - kIndicesSize; }
+u32 end() { return (indices.write + hidden) % data_capacity(); }
 void publish(u32 bytes) {
-  indices.write = (indices.write + bytes) % data_size();
+  indices.write = (indices.write + bytes) % data_capacity();
   hidden -= bytes;
 }
 
@@ -50,7 +50,7 @@ void exchange_indices() {
   const u32 before = indices.read;
   run();
   KSQ_dcache_invalidate(&indices, sizeof indices);
-  if (indices.read >= data_size()) indices.read = before;  // the host's memory may contain invalid values
+  if (indices.read >= data_capacity()) indices.read = before;  // the host's memory may contain invalid values
 }
 }  // namespace
 
@@ -79,15 +79,15 @@ bool tl_scm_select_packet_destination() {
   if (has_changed) hidden = 0;  // the incomplete packet will be sent to the new destination
   return has_changed;
 }
-bool tl_scm_remote_is_used() { return is_used; }
+bool tl_scm_remote_ring_is_used() { return is_used; }
 bool tl_scm_remote_ring_is_replaced() {
   const LockGuard guard(configuring);
   return is_new;
 }
 
 HostRingIndices tl_scm_remote_indices() { return indices; }
-u32 tl_scm_remote_used() { return (end() + data_size() - indices.read) % data_size(); }
-u32 tl_scm_remote_free() { return data_size() - 1 - tl_scm_remote_used(); }
+u32 tl_scm_remote_used() { return (end() + data_capacity() - indices.read) % data_capacity(); }
+u32 tl_scm_remote_free() { return data_capacity() - 1 - tl_scm_remote_used(); }
 
 bool tl_scm_remote_wait_space(u32 bytes) {
   if (tl_scm_remote_free() < bytes) exchange_indices();
@@ -103,7 +103,7 @@ bool tl_scm_remote_wait_space(u32 bytes) {
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
   if (!tl_scm_remote_wait_space(kDockAlignment)) return 0;
   const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockAlignment - 1));
-  const u32 at = end(), first = std::min(length, data_size() - at);
+  const u32 at = end(), first = std::min(length, data_capacity() - at);
   copy_to_host(bytes.data(), kIndicesSize + at, first);
   if (length > first) copy_to_host(bytes.data() + first, kIndicesSize, length - first);
   run();

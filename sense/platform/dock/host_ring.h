@@ -4,8 +4,9 @@
 // The ring begins with two u32 indices: the firmware's, which writes, and the host's, which reads. They are offsets in
 // the data that follows them, and must be 0 when the host announces the ring. The size includes them.
 //
-// The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also sends the
-// packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the ring then.
+// The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also
+// sends the packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the
+// ring then.
 #pragma once
 #include <span>
 
@@ -25,7 +26,7 @@ extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if th
 // The following functions are for the sending thread. tl_scm_select_packet_destination() selects the destination of the
 // next packets: the host's ring if it can be used, otherwise the dock's FIFO. Returns whether it has changed.
 bool tl_scm_select_packet_destination();
-bool tl_scm_remote_is_used();
+bool tl_scm_remote_ring_is_used();
 bool tl_scm_remote_ring_is_replaced();  // whether the host has announced another ring since the last choice
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
 // Must be called after each tl_scm_remote_write(). Allows the host to read the written bytes, except the last

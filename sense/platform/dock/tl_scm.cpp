@@ -84,7 +84,7 @@ void tl_scm_hal_send_dummy_pkt() {
   if (dock_fifo.free_bytes() == dock_fifo.max_transfer_size()) {
     if (dock_fifo_write(&dock_fifo, bytes, &length))
       KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
-  } else if (fifo_ends_with_packet && tl_scm_remote_is_used()) {
+  } else if (fifo_ends_with_packet && tl_scm_remote_ring_is_used()) {
     transmit({bytes, length}, "%s: send failed, size[%d]");
   } else {
     return;
@@ -108,12 +108,12 @@ bool send_packets(PacketRing& ring) {
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   while (ring.used()) {
     auto part = ring.next(begun);
-    if (tl_scm_remote_is_used() && tl_scm_remote_ring_is_replaced()) {
+    if (tl_scm_remote_ring_is_used() && tl_scm_remote_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
       tl_scm_remote_publish_index();
       tl_scm_select_packet_destination();
       begun = 0;
-    } else if (tl_scm_remote_is_used()) {
+    } else if (tl_scm_remote_ring_is_used()) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
         tl_scm_remote_publish_written_bytes(begun);
@@ -141,11 +141,11 @@ void tl_scm_tx_main(void*) {
     const bool notifies_of_all = notifies_always;
     const bool is_urgent = send_packets(interrupt_packets) | send_packets(urgent_packets),
                had_bulk = send_packets(bulk);
-    const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
+    const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_ring_is_used();
     const bool is_full = is_remote && tl_scm_remote_publish_index();
     const bool wakes = host_wakes.load() > 0;
     if (is_urgent || had_bulk) {
-      on_sent_to_host();
+      on_data_sent_to_host();
       StateReport::send_pending();
     }
     if (!is_urgent && !is_full && !wakes && !(is_remote && notifies_of_all)) continue;

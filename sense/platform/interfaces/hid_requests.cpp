@@ -25,7 +25,7 @@ RequestResult get(const HidRequest& request, u32 length, std::span<u8> space) {
   return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
-IoStatus handle_set(const HidRequest& request, std::span<const u8> data, bool fits) {
+IoStatus handle_set_request(const HidRequest& request, std::span<const u8> data, bool fits) {
   if (!request.set.run) return IoStatus::not_permitted;
   if (!fits) return IoStatus::bad_argument;
   const IoStatus status = request.may_set ? request.may_set() : IoStatus::ok;
@@ -34,7 +34,7 @@ IoStatus handle_set(const HidRequest& request, std::span<const u8> data, bool fi
 
 RequestResult set(const HidRequest& request, std::span<const u8> data) {
   const bool fits = data.size() >= request.set.min_size && data.size() <= request.set.max_size;
-  const IoStatus status = handle_set(request, data, fits);
+  const IoStatus status = handle_set_request(request, data, fits);
   const bool keeps_length = request.length == kSetAnswerHasRequestLength ||
                             request.length == kSetAndRefusedGetAnswerHasRequestLength ||
                             (request.length == kWrongLengthAnswerHasRequestLength && !fits) ||

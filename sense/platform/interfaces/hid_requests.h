@@ -90,7 +90,7 @@ constexpr HidReader reads() {
   }};
 }
 
-constexpr HidReader without_data(HidReader reader) {
+constexpr HidReader without_request_data(HidReader reader) {
   reader.refuses_data = true;
   return reader;
 }

@@ -7,7 +7,7 @@ enum PerfProbe : u32 {
   kMervaThreadProbe = 0,
   kMervaFrameProbe = 1,
   kArbiterProbe = 2,
-  kVarianceProbe = 3,
+  kVarianceArbiterProbe = 3,
   kTachogramProbe = 4,
   kBandPassProbe = 5,
   kTouchThreadProbe = 6,

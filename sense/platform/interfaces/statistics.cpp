@@ -7,7 +7,7 @@
 #include "sense/platform/interfaces/hid_message.h"
 
 namespace {
-constexpr u32 kMaxRegions = 8;
+constexpr u32 kMaxStatisticsRegions = 8;
 
 struct StatisticsRegion {
   u8* bytes;  // null: the region is read as zeros
@@ -25,10 +25,10 @@ struct StatisticsRegion {
 };
 struct List {
   u32 count;
-  StatisticsRegion regions[kMaxRegions];
+  StatisticsRegion regions[kMaxStatisticsRegions];
 };
 constinit List comm_stats_lists[kCommInterfaceCount] = {
-    {kMaxRegions,
+    {kMaxStatisticsRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
 // Returns the index of the counters' region. The management and coprocessor counters are the last two regions; which of
@@ -36,7 +36,7 @@ constinit List comm_stats_lists[kCommInterfaceCount] = {
 u32 region_index(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersIndex;
   if (counters == kCoprocessorCounters)
-    return kMaxRegions - 1 + kManagementCounters - kManagementCountersIndex;
+    return kMaxStatisticsRegions - 1 + kManagementCounters - kManagementCountersIndex;
   return counters;
 }
 
@@ -59,7 +59,7 @@ void for_each_region_in_block(Action action) {
 
 void comm_stats_add(u8 interface, void* region, u32 length) {
   List& list = comm_stats_lists[interface];
-  if (list.count == kMaxRegions) KSQ_abort("too many statistics of interface %u", interface);
+  if (list.count == kMaxStatisticsRegions) KSQ_abort("too many statistics of interface %u", interface);
   list.regions[list.count++] = {static_cast<u8*>(region), length};
 }
 
@@ -79,7 +79,7 @@ void comm_stats_clear(u8 interface) {
   for (const StatisticsRegion& region : regions_of(interface)) region.clear();
 }
 
-void comm_counters_set(CommCounters counters, void* region, u32 length) {
+void comm_counters_set_region(CommCounters counters, void* region, u32 length) {
   comm_stats_lists[kComm].regions[region_index(counters)] = {static_cast<u8*>(region), length};
 }
 

@@ -25,10 +25,10 @@ enum CommCounters : u32 {
   kManagementCounters,
   kCoprocessorCounters,  // only in images with a second coprocessor
 };
-void comm_counters_set(CommCounters counters, void* region, u32 length);
+void comm_counters_set_region(CommCounters counters, void* region, u32 length);
 template <typename T>
-void comm_counters_set(CommCounters counters, T& region) {
-  comm_counters_set(counters, &region, sizeof region);
+void comm_counters_set_region(CommCounters counters, T& region) {
+  comm_counters_set_region(counters, &region, sizeof region);
 }
 u32 comm_counters_read(std::span<u8> to);  // copies the counters with fixed positions as one block
 void comm_counters_clear();

@@ -18,10 +18,10 @@ TEST(Statistics, ClearingWatchdogTotalsPreservesEachWatchdogsCounter) {
   std::array<u8, 12> management;
   std::array<u8, 20> coprocessor;
   watchdogs.fill(1), of_each.fill(2), management.fill(3), coprocessor.fill(4);
-  comm_counters_set(kWatchdogCounters, watchdogs);
-  comm_counters_set(kWatchdogExpiries, of_each);
-  comm_counters_set(kManagementCounters, management);
-  comm_counters_set(kCoprocessorCounters, coprocessor);
+  comm_counters_set_region(kWatchdogCounters, watchdogs);
+  comm_counters_set_region(kWatchdogExpiries, of_each);
+  comm_counters_set_region(kManagementCounters, management);
+  comm_counters_set_region(kCoprocessorCounters, coprocessor);
 
   Bytes block(831, 9);
   ASSERT_EQ(comm_counters_read(block), 100u);

@@ -18,7 +18,7 @@ enum ClientState : u32 { not_ready, ready_message_requested, ready_message_deliv
 
 struct {
   mbox_ll_config config;
-  SharedPool pool;
+  SharedRingMemory pool;
   std::span<mbox_ll_endpoint> endpoints;
   _ksq_semaphore work;
   ClientState client = not_ready;

@@ -38,7 +38,7 @@ constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
 };
 }  // namespace
 
-void SharedPool::map_memory(u64 physical, u64 size) {
+void SharedRingMemory::map_memory(u64 physical, u64 size) {
   if (!memory.empty()) return;
   void* address;
   KSQ_status status = KSQ_mc_register_remote(physical, size, &address, &cookie, 0);

@@ -10,7 +10,7 @@
 #include "sense/platform/links/mbox_ll.h"
 
 // The other side's memory, which contains the rings of all endpoints.
-struct SharedPool {
+struct SharedRingMemory {
   void map_memory(u64 physical, u64 size);
 
   std::span<std::byte> memory;
@@ -19,14 +19,14 @@ struct SharedPool {
 
 class mbox_ll_endpoint;
 struct SharedRing : iop_ringbuffer {
-  const SharedPool* pool = nullptr;
+  const SharedRingMemory* pool = nullptr;
   u64 offset = 0;  // offset in the pool
   mbox_ll_endpoint* endpoint = nullptr;
 };
 
 class mbox_ll_endpoint final : public LinkConversation {
  public:
-  mbox_ll_endpoint(u32 number, SharedPool& pool, const mbox_ll_config& config)
+  mbox_ll_endpoint(u32 number, SharedRingMemory& pool, const mbox_ll_config& config)
       : LinkConversation({LinkHandshake::send_go_message, LinkActivation::always_on}),
         handle(endpoint_handle(0, number)),
         number(number),
@@ -64,7 +64,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void write_record_kept_during_restart();
   [[noreturn]] void stop_on_invalid_word(LinkWord word) const;
 
-  SharedPool& pool_;
+  SharedRingMemory& pool_;
   const mbox_ll_config& config_;
   mbox_ll_stats& log_;
   Flags flags_;

@@ -121,8 +121,8 @@ void notify_clients(u32 endpoint) {
 
 bool mbox_tl_init() {
   static constexpr u32 kEndpoints[] = {32, 33, 34};
-  comm_counters_set(kLinkCounters, mbox_ll_link_errors);
-  comm_counters_set(kTransportCounters, totals);
+  comm_counters_set_region(kLinkCounters, mbox_ll_link_errors);
+  comm_counters_set_region(kTransportCounters, totals);
   return mbox_ll_init(
       {.thread_name = "mbox_incoming_hid",
        .priority = 20,

@@ -39,7 +39,7 @@ u32 send_and_receive(const smc_msg& message) {
 }
 
 bool scm_comm_init() {
-  comm_counters_set(kManagementCounters, counters);
+  comm_counters_set_region(kManagementCounters, counters);
   Mailbox& inbox = KSQ_dev_wrapper_iop_inbox0_cvl;
   Mailbox& outbox = KSQ_dev_wrapper_iop_inbox0_smc;
   return _ksq_mbi_route_create(&route, kEndpoints, &outbox, &inbox) == KSQ_ST_OK &&

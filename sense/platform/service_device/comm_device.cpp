@@ -101,14 +101,14 @@ IoStatus override_activity_levels(const ActivityLevelOverride& request) {
 
 namespace {
 constexpr HidRequest kCommRequestTable[] = {
-    {0x61, without_data(reads<tl_scm_get_stats>()), clears_if_confirmed<tl_scm_stats_reset>()},
-    {0x65, without_data(reads(_mbox_tl_log)), clears_if_confirmed<mbox_tl_stats_reset>()},
-    {0x66, without_data(reads(_mbox_ll_log)), clears_if_confirmed<mbox_ll_stats_reset>()},
-    {0x67, without_data(reads<read_counters>()), clears_if_confirmed<comm_counters_clear>()},
+    {0x61, without_request_data(reads<tl_scm_get_stats>()), clears_if_confirmed<tl_scm_stats_reset>()},
+    {0x65, without_request_data(reads(_mbox_tl_log)), clears_if_confirmed<mbox_tl_stats_reset>()},
+    {0x66, without_request_data(reads(_mbox_ll_log)), clears_if_confirmed<mbox_ll_stats_reset>()},
+    {0x67, without_request_data(reads<read_counters>()), clears_if_confirmed<comm_counters_clear>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetAnswerHasRequestLength},
-    {0x90, without_data(reads(_comm_dock_ch_override)), writes<force_dock_fifo>()},
+    {0x90, without_request_data(reads(_comm_dock_ch_override)), writes<force_dock_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
-    {0x92, without_data(reads<tl_scm_notifications_are_enabled>()), writes<enable_notifications>()},
+    {0x92, without_request_data(reads<tl_scm_notifications_are_enabled>()), writes<enable_notifications>()},
     {0x93, {}, writes<crash_other_processor>()},
     {0x94, reads<smc_report>()},
     {0xA0, reads<read_statistics>(), writes<select_statistics>(), nullptr,
@@ -116,9 +116,9 @@ constexpr HidRequest kCommRequestTable[] = {
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr,
      kSetAndRefusedGetAnswerHasRequestLength},
     {0xB0, {}, writes<set_device_value>()},
-    {0xB1, without_data(reads<get_device_value>()), writes(chosen_value)},
+    {0xB1, without_request_data(reads<get_device_value>()), writes(chosen_value)},
     {0xB2, {}, writes<write_device_data>()},
-    {0xB3, without_data(reads<read_device_data>()), writes(chosen_data)},
+    {0xB3, without_request_data(reads<read_device_data>()), writes(chosen_data)},
     {0xB4, {}, writes<start_device>()},
     {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>(), nullptr,
      kSetAnswerHasRequestLength},
@@ -150,6 +150,6 @@ void comm_hid_request_handler(hid_msg* request) { answer_hid_request(kDevice.req
 void comm_hid_request_handler_gen2(hid_msg* request) { answer_hid_request(kDevice.requests, request); }
 
 bool start_comm_device() {
-  comm_counters_set(kDockCounters, tl_scm_link_errors);
+  comm_counters_set_region(kDockCounters, tl_scm_link_errors);
   return comm_iface_register(kComm, &kDevice) == 0;
 }

@@ -58,14 +58,14 @@ IoStatus enable_performance_probe(const PerformanceProbeSetting& setting) {
 }
 
 constexpr HidRequest kCommonRequestTable[] = {
-    {0xD0, without_data(reads<write_firmware_version>())},
-    {0xD1, without_data(reads<zeros<5>>())},
-    {0xD2, without_data(reads<zeros<12>>())},
-    {0xD5, without_data(reads<has_host_power_hold>()), writes<set_host_power_hold>()},
-    {0xD6, without_data(reads<timebase>())},
-    {0xD7, without_data(reads<power_statistics>())},
+    {0xD0, without_request_data(reads<write_firmware_version>())},
+    {0xD1, without_request_data(reads<zeros<5>>())},
+    {0xD2, without_request_data(reads<zeros<12>>())},
+    {0xD5, without_request_data(reads<has_host_power_hold>()), writes<set_host_power_hold>()},
+    {0xD6, without_request_data(reads<timebase>())},
+    {0xD7, without_request_data(reads<power_statistics>())},
     {0xD8, {}, writes<enable_performance_probe>(), nullptr, kSetAnswerHasRequestLength},
-    {0xD9, without_data(reads<write_peer_text_info>())},
+    {0xD9, without_request_data(reads<write_peer_text_info>())},
 };
 template <u8 id>
 void answer(hid_msg* message) {

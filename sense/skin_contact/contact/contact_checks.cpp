@@ -16,8 +16,8 @@ bool is_within_monitoring_limits(u32 signal, const ContactChecks::LightSettings&
                              : is_within_drive_limits(signal, drive);
 }
 
-// Calculates limits for the variation of the light by the pulse; see ContactLimits::PulseLimit. No limit exceeds `gain`,
-// which is proportional to the front end's gain.
+// Calculates limits for the variation of the light by the pulse; see ContactLimits::PulseLimit. No limit exceeds
+// `gain`, which is proportional to the front end's gain.
 struct LightVariation {
   s64 level, gain;
   s64 squared_limit(const ContactLimits::PulseLimit& pulse_limit) const {
@@ -49,7 +49,7 @@ CheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
     drops_ = 0;
     return CheckResult::passed;
   }
-  return ++drops_ < 2 ? CheckResult::undecided : record_failure(kLevelDropped);
+  return ++drops_ < 2 ? CheckResult::undecided : record_failure(kLightLevelDropped);
 }
 
 CheckResult ContactChecks::fr_druv_range_check(const ContactLightLevels& light) {
@@ -57,7 +57,7 @@ CheckResult ContactChecks::fr_druv_range_check(const ContactLightLevels& light) 
   if (range_misses_ >= kWindowSize) {
     range_misses_ = 0;
     has_requested_tuning_ = !has_requested_tuning_;
-    return has_requested_tuning_ ? CheckResult::retune : record_failure(kSignalOutOfRange);
+    return has_requested_tuning_ ? CheckResult::readjust_gain : record_failure(kSignalOutOfRange);
   }
   if (light.signal() >= limits.range.min && light.signal() - limits.range.min < limits.range.span) {
     range_misses_ = 0;

@@ -2,10 +2,10 @@
 #pragma once
 #include "sense/skin_contact/contact/contact_filter.h"
 
-enum class CheckResult { undecided, passed, failed, next, retune };
+enum class CheckResult { undecided, passed, failed, next, readjust_gain };
 
 enum ContactReason : u8 {
-  kLevelDropped = 0,
+  kLightLevelDropped = 0,
   kTooLittleVariation = 1,
   kSignalImplausibleForGain = 2,
   kSignalImplausibleAfterGainChange = 3,
@@ -41,7 +41,7 @@ class ContactChecks {
                                   const LightSettings& drive);  // called directly after a change of the gain
   CheckResult fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive, ContactCheckPhase phase);
   CheckResult fr_druv_drop_check(u32 signal, u32 level);
-  // Returns `retune` if the gain has to be adjusted once more.
+  // Returns `readjust_gain` if the gain has to be adjusted once more.
   CheckResult fr_druv_range_check(const ContactLightLevels& light);
   struct Tolerance {  // number of frames with too much light that are tolerated
     u16 saturated, bright;

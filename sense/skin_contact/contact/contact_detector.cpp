@@ -178,7 +178,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
     return;
   }
   if (found == CheckResult::next) now_.state = kLongTermMonitoring;
-  if (found == CheckResult::retune && !keeps_undecided_result) {
+  if (found == CheckResult::readjust_gain && !keeps_undecided_result) {
     fr_druv_rearm(state, frame);
     return;
   }
@@ -237,7 +237,7 @@ CheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& fra
     now_.postponed |= now_.phase;
     if (level == CheckResult::undecided) return CheckResult::undecided;
     now_.rechecks = true;
-    return CheckResult::retune;
+    return CheckResult::readjust_gain;
   }
   now_.phase |= std::exchange(now_.postponed, u8{0});
   if (level == CheckResult::next) now_.phase |= kRestarted;
@@ -246,9 +246,9 @@ CheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& fra
     return CheckResult::failed;
   const CheckResult range = now_.checks.fr_druv_range_check(frame.light);
   if (range == CheckResult::failed) return CheckResult::failed;
-  if (range == CheckResult::retune) {
+  if (range == CheckResult::readjust_gain) {
     now_.rechecks = true;
-    return CheckResult::retune;
+    return CheckResult::readjust_gain;
   }
   const bool is_ready = filter(frame, phase);
   if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == CheckResult::failed)

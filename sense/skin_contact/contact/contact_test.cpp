@@ -87,7 +87,7 @@ TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   EXPECT_EQ(detector.state(), ContactDetector::kLongTermMonitoring);
   light = 300'000;  // the watch is taken off
   EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOffSkin});
-  EXPECT_EQ(detector.reason(), kLevelDropped);
+  EXPECT_EQ(detector.reason(), kLightLevelDropped);
   EXPECT_EQ(monitor_contact(100), Results{});
 }
 

@@ -51,10 +51,10 @@ IoStatus handle_client_command(const ClientCommand& request) {
   const bool holds = command == ClientCommand::hold;
   if (is_contact) {
     contact_keep_undecided_result(holds);
-    agc_set_client_manual(kContact, holds);
+    agc_set_manual_adjustment(kContact, holds);
   } else {
     contact_tune_only_on_request(holds);
-    for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_client_manual(check, holds);
+    for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_manual_adjustment(check, holds);
   }
   return IoStatus::ok;
 }

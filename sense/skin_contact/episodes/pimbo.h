@@ -74,7 +74,7 @@ class StillnessTrigger {
 
   struct Record {  // the latest step, for the host
     u32 frames, motion, still_windows;
-    // Bit 0: the rate has changed; other bits: kFrameIsSelected and kFrameHasMotionVariance of the frame.
+    // Bit 0: the rate has changed; other bits: kFrameIsForAlgorithm and kFrameHasMotionVariance of the frame.
     u16 source;
     u8 is_evaluated, begins;
   };

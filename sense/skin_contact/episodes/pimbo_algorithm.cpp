@@ -159,7 +159,7 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
       const bool begins =
           monitor.stillness.step(motion, input.samples[0].rate, monitor.is_active, settings.stillness);
       StillnessTrigger::Record record = monitor.stillness.record();
-      if (motion.variance) record.source |= input.status() & (kFrameIsSelected | kFrameHasMotionVariance);
+      if (motion.variance) record.source |= input.status() & (kFrameIsForAlgorithm | kFrameHasMotionVariance);
       send_event_record(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
       return {begins, settings.stillness.seconds};
     }

@@ -25,7 +25,7 @@ struct VandrelMeasurementRow {
     kInContinuousMode = 0x8,
     kInMeasurementEpisode = 0x10,
     kWristMoves = 0x20,
-    kTilted = 0x40,
+    kWristIsTilted = 0x40,
     kTooManyIncompleteRows = 0x80,
     kHasClippedSamples = 0x100,
     kAfterGap = 0x200,

@@ -50,8 +50,8 @@ struct Measurement {
 
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kVandrelKey & 1; }
 u16 max_measurement_rows(bool continuous) { return continuous ? 960 : 1600; }
-// Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests it
-// only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.
+// Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests
+// it only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.
 bool has_fast_pulse(const AlgorithmInput& input) {
   constexpr u64 kSlowPulse = 0x40;
   return !(input.requests & kSlowPulse);
@@ -183,7 +183,7 @@ void evaluate_motion(const AlgorithmInput& input, bool continuous) {
   if (continuous) return;
   if (measurement.wrist_motion.movement() != WristMotion::kStill)
     measurement.flags |= VandrelMeasurementRow::kWristMoves;
-  if (!measurement.wrist_motion.is_horizontal()) measurement.flags |= VandrelMeasurementRow::kTilted;
+  if (!measurement.wrist_motion.is_horizontal()) measurement.flags |= VandrelMeasurementRow::kWristIsTilted;
 }
 
 // Continuous measurements are not ended by disturbances, but report them.
@@ -193,7 +193,8 @@ void send_measurement_row(const AlgorithmInput& input) {
                                 VandrelMeasurementRow::kHasClippedSamples | VandrelMeasurementRow::kAfterGap |
                                 VandrelMeasurementRow::kRestarted |
                                 VandrelMeasurementRow::kTooLittleMotionData;
-  constexpr u32 kUnrest = VandrelMeasurementRow::kWristMoves | VandrelMeasurementRow::kTilted, kMaxTries = 5;
+  constexpr u32 kUnrest = VandrelMeasurementRow::kWristMoves | VandrelMeasurementRow::kWristIsTilted,
+                kMaxTries = 5;
   const bool continuous = is_continuous(input);
   MeasurementRowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
@@ -223,9 +224,9 @@ void send_measurement_row(const AlgorithmInput& input) {
 }
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
-  enum Reason : u8 { kNotOptical, kNotRunning, kBeforeModeStart };
+  enum Reason : u8 { kNoOpticalSamples, kNotRunning, kBeforeModeStart };
   constexpr u32 kMeasurements = 0x1FFE;  // frames are ignored while the gain of these measurements settles
-  if (input.head.kind != kSampleSection) return skip_frame(input, kNotOptical, 2);
+  if (input.head.kind != kSampleSection) return skip_frame(input, kNoOpticalSamples, 2);
   if (state != kStarted && state != kRunning) return skip_frame(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);
   if (state == kStarted) {

@@ -78,16 +78,16 @@ constexpr HidRequests kSharedRequests{kSharedRequestTable};
 // The host records touches and plays them back. For that, it reads and writes, in several pieces, the record from which
 // the firmware calculates contacts.
 constexpr u8 kStateBlobId = 2, kStateBlobKind = 0x12;
-std::span<u8> state_bytes() {
+std::span<u8> contact_state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
 }
 void send_contact_state() {
   constexpr u16 kPiece = 265;
   const LockGuard guard(touch_state_lock);  // the touch thread may be in the middle of a frame
-  for (u16 offset = 0; offset < state_bytes().size(); offset += kPiece) {
+  for (u16 offset = 0; offset < contact_state_bytes().size(); offset += kPiece) {
     u8 piece[sizeof offset + kPiece];
-    const auto part =
-        state_bytes().subspan(offset, std::min<std::size_t>(kPiece, state_bytes().size() - offset));
+    const auto part = contact_state_bytes().subspan(
+        offset, std::min<std::size_t>(kPiece, contact_state_bytes().size() - offset));
     std::memcpy(piece, &offset, sizeof offset);
     std::ranges::copy(part, piece + sizeof offset);
     tulvo_report_blob_chunk(kStateBlobId, kStateBlobKind,
@@ -104,9 +104,9 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   const auto content = data.subspan(kHead);
   const std::size_t offset = data[4] | data[5] << 8u;
   if (data[3] == kStateBlobId) {
-    if (data[2] != kStateBlobKind || offset + content.size() > state_bytes().size()) return false;
+    if (data[2] != kStateBlobKind || offset + content.size() > contact_state_bytes().size()) return false;
     const LockGuard guard(touch_state_lock);
-    std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
+    std::ranges::copy(content, contact_state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
     repair_touch_record(touch_state.memory.record);
   } else if (data[3] == kTouchModeBlob) {
     ModeRecord mode;

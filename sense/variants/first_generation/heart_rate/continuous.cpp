@@ -92,7 +92,7 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
-  set(kOutcomeUpdatesAxisVariances, arbiter->half_second_ends_with_next_frame());
+  set(kOutcomeUpdatesMotionVariances, arbiter->half_second_ends_with_next_frame());
   if (arbiter->has_full_second_ended() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;
@@ -127,7 +127,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kArbiterChannelCodes, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();
-    if (input.status() & (kFrameIsSelected | kFrameHasMotionVariance))
+    if (input.status() & (kFrameIsForAlgorithm | kFrameHasMotionVariance))
       process_samples(arbiter, input, skips_network);
   }
   was_skipped = is_skipped;

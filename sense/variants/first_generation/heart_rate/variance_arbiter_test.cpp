@@ -61,7 +61,7 @@ TEST_F(Arbiter, ResultsAreInvalidDuringTheWarmUp) {
   EXPECT_EQ(result.best, 255);
   EXPECT_EQ(result.valid, 1);
   EXPECT_GT(result.confidence, 200);
-  // A kWornResult would show that the watch is worn, which is not certain yet.
+  // A kWatchIsWornResult would show that the watch is worn, which is not certain yet.
   EXPECT_EQ(result.kind, ArbiterResult::kUncertainResult);
   EXPECT_LT(+result.time, frame.time);
 }
@@ -125,7 +125,7 @@ TEST_F(Arbiter, SmallMotionsIndicateThatTheWatchIsWorn) {
   EXPECT_EQ(run(20 * 49).back().wear_score, 0);
   const ArbiterResult still = run(60).back();
   EXPECT_GT(still.wear_score, 205);
-  EXPECT_EQ(still.kind, ArbiterResult::kWornResult);
+  EXPECT_EQ(still.kind, ArbiterResult::kWatchIsWornResult);
   frame.activity.y = 0.5f;
   EXPECT_LT(run(1000).back().wear_score, 10);
 }

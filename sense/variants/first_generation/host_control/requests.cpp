@@ -26,9 +26,9 @@ IoStatus get_value(Writer& answer) {
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x69, without_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
+    {0x69, without_request_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
-    {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
+    {0xB1, without_request_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
     {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kWrongLengthAnswerHasRequestLength},
 };
@@ -37,5 +37,5 @@ constexpr HidRequest kRequestTable[] = {
 constinit const u32 kManagementCountersIndex = 6;
 constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
-void on_sent_to_host() {}
+void on_data_sent_to_host() {}
 void accel_register_statistics() { comm_add_counter_block(0x68, accel_svc_stats); }

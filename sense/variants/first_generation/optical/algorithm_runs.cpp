@@ -172,7 +172,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   if (!motion_rate && algorithms_need_motion()) motion_rate = rate;
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
-  set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSelected |
+  set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsForAlgorithm |
                                      (has_latest ? kFrameHasMotionVariance : 0) |
                                      (motion_rate ? kFrameHasMotion : 0)));
   const u16 number = static_cast<u16>(algorithm.frame_seq++);

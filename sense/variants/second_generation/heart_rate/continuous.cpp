@@ -101,7 +101,7 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
            detector.median_rate(),
            detector.irregularity_score()};
   static_assert(sizeof record == 48);
-  telurix_bulk_send(kDetectorRecord, time, record);
+  telurix_bulk_send(kHeartRateDetectorRecord, time, record);
 }
 
 void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
@@ -119,7 +119,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kHalfSecondEndsWithNextFrame);
+  set(kOutcomeUpdatesMotionVariances, flags & VarianceTracker::kHalfSecondEndsWithNextFrame);
   if (input.status() & kFrameHasMotionVariance)
     set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
@@ -145,7 +145,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
     if (was_faulty) algorithm->drossel_state_reset();
     const u16 new_rate = optical_slot_value(input, kDrosselCodes[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
-    if (input.status() & (kFrameIsSelected | kFrameHasMotionVariance)) process_sample(algorithm, input);
+    if (input.status() & (kFrameIsForAlgorithm | kFrameHasMotionVariance)) process_sample(algorithm, input);
   }
   was_faulty = is_faulty;
   return kProcessed;

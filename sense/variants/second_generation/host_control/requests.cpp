@@ -13,8 +13,8 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// Enabling this power domain notifies the host of new data. In the mode kWakeByNotification, the host gets separate notices
-// instead, and this processor does not enable the domain.
+// Enabling this power domain notifies the host of new data. In the mode kWakeByNotification, the host gets separate
+// notices instead, and this processor does not enable the domain.
 PowerDomain& host_notification_domain() { return power_domains[kFirstDomain]; }
 constexpr bool kWithoutDelay = true;
 std::atomic<bool> is_released_once;
@@ -39,8 +39,8 @@ IoStatus set_wake_mode(const u8& mode) {
 alignas(u32) u8 bulk_space[40960];
 
 constexpr HidRequest kRequestTable[] = {
-    {0x68, without_data(reads(wdg_statistics)), clears_if_confirmed<[] { wdg_statistics = {}; }>()},
-    {0x69, without_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
+    {0x68, without_request_data(reads(wdg_statistics)), clears_if_confirmed<[] { wdg_statistics = {}; }>()},
+    {0x69, without_request_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr,
      kRefusedSetAnswerHasRequestLength},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
@@ -54,7 +54,7 @@ constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
 constinit const u32 kManagementCountersIndex = 7;
 constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
-void on_sent_to_host() {
+void on_data_sent_to_host() {
   if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotification)
     host_notification_domain().release(kWithoutDelay);
   else
@@ -64,5 +64,5 @@ void on_sent_to_host() {
 // In the list of statistics, the accelerometer's counters take the place of the watchdogs' expiries, which the host
 // reads with report 0x68 instead. There is no room for the accelerometer's last counters, from `max_gaps` on.
 void accel_register_statistics() {
-  comm_counters_set(kMotionCounters, &accel_svc_stats, offsetof(accel_svc_statistics, max_gaps));
+  comm_counters_set_region(kMotionCounters, &accel_svc_stats, offsetof(accel_svc_statistics, max_gaps));
 }

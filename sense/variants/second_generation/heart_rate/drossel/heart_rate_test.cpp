@@ -36,7 +36,7 @@ TEST(DrosselHeartRate, ReportsAReliableResultEveryFiveSeconds) {
   EXPECT_EQ(wearer.wear(60).size(), 12u);
   wearer.wear(120);
   const ArbiterResult result = wearer.wear(5).back();
-  EXPECT_EQ(result.kind, ArbiterResult::kWornResult);
+  EXPECT_EQ(result.kind, ArbiterResult::kWatchIsWornResult);
   EXPECT_EQ(result.valid, 1);
   EXPECT_NEAR(result.heart_rate, 66, 2);
   EXPECT_GE(result.confidence, 154);
