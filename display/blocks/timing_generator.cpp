@@ -53,7 +53,7 @@ using ActiveRegionSyncWidth = WordRegister<0x48848>;
 using ActiveRegionBackPorch = WordRegister<0x4884C>;
 using ActiveRegionEnable = WordRegister<0x48860>;
 using ActiveRegionOrigin = HalfwordPairRegister<0x48864>;
-using MappedSize = HalfwordPairRegister<0x48868>;
+using MappedRegionSize = HalfwordPairRegister<0x48868>;
 }  // namespace
 
 bool UPBlock_VFTG_v1::did_boot() {
@@ -260,7 +260,7 @@ GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
   stream.write(ActiveRegionBackPorch{widen(before, left)});
   stream.write(ActiveRegionEnable{1});
   stream.write(ActiveRegionOrigin(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
-  stream.write(MappedSize(mapped.height, mapped.width));
+  stream.write(MappedRegionSize(mapped.height, mapped.width));
   stream.write(Control{control_ | kStrobeBits});
   return GXV_OK;
 }

@@ -9,7 +9,7 @@
 #include "common/types.h"
 
 struct BicParams {
-  using PerColour = std::array<float, 3>;
+  using ValuePerColour = std::array<float, 3>;
   using Polynomial = std::array<float, 7>;  // coefficients, beginning with the constant
   struct LevelCurve {                       // interpolated between points; levels are 16.16 numbers
     std::array<u32, 16> levels;
@@ -30,15 +30,15 @@ struct BicParams {
   float highest_gain = 1023.0f / 2048;
 
   // Parameters of the part of the light that is lost: 1 - exp(-(history / `ageing_time`) ^ `ageing_exponent`).
-  PerColour ageing_exponent, ageing_time;  // `ageing_time`: in seconds at full load
-  float common_exponent, common_time;      // for calculations that combine the colours
+  ValuePerColour ageing_exponent, ageing_time;  // `ageing_time`: in seconds at full load
+  float common_exponent, common_time;           // for calculations that combine the colours
 
   // Parameters from which the load of the subpixels in a picture is calculated.
-  float highest_level;          // highest brightness in nits
-  float reference_temperature;  // in degrees
-  PerColour level_exponent;     // increase of the wear with the brightness
+  float highest_level;            // highest brightness in nits
+  float reference_temperature;    // in degrees
+  ValuePerColour level_exponent;  // increase of the wear with the brightness
   // Factor by which the wear is multiplied when the panel is ten degrees colder.
-  PerColour temperature_base;
+  ValuePerColour temperature_base;
 
   // Parameters from which the register values for a brightness level are calculated.
   std::array<Polynomial, 3> exposure;
@@ -50,8 +50,8 @@ struct BicParams {
   std::array<float, 2> level_factors;
   std::array<BrightnessBand, 8> bands;
   u32 band_count;
-  PerColour channel_scale;  // 0: same as 1
-  PerColour picture_share;  // contribution of each colour to the brightness of white; their sum is 1
+  ValuePerColour channel_scale;  // 0: same as 1
+  ValuePerColour picture_share;  // contribution of each colour to the brightness of white; their sum is 1
   LevelCurve level_factor, level_coefficients;
 };
 

@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kFullStrength = 0x1'0000;
+constexpr u32 kFullMatrixStrength = 0x1'0000;
 
 constexpr s64 scale_by_strength(s64 value,
                                 u32 strength) {  // rounded to the nearest value, halves away from 0
@@ -22,7 +22,7 @@ void MatrixHandler::notify() {
 }
 
 bool MatrixHandler::is_active() const {
-  return is_held_ || (is_enabled_ && (is_set_ || strength_ != kFullStrength));
+  return is_held_ || (is_enabled_ && (is_set_ || strength_ != kFullMatrixStrength));
 }
 
 void MatrixHandler::set_enabled(bool on) {
@@ -36,7 +36,7 @@ void MatrixHandler::set(const MatrixRecord& matrix) {
 }
 
 void MatrixHandler::set_strength(u32 strength) {
-  strength_ = std::min(strength, kFullStrength);
+  strength_ = std::min(strength, kFullMatrixStrength);
   notify();
 }
 
@@ -45,7 +45,7 @@ MatrixRecord MatrixHandler::get() const {
   if (!is_set_) {
     matrix = {};
     for (const u32 diagonal : {3, 7, 11}) matrix[diagonal] = s64{strength_} << 16;
-  } else if (strength_ != kFullStrength) {
+  } else if (strength_ != kFullMatrixStrength) {
     for (u32 i = 3; i < 12; ++i) matrix[i] = scale_by_strength(matrix[i], strength_);
   }
   return matrix;

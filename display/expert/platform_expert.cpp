@@ -81,6 +81,6 @@ IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const 
 
 IoStatus PYXExpert::handleStageTransition(u32 stage) {
   zlk_log(kLogStart, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
-  send_to_all(kChildren, kPYXMessageTypeStage, boot_stage() | stage << 16);
+  send_to_all(kChildren, kPYXMessageTypeBootStage, boot_stage() | stage << 16);
   return IoStatus::ok;
 }

@@ -15,7 +15,7 @@ enum PYXMessage : u32 {
   // A property has changed; the argument is its key, see `changed_property`.
   kPYXMessageTypeProperty = 0x4000'4001,
   // The argument contains the old boot stage, and the new one in the upper half.
-  kPYXMessageTypeStage = 0x4000'4002,
+  kPYXMessageTypeBootStage = 0x4000'4002,
   kPYXMessageTypePanel = 0x4000'4003,  // the panel's link has been started
 };
 inline const ZLKString* changed_property(u64 argument) {  // null if the key is not a text

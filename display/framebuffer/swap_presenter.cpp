@@ -107,9 +107,9 @@ SwapInfos SwapPresenter::notify_swap_done_gated() {
   SwapInfos infos;
   const u32 swap_id = pending_->swap.swap_id;
   const auto report = [&](const FrameRecord& frame) {
-    if (infos.size() == SwapCompletion::kMaxInfos) {
+    if (infos.size() == SwapCompletion::kMaxInfoBlobs) {
       log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated",
-                SwapCompletion::kMaxInfos);
+                SwapCompletion::kMaxInfoBlobs);
       return;
     }
     if (frame.swap_id != swap_id)

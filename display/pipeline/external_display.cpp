@@ -23,7 +23,9 @@ void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
 }
 
-void notify_host(bool is_connected) { call_host(driver_calls::publish_client_value, is_connected); }
+void notify_host_of_connection(bool is_connected) {
+  call_host(driver_calls::publish_client_value, is_connected);
+}
 }  // namespace
 
 // --- Connecting and disconnecting ------------------------------------------------------------------------------------
@@ -43,7 +45,7 @@ void ExternalDisplay::on_connection_changed(bool is_connected) {
     pipe_.removeProperty(key);
   uses_link_ = false;
   pipe_.on_display_lost(false);
-  if (link_calls_allowed) notify_host(false);
+  if (link_calls_allowed) notify_host_of_connection(false);
 }
 
 void ExternalDisplay::on_host_started() {
@@ -54,7 +56,7 @@ void ExternalDisplay::on_host_started() {
 
 void ExternalDisplay::announce_display_to_host() {
   videointerface_filter_modes();
-  notify_host(true);
+  notify_host_of_connection(true);
 }
 
 void ExternalDisplay::videointerface_filter_modes() {

@@ -74,7 +74,7 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
   if (!has_timings()) return false;
   if (!on && pipe_.run_modes().is_normal()) {
     clear_up_pending_swap_gated();
-    pipe_.run_modes().will_stop_timings();
+    pipe_.run_modes().prepare_to_stop_timings();
   }
   const bool has_changed = pipe_.set_timing_enabled(on);
   if (on && has_changed) static_cast<void>(pipe_.run_modes().enter_target_run_mode());
@@ -185,10 +185,11 @@ GXVStatus UnifiedPipeline::set_brightness_correction(u32 factor) {
 
 // The remap mode selects the colour space in which the layers are blended.
 namespace {
-constexpr u32 kRemapModeCount = 5;
+constexpr u32 kColourRemapModeCount = 5;
 }
 GXVStatus UnifiedPipeline::set_color_remap_mode(u32 mode) {
-  return mode < kRemapModeCount ? properties().set(RuntimeProperty::blendOutCSCMethod, mode) : GXV_INVALID;
+  return mode < kColourRemapModeCount ? properties().set(RuntimeProperty::blendOutCSCMethod, mode)
+                                      : GXV_INVALID;
 }
 GXVStatus UnifiedPipeline::get_color_remap_mode(u32* mode) const {
   constexpr u32 kNone = 6;
@@ -199,7 +200,7 @@ GXVStatus UnifiedPipeline::get_color_remap_mode(u32* mode) const {
   *mode = kNone;
   if (!pipe_.is_external_link) return GXV_UNSUPPORTED;
   const u32 method = pipe_.properties.get(RuntimeProperty::blendOutCSCMethod);
-  if (method >= kRemapModeCount) {
+  if (method >= kColourRemapModeCount) {
     log_error("%s: internal error -- Failed to translate CSC mode enum\n", __func__);
     return GXV_ERROR;
   }

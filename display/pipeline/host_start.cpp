@@ -35,7 +35,7 @@ void UnifiedPipeline::send_state_to_host() {
   pipe_.brightness().publish_scale();
   log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
   pipe_.screen_space = pipe_.get_ideal_screen_space();
-  pipe_.temperature().start_feed();
+  pipe_.temperature().start_temperature_updates();
   call_host(driver_calls::services_known);
   if (call_host(driver_calls::has_temperatures)) call_host(driver_calls::send_calibration);
   static_cast<void>(pipe_.read_limits());

@@ -28,7 +28,7 @@ std::array<u32, 3> component_order(u32 encoding) {
 }
 
 // Logs unknown values of the link's colour mode. The pipe then uses the usual values.
-void log_unsupported_colour(const VideoColour& colour) {
+void log_unsupported_colour(const VideoColourMode& colour) {
   constexpr const char* kFunction = "videointerface_set_color_gated";
   constexpr u32 kCoefficients = bit_mask({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});
   const bool is_known = colour.encoding < kEncodingCount, has_range = colour.range < kRangeCount;

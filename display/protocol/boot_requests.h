@@ -13,14 +13,14 @@ enum BootRequestType : u32 {
   kBootSetResources,
   kBootSetSurface,
   kBootSetPower,
-  kBootDetect,
+  kBootDetectDisplay,
   kBootGetTimingModes,
   kBootGetColourModes,
   kBootSetMode,
   kBootSetBrightness,
   kBootPanelRegisters,
   kBootSetParameter,
-  kBootSetMatrix,
+  kBootSetColourMatrix,
   kBootSetProperty,
   kBootGetProperty,
   kBootSetPipeBlock,
@@ -48,7 +48,7 @@ struct BootResponseHeader {
 
 // --- Data of requests, after their header ----------------------------------------------------------------------------
 // Indices of the two resources that this pipe uses.
-constexpr u32 kBootWorkMemoryIndex = 3, kBootCompensationIndex = 11;
+constexpr u32 kBootWorkMemoryIndex = 3, kBootBurnInCompensationIndex = 11;
 struct BootResource {  // a request contains the number of resources, followed by these records
   u32 is_valid, index;
   u64 address;
@@ -101,7 +101,7 @@ struct BootParameter {  // the values of a numbered parameter
   std::array<u64, 16> values;
   u32 count, unused2;
 };
-struct BootMatrix {
+struct BootColourMatrix {
   u32 unused, location;
   std::array<u8, 72> coefficients;
   u32 unused2;

@@ -175,12 +175,12 @@ struct [[gnu::packed]] SwapReport {
 static_assert(sizeof(SwapReport) == 18);
 
 struct [[gnu::packed]] SwapCompletion {
-  static constexpr u32 kMaxInfos = 8;
+  static constexpr u32 kMaxInfoBlobs = 8;
 
   u32 swap_id;
   u8 is_shown;
   SwapReport report;
-  SwapInfoBlobV2 infos[kMaxInfos];
+  SwapInfoBlobV2 infos[kMaxInfoBlobs];
   u32 info_count;
   u8 reserved;
 };

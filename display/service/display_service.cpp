@@ -40,8 +40,8 @@ class VelkoPYXDisplayService : public ZLKDTService {
   static void notify_framebuffer(u32 type, u64 argument) {
     auto& framebuffer = UnifiedPipeline::instance();
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
-    if (type == kPYXMessageTypeHeadless) handle_headless(framebuffer, argument);
-    if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
+    if (type == kPYXMessageTypeHeadless) handle_headless_message(framebuffer, argument);
+    if (type == kPYXMessageTypeBootStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
     if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_switched_on_or_off();
     if (type != kPYXMessageTypeProperty) return;
@@ -49,7 +49,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
       framebuffer.pipe().on_calibration_changed(key->getCStringNoCopy());
   }
 
-  static void handle_headless(UnifiedPipeline& framebuffer, u64 argument) {
+  static void handle_headless_message(UnifiedPipeline& framebuffer, u64 argument) {
     if (argument) {
       log_error("GXV: VelkoPYXDisplayService message: kPYXMessageTypeHeadless, param = %lu\n", argument);
       framebuffer.signal_headless_start();

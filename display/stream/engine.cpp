@@ -181,14 +181,14 @@ void GXVPIODMAManager::report_bus_error() const {
   log_error("APIODMA: memRCnt:%d memWCnt:%d\n", u32{memory.reads}, u32{memory.writes});
   const auto registers = read<TransferCounters<0xBC>>();
   log_error("APIODMA: pioRCnt:%d pioWCnt:%d\n", u32{registers.reads}, u32{registers.writes});
-  using PrintedU64 = unsigned long long;
+  using PrintfU64 = unsigned long long;
   if (source.memory_read)
-    log_error("APIODMA: memRdAddr: 0x%016llX\n", PrintedU64{read<WordRegister<0x90, u64>>().word});
+    log_error("APIODMA: memRdAddr: 0x%016llX\n", PrintfU64{read<WordRegister<0x90, u64>>().word});
   if (source.memory_write)
-    log_error("APIODMA: memWrAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0x98, u64>>().word});
+    log_error("APIODMA: memWrAddr: 0x%06llX\n", PrintfU64{read<WordRegister<0x98, u64>>().word});
   if (source.register_read)
-    log_error("APIODMA: pioRdAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0xA0, u64>>().word});
+    log_error("APIODMA: pioRdAddr: 0x%06llX\n", PrintfU64{read<WordRegister<0xA0, u64>>().word});
   if (source.register_write)
-    log_error("APIODMA: pioWrAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0xA8, u64>>().word});
+    log_error("APIODMA: pioWrAddr: 0x%06llX\n", PrintfU64{read<WordRegister<0xA8, u64>>().word});
   KSQ_abort("%s: error detected on AXI bus.\n", "interruptHandler");
 }

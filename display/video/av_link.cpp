@@ -103,16 +103,16 @@ void VideoInterfaceYOKA::on_display_found(PYXAVService& display) { ignore(displa
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
   if (!set_link(link) || !open_link() || !choose_timing_and_colour() ||
-      (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
+      (!keeps_link && has_video_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();
     link_ = nullptr;
     notify_connection_changed(false);
     return false;
   }
-  update_link_active();
+  update_link_active_state();
   if (!link) return true;
   notify_connection_changed(true);
-  if (is_external_ && has_mode())
+  if (is_external_ && has_video_mode())
     post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
       static_cast<void>(listener_.on_mode_selected(colour, timing));
     });
@@ -137,7 +137,7 @@ bool VideoInterfaceYOKA::open_link() {
 }
 
 bool VideoInterfaceYOKA::choose_timing_and_colour() {
-  if (has_mode()) return true;
+  if (has_video_mode()) return true;
   const bool runs = link_->isLinkEnabled(kAvUpstream);
   if (is_external_ && !runs) return true;  // the host selects the mode
   const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : requested_colour_;
@@ -150,7 +150,7 @@ bool VideoInterfaceYOKA::choose_timing_and_colour() {
     colour_ = choose_element<Colour>(link_->copyColorElements(), 0);
     timing_ = choose_element<Timing>(link_->copyTimingElements(), 0);
   }
-  return has_mode();
+  return has_video_mode();
 }
 
 void VideoInterfaceYOKA::configure_clock() const {
@@ -220,10 +220,10 @@ void VideoInterfaceYOKA::close_link() {
   if (link_->isLinkEnabled(kAvUpstream)) stop_link();
   if (std::exchange(is_prepared_, false)) ignore(link_->completeLink(kAvAllDirections));
   link_->close(client_);
-  update_link_active();
+  update_link_active_state();
 }
 
-void VideoInterfaceYOKA::update_link_active() {
+void VideoInterfaceYOKA::update_link_active_state() {
   const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
   if (is_active) set_queue_enabled(is_queue_requested_);
@@ -235,7 +235,7 @@ void VideoInterfaceYOKA::on_link_switched_on_or_off() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
-      if (!is_always_on_) update_link_active();
+      if (!is_always_on_) update_link_active_state();
       return is_active_ && !was_active;
     });
     if (is_back) listener_.on_link_ready();
@@ -303,7 +303,7 @@ VideoTiming to_video_timing(const PYXAVVideoTimingElement& timing) {
           blanking(0),
           blanking(1)};
 }
-VideoColour to_video_colour(const PYXAVVideoColorElement& colour) {
+VideoColourMode to_video_colour(const PYXAVVideoColorElement& colour) {
   return {static_cast<u32>(colour.id()), colour.colorimetry(), colour.eotf(),
           colour.pixelEncoding(),        colour.depth(),       colour.dynamicRange()};
 }
@@ -320,8 +320,8 @@ std::vector<VideoTiming> VideoInterfaceYOKA::timings() const {
   return timings;
 }
 
-std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
-  std::vector<VideoColour> colours;
+std::vector<VideoColourMode> VideoInterfaceYOKA::colours() const {
+  std::vector<VideoColourMode> colours;
   gate_.runAction([&] {
     if (!link_) return;
     for (const auto& each : link_->copyColorElements())
@@ -333,7 +333,7 @@ std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
 
 std::optional<VideoMode> VideoInterfaceYOKA::mode() const {
   return gate_.runAction([this]() -> std::optional<VideoMode> {
-    if (!has_mode()) return std::nullopt;
+    if (!has_video_mode()) return std::nullopt;
     return VideoMode{to_video_timing(*timing_), to_video_colour(*colour_)};
   });
 }
@@ -378,7 +378,7 @@ u64 VideoInterfaceYOKA::power_on() {
 void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
-  update_link_active();
+  update_link_active_state();
   // If the host has stopped the link while the panel refreshed itself, the link must be started again.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
@@ -386,7 +386,7 @@ void VideoInterfaceYOKA::leave_low_power() {
 // When an external display is switched off, its link is closed, but the display still counts as connected. When it is
 // switched on again, no new connection is reported, so this function opens the link.
 void VideoInterfaceYOKA::reopen_link() {
-  if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
+  if (!is_external_ || !link_ || is_open_ || !has_video_mode()) return;
   if (plug_gated(nullptr) && is_active_) post([this] { listener_.on_link_ready(); });
 }
 
@@ -400,7 +400,7 @@ void VideoInterfaceYOKA::enter_low_power() {
       ignore(link_->enterPSR());
     } else {
       stop_link();
-      update_link_active();
+      update_link_active_state();
     }
   });
 }

@@ -19,7 +19,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool is_display_connected() const override;
   bool supports_always_on() const override;
   std::vector<VideoTiming> timings() const override;
-  std::vector<VideoColour> colours() const override;
+  std::vector<VideoColourMode> colours() const override;
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
@@ -60,14 +60,14 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool set_link(Link* link);
   bool open_link();
   bool choose_timing_and_colour();
-  bool has_mode() const { return colour_ && timing_; }
+  bool has_video_mode() const { return colour_ && timing_; }
   bool start_link();
   void configure_clock() const;
   IoStatus prepare_link();
   bool choose_compression();
   bool enable_compression();
   void close_link();
-  void update_link_active();
+  void update_link_active_state();
   void stop_link();
   void reopen_link();
   void leave_low_power();

@@ -21,13 +21,13 @@ struct VideoTiming {
   };
   Blanking horizontal{}, vertical{};
 };
-struct VideoColour {
+struct VideoColourMode {
   u32 id, colorimetry, transfer_function, encoding, bits_per_component;
   u32 range = 0;
 };
 struct VideoMode {
   VideoTiming timing;
-  VideoColour colour;
+  VideoColourMode colour;
 };
 // Parameters for the display's decoder of compressed pictures.
 using CompressionParameters = std::array<u8, 128>;
@@ -65,7 +65,7 @@ class VideoInterface : public RefCounted {
   virtual bool is_display_connected() const { return is_link_ready(); }
   // Return the possible modes of the link. The lists are empty if the link does not report its modes.
   virtual std::vector<VideoTiming> timings() const { return {}; }
-  virtual std::vector<VideoColour> colours() const { return {}; }
+  virtual std::vector<VideoColourMode> colours() const { return {}; }
 
   // Requests access to the host's function "lcd_enable", which switches the panel on and off. The host's driver must
   // have started.

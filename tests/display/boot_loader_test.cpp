@@ -32,7 +32,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   host::DisplayMachine machine;
   machine.session.boot();
   EXPECT_EQ(machine.boot_loader.send(kBootGetTimingModes).status, IoStatus::error);
-  EXPECT_FALSE(machine.boot_loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_FALSE(machine.boot_loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay).is_connected);
   host::DisplayLink& link = machine.driver.link;
   link.open();
   EXPECT_FALSE(link.call(host_calls::start_tarmac_gated));
@@ -145,7 +145,7 @@ TEST_F(WaitForNextPicture, IsCancelledWhenTheHostReconnectsItsSession) {
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
-  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay).is_connected);
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
@@ -171,7 +171,7 @@ TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true})
     EXPECT_EQ(loader.request(kBootSetPower, BootPowerSetting{on}), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay).is_connected);
 }
 
 TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
@@ -194,13 +194,13 @@ TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
     EXPECT_EQ(endpoint["disp0-service"].interface, 0u);
-    EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
+    EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay).is_connected);
   }
 }
 
 TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
   machine.session.run_for(soc::kSecond);  // the panel's link starts during this time
-  const auto detected = loader.get<BootDisplayDetectionAnswer>(kBootDetect);
+  const auto detected = loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
   const auto colours = loader.modes<BootColourMode>(kBootGetColourModes);
@@ -317,6 +317,6 @@ TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
     for (const u32 value : {200u << 16, 0u, 1u})
       loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
   EXPECT_EQ(loader.start_display(), IoStatus::ok);
-  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDisplayDetectionAnswer>(kBootDetectDisplay).is_connected);
 }
 }  // namespace

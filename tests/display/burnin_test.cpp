@@ -37,7 +37,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       std::ranges::copy(compensation, &image.at<u32>(sizeof(u32)));
       tables = machine.session.memory.allocate(4 << 20);
       EXPECT_EQ(machine.boot_loader.provide_resource(kBootWorkMemoryIndex, tables), IoStatus::ok);
-      EXPECT_EQ(machine.boot_loader.provide_resource(kBootCompensationIndex, image), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.provide_resource(kBootBurnInCompensationIndex, image), IoStatus::ok);
     }
 
     host::DisplayMachine machine;

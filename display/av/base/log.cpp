@@ -33,7 +33,7 @@ u64 last_time = 0;
 u32 lines = 0;
 }  // namespace
 
-const char* log_settings_key(AVClass kind) { return kLogSettings[static_cast<u8>(kind)].key; }
+const char* key_of_log_settings(AVClass kind) { return kLogSettings[static_cast<u8>(kind)].key; }
 u32 getLogLevel(AVClass kind) {
   return boot_arg(kLogSettings[static_cast<u8>(kind)].level, boot_arg("av_log_level", 0));
 }

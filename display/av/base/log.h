@@ -19,7 +19,7 @@ enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElemen
 
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
-const char* log_settings_key(AVClass kind);
+const char* key_of_log_settings(AVClass kind);
 // Returns the log settings of a class of services: {"level": number, "masks": one mask for each level}. Only the mask
 // of the current level can differ from 0.
 Ref<ZLKDictionary> getLogSettings(const char* key);  // null if the class is unknown

@@ -7,7 +7,7 @@
 namespace {
 #define LOG_SOURCE(...) SINK_LOG(sink_, kAvInfo, "DisplayID", __VA_ARGS__)
 
-class I2cSource final : public DisplayID::Source {
+class I2cSource final : public DisplayID::DataSource {
  public:
   I2cSource(PYXAVSink& sink, DisplayIdLocation location) : sink_(sink), location_(location) {}
 
@@ -25,7 +25,7 @@ class I2cSource final : public DisplayID::Source {
   const DisplayIdLocation location_;
 };
 
-class EdidBlockSource final : public DisplayID::Source {
+class EdidBlockSource final : public DisplayID::DataSource {
  public:
   EdidBlockSource(PYXAVSink& sink, EdidBlock block) : sink_(sink), bytes_(block.subspan<1, 126>()) {}
 
@@ -46,7 +46,7 @@ class EdidBlockSource final : public DisplayID::Source {
 
 #undef LOG_SOURCE
 
-IoStatus read(PYXAVSink& sink, DisplayID::Source& source) {
+IoStatus read(PYXAVSink& sink, DisplayID::DataSource& source) {
   SinkDelegate delegate(sink);
   return DisplayID::Parser(source, delegate).readDisplayID();
 }

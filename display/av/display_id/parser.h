@@ -8,7 +8,7 @@
 
 namespace DisplayID {
 
-class Source {
+class DataSource {
  public:
   virtual IoStatus read(u32 offset, std::span<u8> to) = 0;
   // Returns whether the DisplayID has an I2C address of its own. Damaged sections are then read again fewer times than
@@ -16,7 +16,7 @@ class Source {
   virtual bool isDirect() const = 0;
 
  protected:
-  ~Source() = default;
+  ~DataSource() = default;
 };
 
 struct Section {
@@ -111,7 +111,7 @@ class Delegate {
 
 class Parser {
  public:
-  Parser(Source& source, Delegate& delegate) : source_(source), delegate_(delegate) {}
+  Parser(DataSource& source, Delegate& delegate) : source_(source), delegate_(delegate) {}
   IoStatus readDisplayID();
 
  private:
@@ -119,7 +119,7 @@ class Parser {
   IoStatus try_to_read_section(Section& section);
   IoStatus parse(const Section& section);
 
-  Source& source_;
+  DataSource& source_;
   Delegate& delegate_;
   u32 offset_ = 0;  // offset of the next section
 };

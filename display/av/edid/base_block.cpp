@@ -66,7 +66,7 @@ void parse_primaries(PYXAVSink& sink, EdidBlock block) {
   sink.attributes.addWhitePoint(point(33, 26, 0), parse_gamma(block[23]), true);
 }
 
-void parse_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
+void parse_digital_input_colours(PYXAVSink& sink, u8 input, u8 feature) {
   constexpr u8 kDepthOf[] = {8, 6, 8, 10, 12, 14, 16, 0};
   SinkDescription& data = sink.data;
   ColourCapabilities& base = data.base;
@@ -83,7 +83,8 @@ void parse_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
     }
   }
   for (u32 i = 0; i < kDepthCount; ++i)
-    if (kDepthBits[i] >= std::min<u32>(depth, 8) && kDepthBits[i] <= depth) base.depths |= 1u << i;
+    if (kBitsPerComponent[i] >= std::min<u32>(depth, 8) && kBitsPerComponent[i] <= depth)
+      base.depths |= 1u << i;
 }
 
 void parse_interface(SinkDescription& data, u8 type) {
@@ -105,7 +106,7 @@ void parse_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
                           bit_mask({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
   if (is_digital && data.sink_type != kAvVga) {
-    parse_digital_colours(sink, input, feature);
+    parse_digital_input_colours(sink, input, feature);
     parse_interface(data, input & 0x0F);
     return;
   }

@@ -23,7 +23,7 @@ void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
 
 void process_interface_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMegahertz = 1'000'000, kOther = 5;
-  enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kConsumer = 5 };
+  enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kDviConsumerElectronics = 5 };
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing DI-EXT");
   SinkDescription& data = sink.data;
   u32 links = 1;
@@ -31,7 +31,7 @@ void process_interface_extension(PYXAVSink& sink, EdidBlock block) {
     case kDviDual: data.is_dual_link = true; [[fallthrough]];
     case kDvi:
     case kDviHighColour:
-    case kConsumer:
+    case kDviConsumerElectronics:
       data.sink_type = kAvDvi;
       links = data.is_dual_link ? 2 : 1;
       break;

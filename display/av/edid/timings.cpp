@@ -13,8 +13,8 @@ struct SizeAndRate {
 };
 
 template <typename Action>
-void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<const SizeAndRate> timings,
-                      Action action) {
+void for_each_supported_timing(PYXAVSink& sink, std::span<const u8> bytes,
+                               std::span<const SizeAndRate> timings, Action action) {
   for (u32 i = 0; i < timings.size(); ++i) {
     if (!(bytes[i / 8] >> i % 8 & 1) || !timings[i].width) continue;
     SINK_DETAIL(sink, kAvElements, "processEDID", "index=%d", i);
@@ -74,7 +74,7 @@ void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits) {
                                                {1152, 870, 75}};
   SINK_DETAIL(sink, kAvElements, "processEDID", "established=%02x established1=%02x established2=%02x",
               bits[0], bits[1], bits[2]);
-  for_each_set_bit(sink, bits, kTimings, [&](const SizeAndRate& timing) {
+  for_each_supported_timing(sink, bits, kTimings, [&](const SizeAndRate& timing) {
     add_dmt_or_formula_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
                               timing.rate);
   });
@@ -164,7 +164,7 @@ void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits) {
               "established=%02x established1=%02x established2=%02x established3=%02x established4=%02x "
               "established5=%02x",
               bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
-  for_each_set_bit(sink, bits, kTimings, [&](const SizeAndRate& timing) {
+  for_each_supported_timing(sink, bits, kTimings, [&](const SizeAndRate& timing) {
     add(sink, "established",
         Timing::initWithFormula(timing.width, timing.height, timing.rate << 16, Timing::Source::established,
                                 supported_timing_formula(sink.data), timing.blanking));

@@ -6,7 +6,7 @@
 PYXAVInterface::~PYXAVInterface() = default;
 
 const char* PYXAVInterface::getInterfaceKey() const {
-  return log_settings_key(kind() == kAvVideo ? AVClass::video_interface : AVClass::audio_interface);
+  return key_of_log_settings(kind() == kAvVideo ? AVClass::video_interface : AVClass::audio_interface);
 }
 u32 PYXAVInterface::getTransport(u32 direction) const { return service_->getLinkType(direction); }
 bool PYXAVInterface::isLinkEnabled(u32 kind, u32 direction) const {

@@ -70,7 +70,7 @@ u8 LinkData::copy_missing_fields(u32 direction) {
   return filled;
 }
 
-u32 TimingAxis::*LinkData::field_member(AxisField field) {
+u32 TimingAxis::*LinkData::field_member(TimingAxisField field) {
   constexpr u32 TimingAxis::*kPlaces[] = {
       &TimingAxis::total,      &TimingAxis::active, &TimingAxis::front_porch, &TimingAxis::sync_width,
       &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::pixel_repetition};
@@ -79,17 +79,17 @@ u32 TimingAxis::*LinkData::field_member(AxisField field) {
 
 // Sets a field of an axis and updates the fields that depend on it. A new refresh rate or line rate changes the pixel
 // clock and the rate of the other axis. Other fields change the totals and both rates.
-void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
+void LinkData::set(TimingAxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirectionCount) return;
   TimingRecord& timing = video(direction).timing;
   timing.axes[axis].*field_member(field) = value;
   specified_[direction] |=
       field_bit((axis ? kVerticalTotalField : kHorizontalTotalField) + static_cast<u8>(field));
   switch (field) {
-    case AxisField::polarity: return;
-    case AxisField::rate: set_rate(axis, value, timing); return;
-    case AxisField::total:
-    case AxisField::pixel_repetition: PYXAV::computeTimingRates(timing); return;
+    case TimingAxisField::polarity: return;
+    case TimingAxisField::rate: set_rate(axis, value, timing); return;
+    case TimingAxisField::total:
+    case TimingAxisField::pixel_repetition: PYXAV::computeTimingRates(timing); return;
     default: PYXAV::completeTimingTotals(timing); return;
   }
 }
@@ -119,7 +119,7 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
   PYXAV::computeTimingRates(timing);
 }
 
-u32 LinkData::get(AxisField field, u32 axis, u32 direction) const {
+u32 LinkData::get(TimingAxisField field, u32 axis, u32 direction) const {
   return axis > 1 || direction >= kAvDirectionCount
              ? 0
              : records_[direction].video.timing.axes[axis].*field_member(field);

@@ -23,7 +23,7 @@ class LinkData {
   enum CopiedParts : u8 { kTiming = 1, kColour = 2 };
   u8 copy_missing_fields(u32 direction);
 
-  enum class AxisField : u8 {
+  enum class TimingAxisField : u8 {
     total,
     active,
     front_porch,
@@ -33,23 +33,23 @@ class LinkData {
     polarity,
     pixel_repetition
   };
-  void set(AxisField field, u32 axis, u32 value, u32 direction);
+  void set(TimingAxisField field, u32 axis, u32 value, u32 direction);
   void set_interlaced(bool is_interlaced, u32 direction);
-  u32 get(AxisField field, u32 axis, u32 direction) const;
+  u32 get(TimingAxisField field, u32 axis, u32 direction) const;
 
   enum class ColourField : u8 { depth, encoding, range, colorimetry };
   void set(ColourField field, u32 value, u32 direction);
   u32 get(ColourField field, u32 direction) const;
 
   void set_flag(VideoLinkData::Flag flag, bool on, u32 direction);
-  void mark_specified(VideoField field, u32 direction) { specified_[direction] |= field_bit(field); }
+  void mark_specified(VideoLinkField field, u32 direction) { specified_[direction] |= field_bit(field); }
 
  private:
   VideoLinkData& video(u32 direction) { return records_[direction].video; }
-  static u32 TimingAxis::*field_member(AxisField field);
+  static u32 TimingAxis::*field_member(TimingAxisField field);
   void set_rate(u32 axis, u32 rate, TimingRecord& timing);
   void reset(u64 fields, u32 direction);
 
   std::array<LinkRecord, kAvDirectionCount> records_{};
-  std::array<u64, kAvDirectionCount> specified_{};  // fields that were set, as bits of VideoField
+  std::array<u64, kAvDirectionCount> specified_{};  // fields that were set, as bits of VideoLinkField
 };

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr u32 kHertz = 1 << 16;
-using Axis = LinkData::AxisField;
+using Axis = LinkData::TimingAxisField;
 
 const TimingRecord kHd{.axes = {TimingAxis{.total = 1650, .active = 1280},
                                 TimingAxis{.total = 750, .active = 720, .rate = 60 * kHertz}},

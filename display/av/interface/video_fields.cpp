@@ -2,12 +2,12 @@
 // timing or colour mode of the display.
 #include "display/av/interface/video_interface.h"
 
-void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 direction) {
+void PYXAVAbstractVideoInterface::set(TimingAxisField field, u32 axis, u32 value, u32 direction) {
   constexpr const char* kFormats[] = {"Setting %s total = %u",        "Setting %s active = %u",
                                       "Setting %s frontPorch = %u",   "Setting %s syncWidth = %u",
                                       "Setting %s backPorch = %u",    "Setting %s syncRate = %d.%02u",
                                       "Setting %s syncPolarity = %u", "Setting %s pixelRepetition = %u"};
-  const bool is_rate = field == AxisField::rate;
+  const bool is_rate = field == TimingAxisField::rate;
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
   AV_DETAIL(kAvSetters, "setTiming", kFormats[static_cast<u8>(field)], PYXAV::axis_name(axis),

@@ -38,25 +38,25 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   std::array<u8, 128> dscParameters(u32 direction) const;
 
   // Set single fields. Axis 0 is horizontal. Dependent fields are recalculated.
-  using AxisField = LinkData::AxisField;
+  using TimingAxisField = LinkData::TimingAxisField;
   using ColourField = LinkData::ColourField;
-  void setTotal(u32 axis, u32 value, u32 direction) { set(AxisField::total, axis, value, direction); }
-  void setActive(u32 axis, u32 value, u32 direction) { set(AxisField::active, axis, value, direction); }
+  void setTotal(u32 axis, u32 value, u32 direction) { set(TimingAxisField::total, axis, value, direction); }
+  void setActive(u32 axis, u32 value, u32 direction) { set(TimingAxisField::active, axis, value, direction); }
   void setBackPorch(u32 axis, u32 value, u32 direction) {
-    set(AxisField::back_porch, axis, value, direction);
+    set(TimingAxisField::back_porch, axis, value, direction);
   }
   void setFrontPorch(u32 axis, u32 value, u32 direction) {
-    set(AxisField::front_porch, axis, value, direction);
+    set(TimingAxisField::front_porch, axis, value, direction);
   }
   void setSyncWidth(u32 axis, u32 value, u32 direction) {
-    set(AxisField::sync_width, axis, value, direction);
+    set(TimingAxisField::sync_width, axis, value, direction);
   }
-  void setSyncRate(u32 axis, u32 value, u32 direction) { set(AxisField::rate, axis, value, direction); }
+  void setSyncRate(u32 axis, u32 value, u32 direction) { set(TimingAxisField::rate, axis, value, direction); }
   void setSyncPolarity(u32 axis, u32 value, u32 direction) {
-    set(AxisField::polarity, axis, value, direction);
+    set(TimingAxisField::polarity, axis, value, direction);
   }
   void setPixelRepetition(u32 axis, u32 value, u32 direction) {
-    set(AxisField::pixel_repetition, axis, value, direction);
+    set(TimingAxisField::pixel_repetition, axis, value, direction);
   }
   void setInterlaced(bool is_interlaced, u32 direction) { links_.set_interlaced(is_interlaced, direction); }
   void setColorDepth(u32 value, u32 direction) { set(ColourField::depth, value, direction); }
@@ -64,17 +64,23 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void setColorDynamicRange(u32 value, u32 direction) { set(ColourField::range, value, direction); }
   void setColorimetry(u32 value, u32 direction) { set(ColourField::colorimetry, value, direction); }
 
-  u32 total(u32 axis, u32 direction) const { return links_.get(AxisField::total, axis, direction); }
-  u32 active(u32 axis, u32 direction) const { return links_.get(AxisField::active, axis, direction); }
-  u32 backPorch(u32 axis, u32 direction) const { return links_.get(AxisField::back_porch, axis, direction); }
-  u32 frontPorch(u32 axis, u32 direction) const {
-    return links_.get(AxisField::front_porch, axis, direction);
+  u32 total(u32 axis, u32 direction) const { return links_.get(TimingAxisField::total, axis, direction); }
+  u32 active(u32 axis, u32 direction) const { return links_.get(TimingAxisField::active, axis, direction); }
+  u32 backPorch(u32 axis, u32 direction) const {
+    return links_.get(TimingAxisField::back_porch, axis, direction);
   }
-  u32 syncWidth(u32 axis, u32 direction) const { return links_.get(AxisField::sync_width, axis, direction); }
-  u32 syncRate(u32 axis, u32 direction) const { return links_.get(AxisField::rate, axis, direction); }
-  u32 syncPolarity(u32 axis, u32 direction) const { return links_.get(AxisField::polarity, axis, direction); }
+  u32 frontPorch(u32 axis, u32 direction) const {
+    return links_.get(TimingAxisField::front_porch, axis, direction);
+  }
+  u32 syncWidth(u32 axis, u32 direction) const {
+    return links_.get(TimingAxisField::sync_width, axis, direction);
+  }
+  u32 syncRate(u32 axis, u32 direction) const { return links_.get(TimingAxisField::rate, axis, direction); }
+  u32 syncPolarity(u32 axis, u32 direction) const {
+    return links_.get(TimingAxisField::polarity, axis, direction);
+  }
   u32 pixelRepetition(u32 axis, u32 direction) const {
-    return links_.get(AxisField::pixel_repetition, axis, direction);
+    return links_.get(TimingAxisField::pixel_repetition, axis, direction);
   }
   bool isInterlaced(u32 direction) const;
   u32 colorDepth(u32 direction) const { return links_.get(ColourField::depth, direction); }
@@ -145,7 +151,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
   IoStatus run_link_command_with_data(u32 command, const VideoLinkData& link, u32 direction);
   void set_tile_number(VideoLinkData& link) const;
-  void set(AxisField field, u32 axis, u32 value, u32 direction);
+  void set(TimingAxisField field, u32 axis, u32 value, u32 direction);
   void set(ColourField field, u32 value, u32 direction);
 
   LinkData links_;

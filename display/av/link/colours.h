@@ -47,7 +47,7 @@ enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTra
 
 // A set of depths has a bit for the index of each depth, not for its number of bits.
 enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepthCount = 5 };
-constexpr u8 kDepthBits[kDepthCount] = {6, 8, 10, 12, 16};
+constexpr u8 kBitsPerComponent[kDepthCount] = {6, 8, 10, 12, 16};
 
 constexpr u32 bit_mask(std::initializer_list<u32> numbers) {
   u32 bits = 0;

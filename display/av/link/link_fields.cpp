@@ -10,7 +10,7 @@ struct FieldOffset {
 };
 
 constexpr u8 kColourOffset = offsetof(VideoLinkData, colour), kTimingOffset = offsetof(VideoLinkData, timing);
-constexpr u8 kAxesOffset = kTimingOffset + offsetof(TimingRecord, axes);
+constexpr u8 kTimingAxesOffset = kTimingOffset + offsetof(TimingRecord, axes);
 
 constexpr FieldOffset kFieldOffsets[] = {
     {kLinkModeField, 0, 0xFF},
@@ -32,8 +32,8 @@ constexpr FieldOffset kFieldOffsets[] = {
     {kBitsPerPixelField, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
 };
 
-// Offsets of an axis' fields, in the order of their bits in VideoField
-constexpr u8 kAxisFieldOffsets[] = {
+// Offsets of an axis' fields, in the order of their bits in VideoLinkField
+constexpr u8 kTimingAxisFieldOffsets[] = {
     offsetof(TimingAxis, total),       offsetof(TimingAxis, active),
     offsetof(TimingAxis, front_porch), offsetof(TimingAxis, sync_width),
     offsetof(TimingAxis, back_porch),  offsetof(TimingAxis, rate),
@@ -53,8 +53,8 @@ u64 PYXAV::compareVideoLinkData(const VideoLinkData& a, const VideoLinkData& b) 
   for (const auto& [field, offset, mask] : kFieldOffsets)
     if (differing_bits(a, b, offset) & mask) changes |= field_bit(field);
   for (u32 axis = 0; axis < 2; ++axis)
-    for (u32 i = 0; i < std::size(kAxisFieldOffsets); ++i)
-      if (differing_bits(a, b, kAxesOffset + axis * sizeof(TimingAxis) + kAxisFieldOffsets[i]))
+    for (u32 i = 0; i < std::size(kTimingAxisFieldOffsets); ++i)
+      if (differing_bits(a, b, kTimingAxesOffset + axis * sizeof(TimingAxis) + kTimingAxisFieldOffsets[i]))
         changes |= field_bit((axis ? kVerticalTotalField : kHorizontalTotalField) + i);
   if (a.compression != b.compression) changes |= field_bit(kCompressionSettingsField);
   return changes;

@@ -3,7 +3,7 @@
 #pragma once
 #include "display/av/link/link_record.h"
 
-enum VideoField : u8 {
+enum VideoLinkField : u8 {
   kLinkModeField = 0,
   kTestModeField = 1,
   kColourDepthField = 2,

@@ -4,7 +4,7 @@
 namespace {
 u32 depth_index(u32 bits) {
   for (u32 i = 0; i < kDepthCount; ++i)
-    if (kDepthBits[i] == bits) return i;
+    if (kBitsPerComponent[i] == bits) return i;
   return kDepth8;
 }
 const char* virtual_prefix(bool is_virtual) { return is_virtual ? "virtual " : ""; }

@@ -72,9 +72,9 @@ void PYXAVSink::enumerate_colours() {
 
 namespace {
 // Decides which combinations of encoding, depth and transfer function are useful, and which links support them.
-class ColourRules {
+class ColourModeRules {
  public:
-  explicit ColourRules(PYXAVSink& sink) : sink_(sink) {}
+  explicit ColourModeRules(PYXAVSink& sink) : sink_(sink) {}
 
   // Returns the depth that is used with an encoding, or kDepthCount if the encoding can't be used.
   u32 usable_depth(u32 encoding, u32 depth, u32 transfer_function) const {
@@ -154,7 +154,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
   with_own_primaries.chromaticity = attributes.dictionary("Chromaticity");
   with_own_primaries.white_point = attributes.dictionary("DefaultWhitePoint");
 
-  const ColourRules rules(*this);
+  const ColourModeRules rules(*this);
   for_each_bit(transfer_functions, kTransferFunctionCount, [&](u32 transfer) {
     for_each_bit(abilities.depths, kDepthCount, [&](u32 named_depth) {
       if (!rules.is_common_depth(transfer, named_depth)) return;
@@ -165,7 +165,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
           if (!rules.supports_range(encoding, range)) return;
           for_each_bit(abilities.colorimetries, kColorimetryCount, [&](u32 colorimetry) {
             if (rules.supports_colorimetry(encoding, depth, transfer, colorimetry))
-              add_colour({.depth = kDepthBits[depth],
+              add_colour({.depth = kBitsPerComponent[depth],
                           .encoding = encoding,
                           .range = range,
                           .colorimetry = colorimetry,
@@ -187,7 +187,7 @@ void PYXAVSink::enumerate_dolby_vision() {
       .luminance = attributes.dictionary("DolbyVisionLuminance")};
   const auto add = [&](u32 encoding, u32 depth, u32 range, u32 colorimetry) {
     if (has_bit(dolby.encodings, encoding))
-      add_colour({.depth = kDepthBits[depth],
+      add_colour({.depth = kBitsPerComponent[depth],
                   .encoding = encoding,
                   .range = range,
                   .colorimetry = colorimetry,

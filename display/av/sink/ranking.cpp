@@ -35,7 +35,7 @@ namespace {
 enum ScoreFlag : u32 {
   kTelevisionTiming = 0x01,
   kDescriptorTiming = 0x02,
-  kSameRate = 0x04,
+  kSameRefreshRate = 0x04,
   kSameAspectRatio = 0x08,
   kPreferred = 0x10,
   kPromoted = 0x20,
@@ -58,7 +58,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
              has_size = preferred_timings->hasSameActiveSize(timing),
              has_class = preferred_timings->hasSameResolutionClass(timing),
              is_faster = preferred_timings->hasSlowerElement(timing);
-  u32 flags = (is_own_cea && is_digital ? kTelevisionTiming : 0u) | (has_rate ? kSameRate : 0u) |
+  u32 flags = (is_own_cea && is_digital ? kTelevisionTiming : 0u) | (has_rate ? kSameRefreshRate : 0u) |
               (has_shape ? kSameAspectRatio : 0u);
 
   const auto promote = [&](u32 more = 0) {

@@ -55,7 +55,7 @@ void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
   const auto add = [&](u32 encoding, u32 depth) {
     ColourRecord record = last;
     record.encoding = encoding;
-    record.depth = kDepthBits[depth];
+    record.depth = kBitsPerComponent[depth];
     record.flags = isDSCSupportedForColor(encoding, depth, kAvDownstream);
     const auto converted =
         PYXAVVideoColorElement::createColorElement(record, colour.standardType(), colour.characteristics());
@@ -63,10 +63,11 @@ void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
     converted->setDownstream(const_cast<PYXAVVideoColorElement*>(&colour));
     addElement(converted);
   };
-  if (last.depth >= kDepthBits[kDepth10] && port.supportsYCbCr420To422Conversion())
+  if (last.depth >= kBitsPerComponent[kDepth10] && port.supportsYCbCr420To422Conversion())
     for (const u32 encoding : {kEncoding422, kEncoding422DisplayPort})
-      add(encoding, last.depth > kDepthBits[kDepth12] ? kDepth16 : kDepth12);
-  if (last.depth == kDepthBits[kDepth8] && port.supportsYCbCr420To444Conversion()) add(kEncoding444, kDepth8);
+      add(encoding, last.depth > kBitsPerComponent[kDepth12] ? kDepth16 : kDepth12);
+  if (last.depth == kBitsPerComponent[kDepth8] && port.supportsYCbCr420To444Conversion())
+    add(kEncoding444, kDepth8);
 }
 
 void PYXAVSink::clearElements() {

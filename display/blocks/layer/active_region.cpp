@@ -13,18 +13,19 @@ using LayerSizeInRegion = HalfwordPairRegister<0x501A4>;
 using SourceStartX = WordRegister<0x501A8>;
 using SourceStartY = WordRegister<0x501B0>;
 
-struct Span {
+struct PixelSpan {
   s32 start, end;
   u32 size() const { return end > start ? static_cast<u32>(end - start) : 0; }
 };
-Span intersection(const Span& a, const Span& b) {
+PixelSpan intersection(const PixelSpan& a, const PixelSpan& b) {
   return {std::max(a.start, b.start), std::min(a.end, b.end)};
 }
-Span make_span(s32 start, u32 size) { return {start, start + static_cast<s32>(size)}; }
+PixelSpan make_span(s32 start, u32 size) { return {start, start + static_cast<s32>(size)}; }
 
 // Returns the part of the source that is needed for a part of the destination, including the neighbouring elements that
 // the scaler reads.
-Span source_span(const Span& part, const Span& source, const Span& destination, u32 step, bool is_unscaled) {
+PixelSpan source_span(const PixelSpan& part, const PixelSpan& source, const PixelSpan& destination, u32 step,
+                      bool is_unscaled) {
   if (is_unscaled) {
     const s32 distance = source.start - destination.start;
     return intersection({part.start + distance, part.end + distance}, source);
@@ -42,15 +43,15 @@ GXVStatus UPBlock_GenPipe_v2::program_active_region(const ActiveRegion& region) 
   const ActiveRegion::Plane& plane = region.planes[registers_.base != 0];
   if (!plane.is_shown) return GXV_OK;
   const Rectangle &whole = region.margin, &source = plane.source, &destination = plane.destination;
-  const Span across = make_span(destination.x, destination.width),
-             down = make_span(destination.y, destination.height);
-  const Span columns = intersection(make_span(whole.x, whole.width), across),
-             rows = intersection(make_span(whole.y, whole.height), down);
-  const Span from_columns =
+  const PixelSpan across = make_span(destination.x, destination.width),
+                  down = make_span(destination.y, destination.height);
+  const PixelSpan columns = intersection(make_span(whole.x, whole.width), across),
+                  rows = intersection(make_span(whole.y, whole.height), down);
+  const PixelSpan from_columns =
       source_span(columns, make_span(source.x, source.width), across, plane.step_across, plane.is_unscaled);
-  const Span from_rows =
+  const PixelSpan from_rows =
       source_span(rows, make_span(source.y, source.height), down, plane.step_down, plane.is_unscaled);
-  const auto start = [](const Span& part, const Span& all, u32 step) {
+  const auto start = [](const PixelSpan& part, const PixelSpan& all, u32 step) {
     return static_cast<u32>(u64{step} * static_cast<u32>(part.start - all.start) >> 4);
   };
   for (u32 i = 0; i < 2; ++i) {

@@ -20,13 +20,13 @@ constexpr u32 scaling_ratio(u32 from, u32 to) {
 
 // The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
 // 341 / 170, in units of 1 / ScalerFilter::kFixedOne
-constexpr s32 kAlphaExpansion = 8216;
-// Returns the weight for alpha: `weight` multiplied by `kAlphaExpansion`. For the first tap, the hardware expects
-// -`kAlphaExpansion` instead.
+constexpr s32 kAlphaExpansionFactor = 8216;
+// Returns the weight for alpha: `weight` multiplied by `kAlphaExpansionFactor`. For the first tap, the hardware expects
+// -`kAlphaExpansionFactor` instead.
 constexpr u16 expand_alpha_weight(s32 weight, u32 tap) {
-  if (tap == 0) return static_cast<u16>(-kAlphaExpansion);
+  if (tap == 0) return static_cast<u16>(-kAlphaExpansionFactor);
   const s32 size =
-      std::min((weight < 0 ? -weight : weight) * kAlphaExpansion / ScalerFilter::kFixedOne, 32767);
+      std::min((weight < 0 ? -weight : weight) * kAlphaExpansionFactor / ScalerFilter::kFixedOne, 32767);
   return static_cast<u16>(weight < 0 ? -size : size);
 }
 }  // namespace

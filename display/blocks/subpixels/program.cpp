@@ -27,8 +27,8 @@ union PlaneFormat {
 };
 // The number of rows and the length of a row in samples. Only the length is rounded up to a multiple of 128.
 using PlaneGeometry = HalfwordPairRegister<0x98074>;
-using SamplesAddress = WordRegister<0x98080>;
-using SamplesSize = WordRegister<0x9808C>;
+using SampleDataAddress = WordRegister<0x98080>;
+using SampleDataSize = WordRegister<0x9808C>;
 using MapTableAddress = WordRegister<0x980B0>;
 using MapTableSize = WordRegister<0x980BC>;
 using UpdatedEntriesOffset = WordRegister<0x98108>;
@@ -143,8 +143,8 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
     const auto& [samples, entries, size] = dataset.planes[i];
     stream.write(PlaneFormat{}, 4 * i);
     stream.write(PlaneGeometry(dataset.rows, (dataset.columns + 127) & kUnits), 4 * i);
-    stream.write(SamplesAddress{static_cast<u32>(samples.device_address()) & kUnits}, 4 * i);
-    stream.write(SamplesSize{size}, 4 * i);
+    stream.write(SampleDataAddress{static_cast<u32>(samples.device_address()) & kUnits}, 4 * i);
+    stream.write(SampleDataSize{size}, 4 * i);
     stream.write(MapTableAddress{static_cast<u32>(entries.device_address()) & kUnits}, 4 * i);
     stream.write(MapTableSize{entries.size()}, 4 * i);
   }

@@ -63,7 +63,7 @@ u32 BicMapEncoder::write_coded_run() {
     codes[i] = static_cast<u16>(value >= before ? 2 * (value - before) : 2 * (before - value) + 1);
     before = value;
   }
-  const u32 count = compact_codes(codes);
+  const u32 count = shorten_zero_runs(codes);
   writer_.start(data_.subspan(data_size_));
   for (u32 first = 0; first < count; first += kGroup) {
     const std::span group = std::span(codes).subspan(first, std::min(kGroup, count - first));
@@ -78,7 +78,7 @@ u32 BicMapEncoder::write_coded_run() {
 
 // Shortens long sequences of zeros. The result consists of groups of four tokens: two codes, and then either two more
 // codes, or kZeroRun and a number that stands for the omitted zeros.
-u32 BicMapEncoder::compact_codes(Codes& codes) const {
+u32 BicMapEncoder::shorten_zero_runs(Codes& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {
     const u32 first = codes[read], second = codes[read + 1];

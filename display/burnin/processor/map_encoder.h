@@ -51,7 +51,7 @@ class BicMapEncoder {
   void finish_run();
   u32 write_coded_run();
   u32 write_raw_run();
-  u32 compact_codes(Codes& codes) const;
+  u32 shorten_zero_runs(Codes& codes) const;
 
   const BicMapFormat format_;
   const u32 width_;

@@ -10,7 +10,7 @@ u16 channel_light_loss(const BicParams& params, u32 history, u32 channel) {
 // Calculates a profile from the lowest or the highest value in each column, depending on `better`.
 template <typename Better>
 void fill_profile(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> columns,
-                  Better better, BimStatistics::Profile& profile) {
+                  Better better, BimStatistics::LossPercentiles& profile) {
   std::copy_n(samples.first, samples.width, columns.begin());
   for (u32 y = 1; y < samples.height; ++y) {
     const u32* const row = samples.first + u64{y} * samples.stride;

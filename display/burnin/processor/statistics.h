@@ -9,12 +9,12 @@ using BicLosses = std::array<u16, 3>;  // a loss for each colour
 
 struct BimStatistics {
   static constexpr u32 kPercentileCount = 52;
-  using Profile = std::array<BicLosses, kPercentileCount>;
+  using LossPercentiles = std::array<BicLosses, kPercentileCount>;
 
   BicLosses lowest, median, highest;
   // `column_maxima` is calculated from the highest loss in each column of the panel, `column_minima` from the lowest.
   // Both contain the percentiles of these losses (see `bim_percentile`).
-  Profile column_maxima, column_minima;
+  LossPercentiles column_maxima, column_minima;
 };
 struct BimRecord {
   u32 is_valid;

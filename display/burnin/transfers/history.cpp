@@ -74,7 +74,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
     record.retry = 1;
     sequence_.repeat(0);
     if (collect_exposure()) return GXV_OK;
-    const GXVStatus begun = begin_export(request.is_migration);
+    const GXVStatus begun = begin_history_export(request.is_migration);
     return begun == GXV_OK ? begun : fail_transfer(begun);
   }
   record.total = sequence_.total;
@@ -101,7 +101,7 @@ bool BicTransfers::collect_exposure() {
   return collected_ != kSumsAddedToHistory || block_.state_ != State::kRunning;
 }
 
-GXVStatus BicTransfers::begin_export(bool is_migration) {
+GXVStatus BicTransfers::begin_history_export(bool is_migration) {
   sequence_.total = history_word_count(sequence_.scale);
   if (const GXVStatus status = iomem_alloc(history_, 4 * sequence_.total); status != GXV_OK) {
     log_error("GXV BICS %s: buf alloc fail\n", "get_bis_data");

@@ -49,7 +49,7 @@ class BicTransfers {
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
   bool collect_exposure();
-  GXVStatus begin_export(bool is_migration);
+  GXVStatus begin_history_export(bool is_migration);
   void on_history_exported(const BicResult& result);
   GXVStatus on_history_data_available();
   void on_history_imported(const BicResult& result);

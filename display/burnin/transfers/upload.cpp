@@ -21,7 +21,7 @@ bool is_supported(const Header& header, const BicParams& params) {
          header.panel_id_length <= bic_protocol::kMaxPanelIdLength;
 }
 
-bool fits_tables(const Header& header, const BicData& tables) {
+bool matches_table_sizes(const Header& header, const BicData& tables) {
   for (u32 i = 0; i < 3; ++i) {
     const BicData::Channel& channel = tables.channels[i];
     const u32 size = header.data_size[i];
@@ -90,7 +90,7 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
   if (has_magic) words = words.subspan(1);
   const u32 size = words.empty() ? 0 : Header::size(words[0]);
   if (words.size_bytes() >= size) std::memcpy(&header, words.data(), size);
-  if (!is_supported(header, *block_.params_) || !fits_tables(header, *new_) ||
+  if (!is_supported(header, *block_.params_) || !matches_table_sizes(header, *new_) ||
       payload_size(header) + size + (has_magic ? 8 : 0) != u64{total} * 4) {
     log_error("GXV %s: invalid BIC header\n", __func__);
     return GXV_INVALID;

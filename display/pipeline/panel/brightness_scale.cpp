@@ -18,12 +18,12 @@ namespace {
 // How much of the compensation for the white point is applied at each brightness; 1: all of it
 constexpr struct {
   float nits, part;
-} kWhitePointShares[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
-                         {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
+} kWhitePointCompensationShares[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
+                                     {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
 
 float white_point_compensation_share(float nits) {
-  const auto* next = std::begin(kWhitePointShares) + 1;
-  while (next + 1 != std::end(kWhitePointShares) && next->nits < nits) ++next;
+  const auto* next = std::begin(kWhitePointCompensationShares) + 1;
+  while (next + 1 != std::end(kWhitePointCompensationShares) && next->nits < nits) ++next;
   const float fraction = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
   return next[-1].part + (next->part - next[-1].part) * fraction;
 }

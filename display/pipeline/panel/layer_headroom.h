@@ -38,7 +38,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
 
  private:
   void on_matrix_changed(u32) override;
-  LayerValues compute_values(const Surface& surface, const Panel& panel) const;
+  LayerValues compute_layer_values(const Surface& surface, const Panel& panel) const;
 
   float light_to_signal(float light) const;
 

@@ -31,7 +31,7 @@ GXVStatus PanelTemperature::set_panel_temperatures(const Readings& degrees) {
 }
 
 // Starts the thermometer if the configuration contains a valid mode for it.
-void PanelTemperature::start_feed() {
+void PanelTemperature::start_temperature_updates() {
   static_cast<void>(panel_.refresh_temperature_services());
   const u32 known = pipe_.read_node_u32("temperature-feed", TemperatureFeed::kOff);
   if (known == TemperatureFeed::kOff || known > TemperatureFeed::kWholePanelAndParts || feed_.is_started())

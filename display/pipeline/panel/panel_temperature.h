@@ -21,8 +21,8 @@ class PanelTemperature final : PanelTemperatures {
       : pipe_(pipe), panel_(panel), burn_in_(burn_in), leakage_(leakage), panel_settings_(panel_settings) {}
 
   void did_boot(KSQ_workloop& workloop);
-  void start_feed();     // called when the host's driver has started
-  void on_host_awake();  // resumes reading the temperature, which requires the host
+  void start_temperature_updates();  // called when the host's driver has started
+  void on_host_awake();              // resumes reading the temperature, which requires the host
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:

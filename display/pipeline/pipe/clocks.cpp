@@ -9,7 +9,7 @@ namespace {
 constexpr const char *kLogName = "updateFrequencies", *kMinFrequencyKey = "minimum-frequency";
 enum Clock : u32 { kPipe = 0, kVideo = 1 };
 
-using PrintedU64 = unsigned long long;
+using PrintfU64 = unsigned long long;
 }  // namespace
 
 u64 PipeClocks::read_pixel_clock() const {
@@ -23,7 +23,7 @@ u64 PipeClocks::read_pixel_clock() const {
     log_error(
         "GXV %s EDT ERROR: %s pixelClock %lld < videoClock %lld. Using getClockFrequency(0) (%lld) "
         "instead.\n",
-        kLogName, kMinFrequencyKey, PrintedU64{minimum}, PrintedU64{video_clock_}, PrintedU64{clock});
+        kLogName, kMinFrequencyKey, PrintfU64{minimum}, PrintfU64{video_clock_}, PrintfU64{clock});
   return clock;
 }
 
@@ -41,7 +41,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
   pixel_clock_ = read_pixel_clock();
   if (pixel_clock_ < video_clock_) {
     log_error("GXV %s EDT ERROR: getClockFrequency(0) (%lld) < videoClock %lld! Giving up on frequencies.\n",
-              kLogName, PrintedU64{pixel_clock_}, PrintedU64{video_clock_});
+              kLogName, PrintfU64{pixel_clock_}, PrintfU64{video_clock_});
     video_clock_ = pixel_clock_ = 0;
   }
   widest_downscaled_ = kDefaultMaxWidth;

@@ -40,7 +40,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.
   GXVStatus enter_target_run_mode() { return enter_mode_or_fall_back(target_); }
-  void will_stop_timings() {
+  void prepare_to_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
   void will_power_off();

@@ -31,7 +31,7 @@ class BootDisplay {
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
   GXVStatus pyx_parameter_set(const BootParameter& parameter);
-  GXVStatus pyx_matrix_set(const BootMatrix& matrix);
+  GXVStatus pyx_matrix_set(const BootColourMatrix& matrix);
   GXVStatus pyx_property_set(const BootProperty& property);
   GXVStatus pyx_property_get(const BootPropertyId& id, BootProperty& answer);
   GXVStatus pyx_named_property_set(const BootNamedProperty& property);
@@ -63,8 +63,8 @@ class BootDisplay {
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
   // Limit for BootResource::index, which is the purpose of memory that the boot loader provides.
-  static constexpr u32 kResourceCount = 14;
-  std::array<bool, kResourceCount> has_resource_{};
+  static constexpr u32 kBootResourceCount = 14;
+  std::array<bool, kBootResourceCount> has_resource_{};
   GXVSwap swap_{};
   bool has_swap_ = false;  // whether a swap has begun but not ended
 };

@@ -26,7 +26,7 @@ u32 map_code(const CodeMapping (&table)[size], u32 code, const char* what) {
   return kDefaultBootLoaderCode;
 }
 
-BootColourMode to_boot_mode(const VideoColour& colour) {
+BootColourMode to_boot_mode(const VideoColourMode& colour) {
   constexpr u32 kComponents = 4, kDefaultBits = 32;
   const u32 bits = colour.bits_per_component * kComponents;
   return {.is_valid = 1,
@@ -118,13 +118,13 @@ BootModeLists BootDisplay::get_mode_lists() {
   BootModeLists lists;
   for (const VideoTiming& timing : framebuffer_.video_interface().timings())
     lists.timings.push_back(to_boot_mode(timing));
-  for (const VideoColour& colour : framebuffer_.video_interface().colours())
+  for (const VideoColourMode& colour : framebuffer_.video_interface().colours())
     lists.colours.push_back(to_boot_mode(colour));
   if (const auto last = preset(); last && last->mode) {
     const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
     move_to_front(lists.timings, to_boot_mode(VideoTiming{0, width, height, rate}));
     move_to_front(lists.colours,
-                  to_boot_mode(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
+                  to_boot_mode(VideoColourMode{0, colorimetry, transfer_function, encoding, bits / 4}));
   }
   return lists;
 }

@@ -17,14 +17,14 @@ constexpr MemoryPurpose kMemoryPurposes[] = {
     {7, "ADCL", kCouldNotPrefix, nullptr, false},
     {9, "LAC", kCouldNotPrefix},
     {10, "LAS", kCouldNotPrefix},
-    {kBootCompensationIndex, "dBIC", kUnableToPrefix, &GXV::UPPipe::set_dbic_region},
+    {kBootBurnInCompensationIndex, "dBIC", kUnableToPrefix, &GXV::UPPipe::set_dbic_region},
     {12, "LTS", kCouldNotPrefix},
 };
 }  // namespace
 
 void BootDisplay::save_resource(const BootResource& resource) {
   const u32 index = resource.is_valid ? resource.index : 0;
-  if (index >= kResourceCount || has_resource_[index]) return;
+  if (index >= kBootResourceCount || has_resource_[index]) return;
   has_resource_[index] = true;
   for (const MemoryPurpose& use : kMemoryPurposes) {
     if (use.index != index) continue;

@@ -15,7 +15,7 @@ GXVStatus BootDisplay::pyx_parameter_set(const BootParameter& parameter) {
   return framebuffer_.set_parameter(parameter.id, std::span(parameter.values).first(parameter.count));
 }
 
-GXVStatus BootDisplay::pyx_matrix_set(const BootMatrix& matrix) {
+GXVStatus BootDisplay::pyx_matrix_set(const BootColourMatrix& matrix) {
   return framebuffer_.pipe().colour().set_coefficients(matrix.location, &matrix.coefficients);
 }
 
