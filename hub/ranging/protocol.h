@@ -274,7 +274,7 @@ enum class RangingStatus : u16 {
 enum class RangingErrorDetail : u16 {
   none = 0,
   null_payload,
-  payload_size,
+  wrong_payload_size,
   invalid_type,
   unknown_report,
   task_not_created,

@@ -89,6 +89,6 @@ enum class SensorTestMode : u32 {
   disturbed = 7,
   noise = 8,  // adds noise to samples, or replaces them by noise; parameters: u32 kind, u32 level
   host_only = 9,
-  logged = 10,     // logs state changes
+  log_state_changes = 10,
   operating = 12,  // parameter: u32 mode of the chip
 };

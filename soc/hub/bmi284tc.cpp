@@ -47,7 +47,7 @@ u32 Bmi284tc::read_register(u32 number) {
     case kDeviceId: return kBmi284tcChipId;
     case kTrimChecksum: return trim_checksum;
     case kFifo: return pop_value();
-    case kSerialData: return serial_number[at(kSerialWord) % serial_number.size()];
+    case kSerialNumberData: return serial_number[at(kSerialNumberWord) % serial_number.size()];
     default: return at(number);
   }
 }

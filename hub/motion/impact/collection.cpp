@@ -35,7 +35,7 @@ void ImpactCollection::send_event(TesselRecord::Stream stream, u64 now, bool wak
 
 void ImpactCollection::stop() {
   is_sending_ = false;
-  listener_.enable_streams(false);
+  listener_.enable_sample_streams(false);
 }
 
 void ImpactCollection::reset(u64 now) {
@@ -55,7 +55,7 @@ void ImpactCollection::enable(u64 now) {
   changeState(kEnabled, now);
   restarts_ = true;
   for (Stream* const stream : {&pressure_, &acceleration_, &motion_, &field_}) stream->held = 0;
-  listener_.enable_streams(true);
+  listener_.enable_sample_streams(true);
 }
 
 void ImpactCollection::configure(const Counts& wanted) {

@@ -18,7 +18,8 @@ struct ImpactRingBuffers {
 class ImpactListener {
  public:
   virtual void send(const TesselRecord& record, u64 time, bool wakes_host) = 0;
-  virtual void enable_streams(bool on) = 0;  // streams that are switched on must only deliver new entries
+  // Streams that are switched on must only deliver new entries.
+  virtual void enable_sample_streams(bool on) = 0;
 
  protected:
   ~ImpactListener() = default;

@@ -34,7 +34,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     service_->publish(record, kKeepForHost, time);
   }
 
-  void enable_streams(bool on) override {
+  void enable_sample_streams(bool on) override {
     if (on)
       dispatcher_.run();
     else

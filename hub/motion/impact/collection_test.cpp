@@ -13,7 +13,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
     records.push_back(record);
     wakes += wakes_host;
   }
-  void enable_streams(bool on) override { is_on = on; }
+  void enable_sample_streams(bool on) override { is_on = on; }
 
   void command(ImpactCommand::Kind kind) { collection.command({.kind = kind}, now); }
   void live(u32 seconds) {

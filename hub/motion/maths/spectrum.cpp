@@ -65,7 +65,7 @@ void transform_butterfly_groups(std::array<Complex, kTransformSize>& z) {
   if constexpr (span > 1) transform_butterfly_groups<span / 2>(z);
 }
 
-void transform_pairs(std::array<Complex, kTransformSize>& z) {
+void fourier_transform(std::array<Complex, kTransformSize>& z) {
   for (u32 k = 0; k < kTransformSize / 2; ++k) {
     const Complex a = z[k], b = z[k + kTransformSize / 2];
     z[k] = a + b;
@@ -79,7 +79,7 @@ void transform_pairs(std::array<Complex, kTransformSize>& z) {
 
 void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBinCount>& z) {
   for (u32 i = 0; i < kTransformSize; ++i) z[i] = {x[2 * i], x[2 * i + 1]};
-  transform_pairs(z);
+  fourier_transform(z);
 
   const auto [re, im] = z[0];
   z[0] = {2 * re + 2 * im, 2 * re - 2 * im};

@@ -3,9 +3,9 @@
 #include "hub/motion/core/samples.h"
 #include "hub/motion/recording/delta_encoder.h"
 
-constexpr std::array<u8, 8> kAccelerationWidths = {5, 6, 7, 8, 9, 10, 13, 24};
-constexpr DeltaFormat kAccelerationFormat = {1, 3, 8'388'607, kAccelerationWidths, 982},
-                      kFallFormat = {3, 3, 8'388'607, kAccelerationWidths, 982},
+constexpr std::array<u8, 8> kAccelerationBitWidths = {5, 6, 7, 8, 9, 10, 13, 24};
+constexpr DeltaFormat kAccelerationFormat = {1, 3, 8'388'607, kAccelerationBitWidths, 982},
+                      kFallFormat = {3, 3, 8'388'607, kAccelerationBitWidths, 982},
                       kRotationFormat = {2, 4, 524'287, {4, 5, 6, 7, 8, 9, 11, 20}, 981},
                       kPressureFormat = {5, 2, 65'535, {4, 5, 6, 7, 8, 10, 13, 17}, 988};
 

@@ -76,10 +76,11 @@ void StepCadence::summarize(float min_quality) {
 
   const float level = sum50_.level;
   const bool has_one_peak = peaks_.peaks50[kSumSpectrumIndex][1].quality < 0.5f;
-  use_quarter_rate_ = (profile_.keeps_arms_low() && has_one_peak) ||
-                      (!both_strong_ && sum25_.level > 2 &&
-                       (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency,
-                                                                sum50_.twice.frequency, kNarrowTolerance))));
+  use_quarter_rate_ =
+      (profile_.keeps_arms_low() && has_one_peak) ||
+      (!both_strong_ && sum25_.level > 2 &&
+       (level < 3.6f ||
+        (level < 7.2f && isHalf(sum25_.twice.frequency, sum50_.twice.frequency, kNarrowFrequencyTolerance))));
 
   const bool is_weak = (list(kSumSpectrumIndex)[0].quality < min_quality &&
                         list(kSumSpectrumIndex)[1].quality < min_quality) ||
@@ -154,14 +155,14 @@ void StepCadence::store_axis_peaks() {
 
 float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
   if (rising[1].frequency < min_frequency_)
-    return std::max(high_limit_, rising[0].frequency) + kNarrowTolerance;
+    return std::max(high_limit_, rising[0].frequency) + kNarrowFrequencyTolerance;
   if (mode_ == kVeryStrongSteps) return high_limit_;
   const bool is_second_weak =
       rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSumSpectrumIndex)[0].magnitude;
   const bool is_third_double = rising[2].frequency > min_frequency_ &&
-                               isHalf(rising[0].frequency, rising[2].frequency, kNarrowTolerance);
+                               isHalf(rising[0].frequency, rising[2].frequency, kNarrowFrequencyTolerance);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
-  high_limit_ = std::min(harmonic + kNarrowTolerance, high_limit_ + 0.4f);
+  high_limit_ = std::min(harmonic + kNarrowFrequencyTolerance, high_limit_ + 0.4f);
   return high_limit_;
 }
 
@@ -186,7 +187,9 @@ bool StepCadence::select_axis() {
   has_better_axis_ = axis_ != best_axis_;
   if (has_better_axis_) {
     const float faster = latest_peak(best_axis_).frequency - latest_peak(axis_).frequency;
-    const float factor = faster > kWideTolerance ? 1.25f : faster < -kWideTolerance ? 0.75f : 1;
+    const float factor = faster > kWideFrequencyTolerance    ? 1.25f
+                         : faster < -kWideFrequencyTolerance ? 0.75f
+                                                             : 1;
     has_new_axis_ = axis_ < 0 ||
                     factor * latest_peak(best_axis_).magnitude / latest_peak(axis_).magnitude > 1.35f ||
                     factor * axisMagnitude(best_axis_) / axisMagnitude(axis_) > 1.2f;
@@ -281,15 +284,16 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   if (peak.frequency > 0.5f * min_frequency_ &&
       isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
     return kOneStepPerCycle;
-  if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNarrowTolerance))
+  if (peak.frequency < 2.5f * min_frequency_ ||
+      !near(peak.frequency, candidate_.frequency, kNarrowFrequencyTolerance))
     return kNone;
 
   const auto is_odd_harmonic = [&](const QVRSpectralPeak& other) {
     const bool is_other = !sameFrequency(peak.frequency, other.frequency) &&
                           other.frequency >= min_frequency_ && other.frequency >= peak.frequency &&
                           !isHalf(peak.frequency, other.frequency, 0.29761904f);
-    const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNarrowTolerance) ||
-                            near(other.frequency, 2.5f * peak.frequency, kNarrowTolerance);
+    const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNarrowFrequencyTolerance) ||
+                            near(other.frequency, 2.5f * peak.frequency, kNarrowFrequencyTolerance);
     return is_other && is_between && other.magnitude > 0.3f * peak.magnitude && other.quality > 0.5f;
   };
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kOddHarmonics : kNone;
@@ -303,7 +307,8 @@ StepCadence::Result StepCadence::classify_by_history() const {
   const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
   for (u32 k = 0; k < 3; ++k) {
     const auto find_near = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
-      if (near(frequency, peak.frequency, kNarrowTolerance) && peak.quality >= min_quality) last = &peak;
+      if (near(frequency, peak.frequency, kNarrowFrequencyTolerance) && peak.quality >= min_quality)
+        last = &peak;
     };
     find_near(peaks_.peaks50[kSumSpectrumIndex][k], 0.55f, now);
     find_near(previous_top_peaks_[kSumSpectrumIndex][k], 0.55f, before);
@@ -317,7 +322,8 @@ StepCadence::Result StepCadence::classify_by_history() const {
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
-    if (peak.frequency > high_limit_ || !isHalf(latest_peak(axis_).frequency, peak.frequency, kWideTolerance))
+    if (peak.frequency > high_limit_ ||
+        !isHalf(latest_peak(axis_).frequency, peak.frequency, kWideFrequencyTolerance))
       return kNone;
     if (!use_quarter_rate_ && !is_amplitude_sufficient(peak.frequency)) return kNone;
     harmonic_ratio_ = latest_peak(axis_).magnitude / peak.magnitude;

@@ -187,7 +187,7 @@ u32 StepCounter::count_steps_in_swing(float expected, bool has_missed_step, u64 
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
     const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
-      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kWideTolerance);
+      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kWideFrequencyTolerance);
     };
     const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)

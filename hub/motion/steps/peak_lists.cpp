@@ -36,7 +36,7 @@ QVRSpectralPeak steps::strongPeak(const SpectralPeaks& list, float reference) {
 QVRSpectralPeak steps::doublePeak(const SpectralPeaks& list, float frequency) {
   if (frequency == 0) return {};
   for (u32 i = 1; i < list.size() && list[i].frequency >= 0.4f; ++i)
-    if (list[i].frequency > frequency && isHalf(frequency, list[i].frequency, kNarrowTolerance))
+    if (list[i].frequency > frequency && isHalf(frequency, list[i].frequency, kNarrowFrequencyTolerance))
       return list[i];
   return {};
 }
@@ -54,7 +54,7 @@ float peak_level(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
       continue;
     previous = peak.frequency;
     const bool is_below_clear =
-        highest.quality > kClear && isHalf(peak.frequency, highest.frequency, kNarrowTolerance);
+        highest.quality > kClear && isHalf(peak.frequency, highest.frequency, kNarrowFrequencyTolerance);
     if (!(peak.quality > kClear) && !is_below_clear) continue;
     level += std::sqrt(peak.magnitude);
     if (++count == kMax) break;

@@ -4,10 +4,10 @@
 
 namespace steps {
 // Tolerances for comparing frequencies, in Hz: about one and two bins of the spectra from the samples at 50 Hz.
-constexpr float kNarrowTolerance = 0.1984127f, kWideTolerance = 0.3968254f;
+constexpr float kNarrowFrequencyTolerance = 0.1984127f, kWideFrequencyTolerance = 0.3968254f;
 
 inline bool near(float a, float b, float tolerance) { return std::fabs(a - b) <= tolerance; }
-inline bool sameFrequency(float a, float b) { return near(a, b, kWideTolerance); }
+inline bool sameFrequency(float a, float b) { return near(a, b, kWideFrequencyTolerance); }
 inline bool isHalf(float a, float b, float tolerance) { return near(a, b / 2, tolerance); }
 inline bool harmonicallyRelated(float a, float b) {
   return sameFrequency(a, b) || sameFrequency(2 * a, b) || sameFrequency(a, 2 * b);

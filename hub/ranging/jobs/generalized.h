@@ -84,7 +84,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void end_session();
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
-  void resume_subrate();
+  void restore_subrate_after_restart();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
   void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... details) {

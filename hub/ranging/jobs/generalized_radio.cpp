@@ -53,14 +53,14 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
   const u16 status = measurement.radio.status;
   if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
     RHUNE_LOG("[GR] Did start ranging. Tkt: %d", request.ticket);
-    resume_subrate();
+    restore_subrate_after_restart();
     publish_event(RhuneJobEvent::ranging, 1);
   }
   forward(measurement);
   return check_measurement(status, "");
 }
 
-void BEVGeneralizedRangingJob::resume_subrate() {
+void BEVGeneralizedRangingJob::restore_subrate_after_restart() {
   if (resumption_ == SubrateAfterRestart::none) return;
   if (resumption_ == SubrateAfterRestart::report_full_rate) {
     RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);

@@ -125,7 +125,7 @@ bool removeJobByTicket(u16 ticket) {
 
 // Removes the jobs for which `is_wanted` returns false. Peer-to-peer jobs are removed first. `is_wanted` is called only
 // once for each job, because it writes to the log.
-void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
+void remove_unwanted_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
   for (const bool is_peer_to_peer : {true, false})
     for (const JobEntry& entry : kinds)
       if (entry.kind && (entry.first == peer_to_peer) == is_peer_to_peer)

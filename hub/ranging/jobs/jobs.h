@@ -8,6 +8,6 @@ BEVRhuneJob* findJobByTicket(u16 ticket);
 // Finds a key-based job by the session ID in its request.
 BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);
 bool removeJobByTicket(u16 ticket);
-void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job));
+void remove_unwanted_jobs(bool (*is_wanted)(const BEVRhuneJob& job));
 // Calls `action` for each job, until it returns true.
 void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context);

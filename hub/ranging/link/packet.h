@@ -52,13 +52,13 @@ static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kMaxSize);
 enum class RadioPacketError : u8 {
   none,
   sequence_gap,  // a sequence number is missing before this packet, but the packet itself is valid
-  magic,
+  wrong_magic,
   too_long,
-  response_flag,
-  checksum,
+  wrong_response_flag,
+  wrong_checksum,
   unexpected_response,
-  type,
-  endpoint,
+  wrong_type,
+  wrong_endpoint,
   other,
   too_short,
 };

@@ -19,11 +19,11 @@ bool is_single_destination(u8 route) { return route == kToHost || route == kToHu
 // unexpected.
 IoStatus to_logged_status(RadioPacketError error) {
   switch (error) {
-    case RadioPacketError::magic: return IoStatus::wrong_magic;
+    case RadioPacketError::wrong_magic: return IoStatus::wrong_magic;
     case RadioPacketError::too_long: return IoStatus::no_space;
-    case RadioPacketError::response_flag: return IoStatus::inconsistent;
-    case RadioPacketError::checksum: return IoStatus::io_error;
-    case RadioPacketError::type: return IoStatus::unsupported;
+    case RadioPacketError::wrong_response_flag: return IoStatus::inconsistent;
+    case RadioPacketError::wrong_checksum: return IoStatus::io_error;
+    case RadioPacketError::wrong_type: return IoStatus::unsupported;
     case RadioPacketError::too_short: return IoStatus::underrun;
     default: return IoStatus::ok;
   }
@@ -100,7 +100,7 @@ void RhuneService::handleReceivedFrames() {
     if (error == RadioPacketError::none) continue;
     reject_frame(error, frame, time);
     if (++errors >= kMaxErrors) host_wake_.enable();
-    if (error == RadioPacketError::magic) has_reset |= detectReset();
+    if (error == RadioPacketError::wrong_magic) has_reset |= detectReset();
   }
   if (state_ != State::running) return;
   if (errors >= kMaxErrors) {
@@ -117,7 +117,7 @@ void RhuneService::handleReceivedFrames() {
 RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) {
   const KessaOSPacket& packet = frame.packet;
   const RadioPacketError error = check(packet);
-  if (error == RadioPacketError::response_flag) ++expected_;
+  if (error == RadioPacketError::wrong_response_flag) ++expected_;
   if (error != RadioPacketError::none) return error;
   if (packet.sequence != expected_) publishErrorRecord(RadioPacketError::sequence_gap, expected_, frame);
   expected_ = static_cast<u16>(packet.sequence + 1);

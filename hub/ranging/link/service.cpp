@@ -181,10 +181,10 @@ void RhuneService::register_counters() {
     channel.id += u64{1} << 32;
   };
   using enum RadioPacketError;
-  add("RX_Trnsprt_Err", kUnitCount, byte, errors(response_flag));
-  add("RX_Magic_Err", kUnitCount, byte, errors(magic));
+  add("RX_Trnsprt_Err", kUnitCount, byte, errors(wrong_response_flag));
+  add("RX_Magic_Err", kUnitCount, byte, errors(wrong_magic));
   add("RX_Msg_Lrg", kUnitCount, byte, errors(too_long));
-  add("RX_CRC_Err", kUnitCount, byte, errors(checksum));
+  add("RX_CRC_Err", kUnitCount, byte, errors(wrong_checksum));
   add("RX_Oth_Err", kUnitCount, byte, errors(other));
   add("NULL_Pkt_Cnt", kUnitCount, byte, &counters_.empty);
   add("Rsp_TO", kUnitCount, byte, &counters_.timeouts);

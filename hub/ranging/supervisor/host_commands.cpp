@@ -192,10 +192,10 @@ void VelkoBEVRhuneSupervisor::report_activity() {
 void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   RHUNE_DEBUG("BEVRhuneSupervisor::_resetJobs(apSleep = %d)", is_host_asleep);
   if (is_host_asleep)
-    return remove_jobs([](const BEVRhuneJob& job) { return !job.shouldDestructOnApSleep(); });
+    return remove_unwanted_jobs([](const BEVRhuneJob& job) { return !job.shouldDestructOnApSleep(); });
   settings_.queue_clear_allowed = 0;
   radio_.begin_reset();
-  remove_jobs([](const BEVRhuneJob&) { return false; });
+  remove_unwanted_jobs([](const BEVRhuneJob&) { return false; });
   RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.commands_sent_while_resetting());
   radio_.finish_reset_if_idle();
 }

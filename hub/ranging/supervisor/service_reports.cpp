@@ -9,7 +9,8 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
     case kRadioState: return handle.handle_state(payload);
     case kRadioTimeSync:
       if (payload.size() != sizeof(RadioTimeSync))
-        return handle.report_malformed(RangingStatus::malformed_time_sync, RangingErrorDetail::payload_size,
+        return handle.report_malformed(RangingStatus::malformed_time_sync,
+                                       RangingErrorDetail::wrong_payload_size,
                                        static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
       handle.awaits_time_ = false;
       handle.missed_times_ = 0;
@@ -24,7 +25,7 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
 void RhuneServiceHandle::handle_state(Bytes payload) {
   const u32 state = Reader(payload).read<u32>();
   if (payload.size() != sizeof state)
-    return report_malformed(RangingStatus::malformed_state, RangingErrorDetail::payload_size,
+    return report_malformed(RangingStatus::malformed_state, RangingErrorDetail::wrong_payload_size,
                             static_cast<s64>(payload.size()), sizeof state);
   if (state > kRadioRunning)
     return report_malformed(RangingStatus::malformed_state, RangingErrorDetail::invalid_type, state);
@@ -35,7 +36,7 @@ void RhuneServiceHandle::handle_state(Bytes payload) {
 void RhuneServiceHandle::handle_client_status(Bytes payload) {
   const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
   if (payload.size() != sizeof(RadioClientStatus))
-    return report_malformed(RangingStatus::malformed_user_client, RangingErrorDetail::payload_size,
+    return report_malformed(RangingStatus::malformed_user_client, RangingErrorDetail::wrong_payload_size,
                             static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
   if (client != RadioClientStatus::kRangingDaemonId)
     return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", to_long_long(client));
@@ -49,13 +50,13 @@ void RhuneServiceHandle::handle_message(Bytes message) {
   constexpr u64 kMaxEventSize = 112;
   const s64 size = static_cast<s64>(message.size());
   if (message.size() < sizeof(u32))
-    return report_malformed(RangingStatus::malformed_packet, RangingErrorDetail::payload_size, size,
+    return report_malformed(RangingStatus::malformed_packet, RangingErrorDetail::wrong_payload_size, size,
                             sizeof(u32));
   const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   if (header.type != kRadioResponse && header.type != kRadioEvent)
     return report_malformed(RangingStatus::malformed_packet, RangingErrorDetail::invalid_type, header.type);
   if (header.type == kRadioEvent && message.size() > kMaxEventSize)
-    return report_malformed(RangingStatus::malformed_event, RangingErrorDetail::payload_size, size,
+    return report_malformed(RangingStatus::malformed_event, RangingErrorDetail::wrong_payload_size, size,
                             kMaxEventSize);
   if (header.group == kTransportGroupId) return handle_transport_message(header, message);
   if (header.group) return;

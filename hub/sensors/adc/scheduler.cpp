@@ -4,7 +4,7 @@
 
 // Finds the services of all channels. Channels that the host's loader has disabled are skipped.
 void ADCScheduler::systemReady(RunLoop& main) {
-  RegisterPortSensor::systemReady(main);
+  SensorWithRegisterPort::systemReady(main);
   if (channels_.empty()) HMX_assert_fail_str("No virtual channels specified");
   for (VirtualChannel& channel : channels_) {
     ServiceRecord* const service = HMX_service_find_by_name(channel.name);
@@ -20,7 +20,7 @@ void ADCScheduler::systemReady(RunLoop& main) {
 }
 
 IoStatus ADCScheduler::processCommand(u32 code, Bytes data, Writer& out) {
-  return code == kAdcReschedule ? reschedule() : RegisterPortSensor::processCommand(code, data, out);
+  return code == kAdcReschedule ? reschedule() : SensorWithRegisterPort::processCommand(code, data, out);
 }
 
 ADCScheduler::VirtualChannel* ADCScheduler::select_channel() {

@@ -4,7 +4,7 @@
 #include "hub/sensors/adc/channel.h"
 #include "hub/sensors/base/port_sensor.h"
 
-class ADCScheduler : public RegisterPortSensor<FervonSensor, u16> {
+class ADCScheduler : public SensorWithRegisterPort<FervonSensor, u16> {
  public:
   struct VirtualChannel {
     u8 input;
@@ -19,7 +19,7 @@ class ADCScheduler : public RegisterPortSensor<FervonSensor, u16> {
 
  protected:
   constexpr ADCScheduler(HMXRegisterPort& port, std::span<VirtualChannel> channels)
-      : RegisterPortSensor(port, idle_controller_), channels_(channels) {}
+      : SensorWithRegisterPort(port, idle_controller_), channels_(channels) {}
   ~ADCScheduler() = default;
 
   // Sets the input that setEnabled(true) selects.

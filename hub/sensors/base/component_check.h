@@ -13,7 +13,7 @@ class ComponentCheck {
   enum Event : u32 {
     kEnabled,
     kDisabled,
-    kHostEnabled,
+    kEnabledByHost,
     kDisabledByHost,
     kLockup,
     kRecovered,

@@ -194,7 +194,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
                                {*sensor.record, report.header, report.payload(), report_flags});
         continue;
       }
-      const ExtendedReport longer(report, extra_data);
+      const ReportWithExtraData longer(report, extra_data);
       delivery.send_to_owner(client.identity,
                              {*sensor.record, longer.header, longer.payload(), report_flags});
     }

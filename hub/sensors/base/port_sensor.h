@@ -6,10 +6,10 @@
 #include "hub/framework/log.h"
 
 template <typename Kind, typename Value>
-class RegisterPortSensor : public Kind {
+class SensorWithRegisterPort : public Kind {
  public:
   template <typename... Arguments>
-  constexpr explicit RegisterPortSensor(HMXRegisterPort& port, Arguments&&... arguments)
+  constexpr explicit SensorWithRegisterPort(HMXRegisterPort& port, Arguments&&... arguments)
       : Kind(std::forward<Arguments>(arguments)...), port_(port) {}
 
   IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
@@ -20,7 +20,7 @@ class RegisterPortSensor : public Kind {
   }
 
  protected:
-  ~RegisterPortSensor() = default;
+  ~SensorWithRegisterPort() = default;
 
   IoStatus read(u32 number, Value& value) {
     return HMX_register_read(port_, number, writable_bytes_of(value));

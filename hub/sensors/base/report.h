@@ -42,8 +42,8 @@ struct [[gnu::packed]] SensorReport {
 static_assert(sizeof(SensorReport) == 46);
 
 // A report with additional data after its payload. The image stops if the report is too long.
-struct ExtendedReport {
-  ExtendedReport(const SensorReport& report, Bytes extra_data) : header(report.header) {
+struct ReportWithExtraData {
+  ReportWithExtraData(const SensorReport& report, Bytes extra_data) : header(report.header) {
     header.size += static_cast<u32>(extra_data.size());
     if (header.size > bytes.size()) HMX_assert_fail(header.size);
     std::ranges::copy(extra_data, std::ranges::copy(report.payload(), bytes.begin()).out);

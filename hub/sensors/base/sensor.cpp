@@ -103,7 +103,7 @@ void FervonSensor::on_streams_started(Streams before, Streams after) {
   const u64 now = HMX_get_time();
   component_check->sampleSeen(now);
   if (!before.sensor && after.sensor) component_check->record(ComponentCheck::kEnabled, now);
-  if (!before.host && after.host) component_check->record(ComponentCheck::kHostEnabled, now);
+  if (!before.host && after.host) component_check->record(ComponentCheck::kEnabledByHost, now);
 }
 
 IoStatus FervonSensor::run() {

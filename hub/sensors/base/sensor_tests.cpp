@@ -10,7 +10,7 @@ IoStatus FervonSensor::checkOperatingMode(SensorTestMode, u32 to, Bytes) {
     case SensorTestMode::silent:
     case SensorTestMode::noise:
     case SensorTestMode::host_only:
-    case SensorTestMode::logged:
+    case SensorTestMode::log_state_changes:
     case SensorTestMode::operating: return IoStatus::ok;
     default: return IoStatus::unsupported;
   }
@@ -62,7 +62,7 @@ IoStatus FervonSensor::begin_test_mode(SensorTestMode mode, Bytes data) {
       HMX_log(kLogDebug, "%s %s:FingerID test mode [mode=%d lvl=%d amp:%d]", device_.vendor, device_.model,
               controller->noise_kind, controller->noise_level, noiseAmplitude(controller->noise_level));
       return IoStatus::ok;
-    case SensorTestMode::logged:
+    case SensorTestMode::log_state_changes:
       return HMX_service_register_callback(record, CallbackKind::state, logNotification, this, this);
     case SensorTestMode::operating:
       return reader.remaining() < sizeof(u32) ? HMX_failure(IoStatus::bad_argument)
@@ -77,7 +77,7 @@ IoStatus FervonSensor::end_test_mode(SensorTestMode mode) {
     case SensorTestMode::paused: return resume();
     case SensorTestMode::stream: controller->remove(test_client()); break;
     case SensorTestMode::noise: controller->noise_level = SensorController::kDefaultNoiseLevel; break;
-    case SensorTestMode::logged:
+    case SensorTestMode::log_state_changes:
       ignore(HMX_service_unregister_callback(record, CallbackKind::state, logNotification, this, this));
       break;
     case SensorTestMode::operating: clearOperatingMode(); return IoStatus::ok;

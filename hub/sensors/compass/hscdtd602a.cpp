@@ -145,15 +145,15 @@ RegisterList Hscdtd602a::getRegisterList() {
 // Functions that read and write properties of this chip.
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
-  if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);
+  if (key != kOffsetFromHost) return Magnetometer::getProperty(key, out, client);
   return write_values(out, host_offset_.is_on, to_fixed_point(host_offset_.offset, kQ16Scale));
 }
 
 IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
-  if (is_suspended() || (key != kHostOffset && key != kHostTemperature))
+  if (is_suspended() || (key != kOffsetFromHost && key != kTemperatureFromHost))
     return Magnetometer::setProperty(key, data, client);
   Reader reader(data);
-  if (key == kHostTemperature) {
+  if (key == kTemperatureFromHost) {
     const s64 degrees = reader.read<s64>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
     measured_temperature_ = static_cast<float>(degrees) / kQ16Scale;

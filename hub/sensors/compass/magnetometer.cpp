@@ -71,7 +71,7 @@ IoStatus Magnetometer::start(RunLoop& main) {
 }
 
 void Magnetometer::systemReady(RunLoop& main) {
-  RegisterPortSensor::systemReady(main);
+  SensorWithRegisterPort::systemReady(main);
   report_counter("Mismatch_ODR_Packet_Count", counters_.wrong_rates);
   report_counter("Invalid_Packet_Count", counters_.invalid);
   report_counter("Sample_Value_Jump", counters_.jumps);

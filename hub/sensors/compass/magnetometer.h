@@ -8,7 +8,7 @@
 #include "hub/sensors/compass/registers.h"
 #include "hub/sensors/kinds/compass.h"
 
-class Magnetometer : public RegisterPortSensor<Compass, u8> {
+class Magnetometer : public SensorWithRegisterPort<Compass, u8> {
  public:
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -43,10 +43,10 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
     kCorrectionMatrixFromHost = 221,
     kChargerCoefficientsFromHost = 222,
     kHostCorrectionLock = 223,
-    kTemperatureCorrection = 224,      // how samples are corrected for the temperature in kHostTemperature
-    kHostTemperature = 225,            // the temperature that the host has measured
+    kTemperatureCorrection = 224,  // how samples are corrected for the temperature in kTemperatureFromHost
+    kTemperatureFromHost = 225,    // the temperature that the host has measured
     kChipTemperatureCorrection = 226,  // how samples are corrected for the temperature that the chip measures
-    kHostOffset = 227,
+    kOffsetFromHost = 227,
     kBatteryCurrent = 229,
   };
 
@@ -65,7 +65,7 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   };
 
   constexpr Magnetometer(HMXRegisterPort& port, const Model& model)
-      : RegisterPortSensor(port, controller_), model_(model) {}
+      : SensorWithRegisterPort(port, controller_), model_(model) {}
   ~Magnetometer() = default;
 
   // The following functions are implemented for each chip.

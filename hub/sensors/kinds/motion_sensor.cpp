@@ -98,17 +98,17 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
 
 // Functions that calibrate the sensor.
 
-IoStatus VelkoImuSensor::calibrate(CalibrationLevel stage, s32 version, u32 full_scale,
+IoStatus VelkoImuSensor::calibrate(CalibrationSource source, s32 version, u32 full_scale,
                                    const Matrix3& matrix) {
-  if (stage < stage_ || version <= version_) {
-    HMX_log(kLogError, "%s: calibration %d.%d is older than %d.%d", record->name, stage, version, stage_,
-            version_);
+  if (source < calibration_source_ || version <= version_) {
+    HMX_log(kLogError, "%s: calibration %d.%d is older than %d.%d", record->name, source, version,
+            calibration_source_, version_);
     return IoStatus::ok;
   }
   if (full_scale)
     if (const IoStatus status = setFullScale(full_scale); status != IoStatus::ok) return HMX_failure(status);
   transform_.matrix = matrix;
-  stage_ = stage;
+  calibration_source_ = source;
   version_ = version;
   return IoStatus::ok;
 }
@@ -146,7 +146,7 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
   return calibrate(kFromRecord, static_cast<s32>(version), part.full_scale, part.matrix);
 }
 
-IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
+IoStatus VelkoImuSensor::apply_full_scale(u32 level, u32 full_scale) {
   constexpr u32 kDefaultRange = 8, kBoardRange = 32;  // this board's accelerometers have a wider range
   const bool is_usual =
       level == 0 && full_scale == kDefaultRange && std::string_view(record->name) == "accel";
@@ -160,11 +160,11 @@ IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   const u32 full_scale = has_full_scale ? data.read<u32>() : 0;
   const auto turn = data.read<Matrix3>();
   if (data.failed()) return HMX_failure(IoStatus::bad_argument);
-  const bool is_turned = stage_ == kFromOrientation;
-  if (stage_ > kFromOrientation || (is_turned && static_cast<s32>(level) < version_)) return IoStatus::ok;
+  const bool is_turned = calibration_source_ == kFromOrientation;
+  if (calibration_source_ > kFromOrientation || (is_turned && static_cast<s32>(level) < version_))
+    return IoStatus::ok;
   if (level > 1) return HMX_failure(IoStatus::bad_argument);
-  if (const IoStatus status = apply_orientation_scale(level, full_scale); status != IoStatus::ok)
-    return status;
+  if (const IoStatus status = apply_full_scale(level, full_scale); status != IoStatus::ok) return status;
   if (is_turned) {
     Matrix3 columns = transpose(transform_.matrix);
     for (Axes& column : columns) column = multiply_q16(turn, column);
@@ -172,7 +172,7 @@ IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   } else {
     transform_.matrix = turn;
   }
-  stage_ = kFromOrientation;
+  calibration_source_ = kFromOrientation;
   version_ = static_cast<s32>(level);
   return IoStatus::ok;
 }

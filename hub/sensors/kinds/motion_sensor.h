@@ -67,10 +67,10 @@ class VelkoImuSensor : public FervonSensor {
 
   u32 full_scale() const { return full_scale_; }
   // Returns whether there is a calibration other than a plain matrix.
-  bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }
+  bool is_calibrated() const { return calibration_source_ > kFromMatrix || version_ > 0; }
 
   void set_uncalibrated_scale(u32 scale) {
-    if (stage_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
+    if (calibration_source_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
   }
 
   u32 calibration_full_scale = 0;  // range for which the calibration was made; set by the driver
@@ -91,13 +91,13 @@ class VelkoImuSensor : public FervonSensor {
 
  private:
   // Source of a calibration. A calibration never replaces one whose source has a higher number.
-  enum CalibrationLevel : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
+  enum CalibrationSource : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
 
-  IoStatus calibrate(CalibrationLevel stage, s32 version, u32 full_scale, const Matrix3& matrix);
+  IoStatus calibrate(CalibrationSource source, s32 version, u32 full_scale, const Matrix3& matrix);
   IoStatus set_matrix(Reader data);
   IoStatus set_calibration(Reader data);
   IoStatus set_orientation(Reader data, bool has_full_scale);
-  IoStatus apply_orientation_scale(u32 level, u32 full_scale);
+  IoStatus apply_full_scale(u32 level, u32 full_scale);
   IoStatus set_offsets(Reader data);
   IoStatus write_calibration(Writer& out);
   bool skip_unneeded_sample(u64 time, const Axes& values);
@@ -105,7 +105,7 @@ class VelkoImuSensor : public FervonSensor {
   void count(const Axes& values, u64 time, bool is_event);
 
   const u8 usage_;
-  s32 stage_ = kNone, version_ = -1;
+  s32 calibration_source_ = kNone, version_ = -1;
   u64 last_counted_ = 0;
   bool keeps_statistics_ = false, uses_pipeline_ = false;
   MotionStatistics statistics_{};

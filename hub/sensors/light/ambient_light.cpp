@@ -104,7 +104,7 @@ IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
     case kLightRawMode: return HMX_reply(out, rawMode);
     case kGainControl: return HMX_reply(out, gainControl);
     case kLightVendor: return HMX_reply_string(out, device_.vendor);
-    case kLightChip: return HMX_reply_u32(out, device_.id);
+    case kLightChipId: return HMX_reply_u32(out, device_.id);
     case kTag: return HMX_reply_u32(out, record->tag);
     case kApMode: return HMX_reply(out, apMode);
     default: return HMXService::getProperty(key, out, client);

@@ -10,7 +10,7 @@ enum LightProperty : u32 {
   kLightCalibration = 11,  // value: LightCalibration (lux.h)
   kGainControl = 13,
   kLightVendor = 15,
-  kLightChip = 17,
+  kLightChipId = 17,
   kLightConstant30 = 30,
   kLightConstant46 = 46,
   kApMode = 215,

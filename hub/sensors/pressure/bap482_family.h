@@ -7,7 +7,7 @@
 #include "hub/sensors/base/port_sensor.h"
 #include "hub/sensors/kinds/pressure.h"
 
-class Bap482Family : public RegisterPortSensor<Pressure, u8> {
+class Bap482Family : public SensorWithRegisterPort<Pressure, u8> {
  public:
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setEnabled(bool on) override;
@@ -40,7 +40,7 @@ class Bap482Family : public RegisterPortSensor<Pressure, u8> {
   static_assert(sizeof(SettingsChange) == 32);
 
   constexpr Bap482Family(HMXRegisterPort& port, u16 vendor, u16 product)
-      : RegisterPortSensor(port, controller_), vendor_(vendor), product_(product) {}
+      : SensorWithRegisterPort(port, controller_), vendor_(vendor), product_(product) {}
   ~Bap482Family() = default;
 
   // The following functions are implemented for each chip.

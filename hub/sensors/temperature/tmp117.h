@@ -4,7 +4,7 @@
 #include "hub/sensors/base/port_sensor.h"
 #include "hub/sensors/base/sensor.h"
 
-class Tmp117 final : public RegisterPortSensor<FervonSensor, u16> {
+class Tmp117 final : public SensorWithRegisterPort<FervonSensor, u16> {
  public:
   static constexpr u32 kCalibration = 11;  // number of the property that contains the calibration
   struct Calibration {
@@ -14,7 +14,8 @@ class Tmp117 final : public RegisterPortSensor<FervonSensor, u16> {
   };
 
   constexpr explicit Tmp117(HMXRegisterPort& port)
-      : RegisterPortSensor(port, controller_, sizeof(HMX_report_header) + sizeof(HMX_temperature_sample)) {}
+      : SensorWithRegisterPort(port, controller_,
+                               sizeof(HMX_report_header) + sizeof(HMX_temperature_sample)) {}
 
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;

@@ -35,7 +35,7 @@ class Bmi284tc final : public Bmi284Family {
   void adjust_trim();
   u64 read_serial_number();
   IoStatus check_trim_words();
-  void correct_temperature();
+  void set_up_temperature_compensation();
   void copy_temperature_coefficients();
 
   Entry decode(Bytes entry) const override;

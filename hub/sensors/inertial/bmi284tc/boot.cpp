@@ -36,18 +36,18 @@ void Bmi284tc::adjust_trim() {
 }
 
 u64 Bmi284tc::read_serial_number() {
-  write(kSerialWord, 0);
-  write(kSerialAccess, 1);
-  write(kSerialMode, 3);
+  write(kSerialNumberWord, 0);
+  write(kSerialNumberAccess, 1);
+  write(kSerialNumberMode, 3);
   u64 number = 0;
   for (const u16 word : {2, 1, 0}) {
-    write(kSerialWord, word);
-    write(kSerialAccess, 1);
-    read_hidden_register(kSerialStrobe);
-    number = number << 16 | read_hidden_register(kSerialData);
-    read_hidden_register(kSerialStrobe);
+    write(kSerialNumberWord, word);
+    write(kSerialNumberAccess, 1);
+    read_hidden_register(kSerialNumberStrobe);
+    number = number << 16 | read_hidden_register(kSerialNumberData);
+    read_hidden_register(kSerialNumberStrobe);
   }
-  for (const u32 selector : {kSerialWord, kSerialAccess, kSerialMode}) write(selector, 0);
+  for (const u32 selector : {kSerialNumberWord, kSerialNumberAccess, kSerialNumberMode}) write(selector, 0);
   return number;
 }
 
@@ -83,7 +83,7 @@ IoStatus Bmi284tc::check_trim_words() {
   return verify_trim_checksum(words, expected);
 }
 
-void Bmi284tc::correct_temperature() {
+void Bmi284tc::set_up_temperature_compensation() {
   write_and_wait(kPage, kPageOpenValue);
   read_hidden_register(kSiliconVersion);
   read_serial_number();
@@ -141,7 +141,7 @@ IoStatus Bmi284tc::boot() {
   constexpr u16 kGyroscopeSetting = 0x803;
   if (const IoStatus status = restart_and_identify(); status != IoStatus::ok) return status;
   if (const IoStatus status = check_trim_words(); status != IoStatus::ok) return status;
-  correct_temperature();
+  set_up_temperature_compensation();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},
                                           {kSetting118, 7},
