@@ -13,7 +13,7 @@ class CleanTouchController : public TouchController {
       : TouchController(chip, std::move(on_signal), kCleanGlassRows, 1) {}
 
   Bytes description() const override {
-    const GlassLength length{static_cast<s32>(glass.pitch * 100), 100};
+    const DistanceOnGlass length{static_cast<s32>(glass.pitch * 100), 100};
     Bytes bytes;
     append(bytes, CleanGlassGeometry{
                       .row = length, .column = length, .bottom = length, .top = length, .side = length});

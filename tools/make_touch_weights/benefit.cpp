@@ -81,7 +81,7 @@ struct FilterComparison {
 };
 FilterComparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
   constexpr u32 kFrames = 200'000;
-  const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
+  const DistanceOnGlass length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
       grid_from_geometry({.row = length, .column = length, .bottom = length, .top = length, .side = length});
   FrameSource source(pitch, seed);

@@ -127,7 +127,7 @@ void read_motion(const AlgorithmInput& input, DrosselReportRow& row) {
   row.flags |= kMotionMediansReady;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
-    if (kRoundsFilteredMotion)
+    if (kMustRoundFilteredMotion)
       row.motion[i] = static_cast<u32>(static_cast<s32>(median));
     else
       std::memcpy(&row.motion[i], &median, sizeof median);

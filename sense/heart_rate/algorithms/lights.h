@@ -23,7 +23,7 @@ struct AlgorithmLights {
 extern const AlgorithmLights kTachogramLights, kBandPassLights;
 
 // Whether the smoothed movement is reported in whole numbers.
-extern const bool kRoundsFilteredMotion;
+extern const bool kMustRoundFilteredMotion;
 
 // Returns the lights for Drossel, which may depend on how the watch is worn. Of the four AlgorithmLights::channels,
 // Drossel's reports call the first two "upper" and the last two "lower".

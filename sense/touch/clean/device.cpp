@@ -47,7 +47,7 @@ TouchKindAnswer read_estimated_touch_kind() {
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x2B, reads<position_override>(), writes<stage_position_override>()},
+    {0x2B, reads<read_position_override>(), writes<stage_position_override>()},
     {0x95, reads<read_estimated_touch_kind>()},
     {0xD0, reads(first_sensors)},
     {0xD9, reads(glass.calibration)},
@@ -173,7 +173,7 @@ u32 handle_capture_command(std::span<u8> message, u32 length) {
   return finish(IoStatus::ok);
 }
 
-u32 handle_other_request(std::span<u8> message, u32 length) {
+u32 handle_request_outside_table(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7, kRate = 0x70;
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
@@ -192,7 +192,7 @@ constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
 
 constinit const TouchThreadConfig kTouchThread;
 constinit const hid_device kTouchDevice{
-    .requests = {.rows = kRequestTable, .otherwise = handle_other_request},
+    .requests = {.rows = kRequestTable, .otherwise = handle_request_outside_table},
     .reports = kTouchReportDescriptor,
     .more = kProperties,
     .set_value = tulvo_cmd_set_enable,

@@ -12,7 +12,7 @@
 #include "sense/touch/screening/contact_list.h"
 
 LargeObjectLatch touch_latch;
-CleanImages last_images;
+CleanGlassImages last_images;
 ReportedImage shown_image;
 
 namespace {
@@ -102,7 +102,7 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   if (!touch_latch.is_armed) touch_latch.is_reported = header.flags & kLargeObject;
   if (!should_send && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);
-  reports.gate.record_attempt(send_contact_report(report, flags), header.flags);
+  reports.gate.record_send_attempt(send_contact_report(report, flags), header.flags);
 }
 
 void tulvo_frame_report_flush() {

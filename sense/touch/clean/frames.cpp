@@ -87,7 +87,7 @@ void send_frame_traces() {
   trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kScreeningStagesTrace, touch_state.stages);
   trace(kTouchModeTrace, touch_latch);
-  trace(kRemapTrace, shown_image);
+  trace(kImageRemapTrace, shown_image);
 }
 
 void process(std::span<const u8> packet, u32 flags) {

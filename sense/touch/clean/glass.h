@@ -6,7 +6,7 @@ constexpr s32 kCleanGlassRows = 7, kCleanGlassColumns = 6;
 constexpr u32 kCleanGlassNodes = kCleanGlassRows * kCleanGlassColumns;
 
 #pragma pack(push, 1)
-struct GlassLength {
+struct DistanceOnGlass {
   s32 value;
   s16 divisor;
 
@@ -15,8 +15,8 @@ struct GlassLength {
 };
 struct CleanGlassGeometry {
   u8 head[4] = {1};
-  GlassLength row{452, 100}, column{451, 100};  // distance between two nodes
-  GlassLength bottom{452, 100}, top{452, 100}, side{453, 100};
+  DistanceOnGlass row{452, 100}, column{451, 100};  // distance between two nodes
+  DistanceOnGlass bottom{452, 100}, top{452, 100}, side{453, 100};
 };
 #pragma pack(pop)
 static_assert(sizeof(CleanGlassGeometry) == 34);

@@ -19,7 +19,7 @@ struct CleanGlass {
       .min_density = 153};
 
   explicit CleanGlass(double pitch) {
-    const GlassLength length{static_cast<s32>(pitch * 100), 100};
+    const DistanceOnGlass length{static_cast<s32>(pitch * 100), 100};
     grid = grid_from_geometry(
         {.row = length, .column = length, .bottom = length, .top = length, .side = length});
     glass.pitch = pitch;

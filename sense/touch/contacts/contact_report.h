@@ -73,7 +73,7 @@ class ContactReportFilter {
   bool should_send(u16 flags, bool has_contacts, u8 enabled_reasons);
   // Call after an attempt to send a report. If the link to the host had no room for it, the next frame is reported in
   // any case.
-  void record_attempt(bool is_sent, u16 flags) {
+  void record_send_attempt(bool is_sent, u16 flags) {
     has_unsent_report_ = !is_sent;
     if (is_sent) flags_ = static_cast<u8>(flags);
   }

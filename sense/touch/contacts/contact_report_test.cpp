@@ -17,7 +17,7 @@ TEST(ContactReportFilter, RepeatsTheLastReportUntilTheLinkHasRoom) {
                  {"nothing has changed", false, true, false}};
   for (const auto& [frame, has_contacts, has_room, should_send] : kFrames) {
     EXPECT_EQ(gate.should_send(0, has_contacts, kOnlyContacts), should_send) << frame;
-    if (should_send) gate.record_attempt(has_room, 0);
+    if (should_send) gate.record_send_attempt(has_room, 0);
   }
 }
 }  // namespace

@@ -20,12 +20,12 @@ void tulvo_clamp_to_border(const TouchGrid& grid, TouchBlob& blob, bool is_top) 
              : std::max<s16>(y, static_cast<s16>(grid.max_position.y + kBeyond));
 }
 
-void set_faint_strength(TouchBlob& blob, s16 strength) {
+void set_strength_of_faint_blob(TouchBlob& blob, s16 strength) {
   blob.size = 6;
   blob.strength = blob.density = strength;
 }
 
-struct TouchedRun {
+struct TouchedColumns {
   s32 first, last, peak;  // first and last touched column, and the column with the highest value
 
   bool is_finger(const TouchGrid& grid) const { return last > first && peak >= 2 && peak < grid.columns; }
@@ -33,10 +33,10 @@ struct TouchedRun {
 
 // Returns the touched columns of a row. Returns none if the adjacent row is touched, too, or if the row is touched in
 // several places.
-TouchedRun find_touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
-                            const EdgeRow& edge) {
+TouchedColumns find_touched_columns(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
+                                    const EdgeRow& edge) {
   constexpr s16 kTouchedBeside = 20, kTouched = 16;
-  constexpr TouchedRun kNone{};
+  constexpr TouchedColumns kNone{};
   const auto value = [&](s32 column) { return image[{edge.row, column}]; };
   s32 peak = 0;
   for (s32 column = 0; column <= grid.columns + 1; ++column) {
@@ -44,7 +44,7 @@ TouchedRun find_touched_run(const TouchGrid& grid, const ContactRules& rules, co
     if (value(column) > value(peak)) peak = column;
   }
   if (value(peak) < rules.min_edge_peak) return kNone;
-  TouchedRun run{peak, peak, peak};
+  TouchedColumns run{peak, peak, peak};
   const auto extend = [&](s32 step, s32 end, s32& last) {
     bool has_ended = false;
     for (s32 column = peak + step; column != end; column += step) {
@@ -64,7 +64,7 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
                        const EdgeRow& edge, TouchContacts& contacts) {
   constexpr s16 kStrength = 25;
   if (contacts.blob_count >= static_cast<s32>(kBlobSlotCount)) return;
-  const TouchedRun run = find_touched_run(grid, rules, image, edge);
+  const TouchedColumns run = find_touched_columns(grid, rules, image, edge);
   if (!run.is_finger(grid)) return;
   TouchBlob& blob = contacts.blobs[kFirstBlob];
   for (s32 column = run.first; column <= run.last; ++column)
@@ -73,7 +73,7 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
   assign_border_nodes(grid, image, contacts);
   locate_blob(grid, image, blob);
   tulvo_clamp_to_border(grid, blob, edge.is_top);
-  set_faint_strength(blob, kStrength);
+  set_strength_of_faint_blob(blob, kStrength);
   blob.peak = image[{edge.row, run.peak}];
 }
 }  // namespace
@@ -88,7 +88,7 @@ void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const 
   for (TouchBlob& blob : contacts.live_blobs()) {
     const bool is_top = blob.first_row == 0 && blob.last_row < 2;
     if (!is_top && !(blob.first_row >= grid.rows && blob.last_row == grid.rows + 1)) continue;
-    set_faint_strength(blob, kStrength);
+    set_strength_of_faint_blob(blob, kStrength);
     tulvo_clamp_to_border(grid, blob, is_top);
     if (blob.peak < rules.min_edge_peak) clear_blob(blob);
     return;

@@ -22,7 +22,7 @@ inline IoStatus stage_position_override(const PositionOverride& position) {
   staged.position.set(position);
   return IoStatus::ok;
 }
-inline IoStatus position_override(Writer& answer) {
+inline IoStatus read_position_override(Writer& answer) {
   if (staged.position.is_pending()) return IoStatus::not_ready;
   answer.write(touch_settings.position);
   return IoStatus::ok;

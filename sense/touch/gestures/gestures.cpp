@@ -7,7 +7,7 @@
 
 namespace {
 // Returns the average distance between the outermost nodes and the edge of the glass.
-s32 average_margin(const TouchGrid& grid) {
+s32 average_distance_to_edge(const TouchGrid& grid) {
   const TouchPosition first = grid.position({1, 1}), right = grid.position({1, grid.columns}),
                       last = grid.position({grid.rows, 1});
   return (first.x + grid.max_position.x + grid.max_position.y + first.y - grid.min_position.x - right.x -
@@ -30,7 +30,7 @@ struct MarginCheck {
 
  private:
   bool is_between(s16 min, s16 max, s16 first, s16 last) const {
-    const double margin = margins * average_margin(grid);
+    const double margin = margins * average_distance_to_edge(grid);
     return min >= static_cast<s32>(first + margin) && max <= static_cast<s32>(last - margin);
   }
 };

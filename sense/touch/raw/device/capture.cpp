@@ -50,7 +50,7 @@ struct InjectedFrame {
 } injected;
 volatile bool is_to_dump, is_to_replay;
 
-void request_job(volatile bool& job) {
+void request_capture_job(volatile bool& job) {
   job = true;
   ignore(KSQ_semaphore_signal(&tulvo_host_job_sem));
 }
@@ -77,7 +77,7 @@ IoStatus inject_frame(std::span<const u8> data) {
   if (!continues) injected.length = 0;
   if (!injected.append(data.subspan(continues))) return IoStatus::not_permitted;
   injected.is_partial = !continues && !injected.is_complete();
-  if (!injected.is_partial) request_job(is_to_replay);
+  if (!injected.is_partial) request_capture_job(is_to_replay);
   return IoStatus::ok;
 }
 
@@ -101,7 +101,7 @@ IoStatus control(std::span<const u8> data) {
     case kStreamOnly:
       if (capture_state != kNoCapture) return IoStatus::error;
       if (data[0] == kStartCapture) return start();
-      if (data[0] == kSendStateThenStream) request_job(is_to_dump);
+      if (data[0] == kSendStateThenStream) request_capture_job(is_to_dump);
       capture_state = kStreaming;
       return IoStatus::ok;
     case kWriteBlob: return write_state_blob(data);

@@ -236,12 +236,12 @@ std::span<const u8> tulvo_param_area(u32 index) {
     return std::span(reinterpret_cast<const u8*>(&area), sizeof area);
   };
   switch (index) {
-    case kChannelMode: return bytes(parameters.area2);
-    case kReferenceMode: return bytes(parameters.reference_gains);
-    case kPositionMode: return bytes(parameters.position_gains);
-    case kForceMode: return bytes(parameters.force_gains);
-    case kLastNodeMode: return bytes(parameters.area7);
-    case kSecondChannelMode: return bytes(parameters.area8);
+    case kChannelDataMode: return bytes(parameters.area2);
+    case kReferenceDataMode: return bytes(parameters.reference_gains);
+    case kPositionDataMode: return bytes(parameters.position_gains);
+    case kForceDataMode: return bytes(parameters.force_gains);
+    case kLastNodeDataMode: return bytes(parameters.area7);
+    case kSecondChannelDataMode: return bytes(parameters.area8);
     default: return {};
   }
 }

@@ -2,15 +2,16 @@
 #pragma once
 #include "common/types.h"
 
-// The kind of data that the controller returns. Most kinds also have an area in TouchParameters; see tulvo_param_area().
+// The kind of data that the controller returns. Most kinds also have an area in TouchParameters; see
+// tulvo_param_area().
 enum ControllerDataMode : u16 {
-  kChannelMode = 2,
-  kControllerMode = 3,  // without an area
-  kReferenceMode = 4,
-  kPositionMode = 5,
-  kForceMode = 6,
-  kLastNodeMode = 7,
-  kSecondChannelMode = 8
+  kChannelDataMode = 2,
+  kControllerDataMode = 3,  // without an area
+  kReferenceDataMode = 4,
+  kPositionDataMode = 5,
+  kForceDataMode = 6,
+  kLastNodeDataMode = 7,
+  kSecondChannelDataMode = 8
 };
 extern u16 controller_data_mode;  // a ControllerDataMode
 extern u8 mode_word_flag;  // set by the host: adds bits 3 and 4 to the mode that the controller receives

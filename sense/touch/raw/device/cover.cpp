@@ -8,7 +8,7 @@
 #include "sense/touch/contacts/edge_origin.h"
 
 namespace {
-constexpr u32 kMillisecondsPerSecond = 1000, kMinSuspiciousNodes = 18;
+constexpr u32 kMillisecondsPerSecond = 1000, kMinNodesOfSuspectedCover = 18;
 
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
@@ -40,7 +40,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
   const u32 passed = frame.time - since_;
   const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
                           changes.fallen + 1 >= frame.nodes && passed > kMillisecondsPerSecond;
-  const bool is_suspected = changes.fallen >= kMinSuspiciousNodes && passed > kMillisecondsPerSecond;
+  const bool is_suspected = changes.fallen >= kMinNodesOfSuspectedCover && passed > kMillisecondsPerSecond;
   if (is_covered || is_suspected) {
     state = is_covered ? covered : suspected;
     since_ = frame.time;

@@ -147,8 +147,8 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
   }
   std::memcpy(bytes, &header, sizeof header);
   if (last.gate.should_send(flags, header.contacts, touch_settings.changes) || is_forced) {
-    last.gate.record_attempt(send_contact_report(std::span(bytes).first(writer.used()), report.flags),
-                             header.flags);
+    last.gate.record_send_attempt(send_contact_report(std::span(bytes).first(writer.used()), report.flags),
+                                  header.flags);
   }
   if (std::exchange(last.begins, false)) last.hides_large_object = true;
 }

@@ -132,11 +132,11 @@ void send_frame_traces() {
                        static_cast<u8>(cover.pressed_for)};
   trace(kCoverDetectionTrace, covers);
   trace(kPressGainTrace, to_percent(touch_state.images.model.press.gain));
-  trace(kRemapTrace, u32{touch_settings.remap});
+  trace(kImageRemapTrace, u32{touch_settings.remap});
 }
 
-// Notifies the controller that the glass is touched, if the controller has requested this. While the glass is untouched,
-// the controller receives no answer.
+// Notifies the controller that the glass is touched, if the controller has requested this. While the glass is
+// untouched, the controller receives no answer.
 void answer_touch_state_request(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;

@@ -50,7 +50,7 @@ void write_images(std::span<const u8> packet) {
 }
 
 // The records of the image processing. They do not fit into one report, so they are distributed over eight frames.
-struct RecordSnapshot {
+struct ImageProcessingSnapshot {
   static constexpr u32 kPartSize = 334, kPartCount = 8;
 
   u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGainState) + 192 + 388];

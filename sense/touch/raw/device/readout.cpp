@@ -56,10 +56,10 @@ bool map_channels(std::span<u8, kChannelCount> nodes) {
     controller_data_mode = mode;
     return true;
   };
-  if (!select(kChannelMode)) return false;
+  if (!select(kChannelDataMode)) return false;
   const auto channels = read_channels();
   const auto channel_places = read_table<kChannelCount>(0x4C);
-  if (!channels || !channel_places || !select(kPositionMode)) return false;
+  if (!channels || !channel_places || !select(kPositionDataMode)) return false;
   const auto lines = read_table<kMaxNodes>(0x46);
   const auto node_places = read_table<kMaxNodes>(0x4C);
   if (!lines || !node_places) return false;

@@ -63,15 +63,16 @@ IoStatus write_table(Writer& answer, const T& table) {
 }
 IoStatus read_selected_data(Writer& answer) {
   enum DataSelector : u8 { kImageArea, kCommonModePattern, kResponseTable, kExtendedResponseTable };
-  const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
+  const bool has_node_mode =
+      controller_data_mode == kReferenceDataMode || controller_data_mode == kPositionDataMode;
   if (data_select == kImageArea) {
-    if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
+    if (controller_data_mode < kChannelDataMode || controller_data_mode > kLastNodeDataMode)
       return IoStatus::not_permitted;
     const auto area = tulvo_param_area(controller_data_mode);
     answer.write_as_much_as_fits(area.data(), area.size());
     return IoStatus::ok;
   }
-  if (data_select == kCommonModePattern && controller_data_mode == kReferenceMode)
+  if (data_select == kCommonModePattern && controller_data_mode == kReferenceDataMode)
     return write_table(answer, common_mode_pattern(touch_state.grid.rows));
   if (data_select == kResponseTable && has_node_mode)
     return write_table(answer, touch_state.parameters.response);
@@ -86,8 +87,8 @@ IoStatus read_glass_description(Writer& answer) {
   return IoStatus::ok;
 }
 
-constexpr std::array<u8, 12> kFormatReport{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0, 0};
-constexpr std::array<u8, 6> kSpeedReport{0, 0, 0, 0, 0xFF, 0};
+constexpr std::array<u8, 12> kFormatReportData{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0, 0};
+constexpr std::array<u8, 6> kSpeedReportData{0, 0, 0, 0, 0xFF, 0};
 constexpr u8 kZeroAnswer = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
 
 // Returns the contents of several constant reports in one answer.
@@ -99,11 +100,11 @@ IoStatus read_constant_reports(Writer& answer) {
   };
   answer.write(u8{1});
   add(0xD1, kZeroAnswer);
-  add(0xD3, kFormatReport);
+  add(0xD3, kFormatReportData);
   answer.write(static_cast<u16>(sizeof kImageAreaLayout));
   answer.write(u8{0xD0});
   answer.write_as_much_as_fits(kImageAreaLayout, sizeof kImageAreaLayout);
-  add(0xA1, kSpeedReport);
+  add(0xA1, kSpeedReportData);
   add(0xD9, glass_geometry());
   add(0x7F, tulvo_cfg_status);
   return IoStatus::ok;
@@ -120,7 +121,7 @@ void send_test_event_after(u16 milliseconds) {
 
 constexpr HidRequest kRequestTable[] = {
     {0x2A, reads(test_images.are_used), writes<set_test_images>()},
-    {0x2B, reads<position_override>(), writes<stage_position_override>()},
+    {0x2B, reads<read_position_override>(), writes<stage_position_override>()},
     {0x42, reads(touch_settings.image), writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<set_numbered_setting>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
@@ -130,14 +131,14 @@ constexpr HidRequest kRequestTable[] = {
     {0x95, reads<read_estimated_touch_kind>()},
     {0x9D, reads<swipe_start_edge>(), writes<stage_swipe_start_edge>()},
     {0xA0, {}, writes<request_new_baseline>()},
-    {0xA1, reads(kSpeedReport)},
+    {0xA1, reads(kSpeedReportData)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
     {0xD0, reads(kImageAreaLayout)},
     {0xD1, reads(kZeroAnswer)},
-    {0xD3, reads(kFormatReport)},
+    {0xD3, reads(kFormatReportData)},
     {0xD5, reads(kFormatNumber)},
     {0xD6, reads(kFormatVersion)},
     {0xD9, reads<glass_geometry>()},
@@ -171,7 +172,8 @@ bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   enum RequestId : u8 { kSelectedDataRequest = 0x9F, kTestEventRequest = 0xF4 };
   constexpr u8 kControllerData = 4, kOwnEvent = 0x40;
   if (report[0] == kSelectedDataRequest && header.type == kHidGet)
-    return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
+    return data_select == kControllerData ||
+           (data_select == 0 && controller_data_mode == kControllerDataMode);
   if (report[0] == kTestEventRequest && header.type == kHidSet)
     return report.size() < 2 || report[1] != kOwnEvent;
   return !kFirmwareRequests.find(report[0]);

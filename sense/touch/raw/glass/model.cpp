@@ -71,7 +71,7 @@ float touch_signal_component(float linear, float square, float drift, float refe
 }
 }  // namespace
 
-u8 ActivityWindow::update(u32 now, u8 activity, bool is_quiet) {
+u8 RecentActivityMaximum::update(u32 now, u8 activity, bool is_quiet) {
   constexpr u32 kWindow = 820, kQuietFor = 501;
   while (!entries_.is_empty() && entries_.newest().activity <= activity)
     entries_.keep_oldest(entries_.count() - 1);

@@ -17,7 +17,7 @@ struct PressGainState {
 static_assert(sizeof(PressGainState) == 52);
 
 // Returns the highest activity of the last 820 ms.
-class ActivityWindow {
+class RecentActivityMaximum {
  public:
   void reset() { *this = {}; }
   u8 update(u32 now, u8 activity, bool is_quiet);
@@ -81,5 +81,5 @@ class TouchModel {
   const TouchParameters& parameters_;
   const TouchModelMatrices& matrices_;
   s32 rows_ = 0, columns_ = 0;
-  ActivityWindow activity_ = {};
+  RecentActivityMaximum activity_ = {};
 };

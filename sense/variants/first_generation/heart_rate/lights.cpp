@@ -2,13 +2,13 @@
 
 namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
-constexpr ChannelCodes kBandPassCodes[] = {{9, 10}, {16, 19}};
-constexpr ChannelCodes kDrosselCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+constexpr ChannelCodes kBandPassChannelCodes[] = {{9, 10}, {16, 19}};
+constexpr ChannelCodes kDrosselChannelCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
 // The channels in the records for the host. Existing host tools expect exactly these lists, in which each band-pass
 // channel occurs twice, and the two samples of Drossel's second channel are swapped.
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
 constexpr ChannelCodes kRecordedDrosselCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
-constexpr AlgorithmLights kDrosselLights{.channels = kDrosselCodes,
+constexpr AlgorithmLights kDrosselLights{.channels = kDrosselChannelCodes,
                                          .measurements = 1 << 2 | 1 << 4,
                                          .slow = 0x0004'0004'0000'0004,
                                          .fast = 0x0010'0010'0000'0010,
@@ -19,10 +19,10 @@ constinit const AlgorithmLights kTachogramLights{.channels = kTachogramCodes,
                                                  .measurements = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4,
                                                  .slow = 0x0004'0004'0000'0008,
                                                  .fast = 0x0010'0010'0000'0020};
-constinit const AlgorithmLights kBandPassLights{.channels = kBandPassCodes,
+constinit const AlgorithmLights kBandPassLights{.channels = kBandPassChannelCodes,
                                                 .measurements = 1 << 2 | 1 << 4,
                                                 .slow = 0x0004'0004'0000'0004,
                                                 .fast = 0x0010'0010'0000'0010,
                                                 .recorded = kRecordedBandPassCodes};
-constinit const bool kRoundsFilteredMotion = false;
+constinit const bool kMustRoundFilteredMotion = false;
 const AlgorithmLights& drossel_lights() { return kDrosselLights; }

@@ -11,7 +11,7 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
-ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPattern};
+SelectedScanPattern hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPattern};
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
@@ -157,7 +157,7 @@ void hw_arbiter_combined_key(u64* requests) {
 
 void hw_arbiter_apply() {
   if (hw_arbiter_is_suspended) return;
-  ScanState wanted{};
+  SelectedScanPattern wanted{};
   hw_arbiter_combined_key(&wanted.requests);
   if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_for(wanted.requests);

@@ -10,11 +10,11 @@ void hw_arbiter_combined_key(u64* requests);
 // Programs the front end for all requests, and starts or stops it. The front end must be ready to accept settings.
 void hw_arbiter_apply();
 
-struct ScanState {
+struct SelectedScanPattern {
   u64 requests;
   u32 pattern;
 };
-extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
+extern SelectedScanPattern hw_arbiter_programmed, hw_arbiter_in_force;
 void hw_arbiter_update_leds();            // call when the permission to use the LEDs may have changed
 void hw_arbiter_confirm_configuration();  // call when a frame has reported the new configuration
 

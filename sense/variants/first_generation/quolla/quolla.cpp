@@ -23,7 +23,7 @@ struct ActiveSettings {
   u8 selections[kMaxQuollaSlots];
 } measuring;
 
-void reset_setup() {
+void reset_quolla_setup() {
   quolla_setup = {};
   for (u32 i = 0; i < kMaxQuollaSlots; ++i) {
     QuollaSlot& slot = quolla_setup.slots[i];
@@ -132,7 +132,7 @@ CommStatus te_quolla_state_set(u32 state) {
   else if (quolla_state == kQuollaEditing)
     result = commit();
   if (!result) return result;
-  if (state == kQuollaEditing) reset_setup();
+  if (state == kQuollaEditing) reset_quolla_setup();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }

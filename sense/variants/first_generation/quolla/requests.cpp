@@ -150,8 +150,8 @@ bool set_light(QuollaSlot& slot, u8 light) {
   for (Photodiode& each : slot.photodiode) each.light = light;
   return true;
 }
-u8 monitored_flag(const QuollaSlot& slot) { return slot.photodiode[0].is_monitored; }
-bool set_monitored(QuollaSlot& slot, u8 on) {
+u8 led_monitoring_flag(const QuollaSlot& slot) { return slot.photodiode[0].is_monitored; }
+bool set_led_monitoring(QuollaSlot& slot, u8 on) {
   if (on > 1) return false;
   for (Photodiode& each : slot.photodiode) each.is_monitored = on;
   return true;
@@ -193,7 +193,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
      require_setup_editing},
     slot_settings_request<u8, light, set_light>(0x37),
-    slot_settings_request<u8, monitored_flag, set_monitored>(0x38),
+    slot_settings_request<u8, led_monitoring_flag, set_led_monitoring>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),
     slot_settings_request<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
 };

@@ -56,7 +56,7 @@ void ReflectedLightCheck::retune_gain() {
 }
 
 void ReflectedLightCheck::discard_light_samples() {
-  lights_.fr_druv_light_clear();
+  comparison_.fr_druv_light_clear();
   has_collected_ = 0;
   must_restart_ = false;
 }
@@ -80,13 +80,13 @@ bool ReflectedLightCheck::collect_light_samples(const AlgorithmInput& input) {
     if (flags_ & ~kSampleClipped) return false;
     rate_ = sample->rate;
     const u32 measurement = code / 4u, photodiode = code % 4u;
-    lights_.set_light(i, {.lit = sample->second_value,
-                          .dark = sample->value,
-                          .current = sample->current,
-                          .photodiodes = sample->pair,
-                          .gain = sample->gain,
-                          .model = led_brightness(measurement, sample->gain),
-                          .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
+    comparison_.set_light(i, {.lit = sample->second_value,
+                              .dark = sample->value,
+                              .current = sample->current,
+                              .photodiodes = sample->pair,
+                              .gain = sample->gain,
+                              .model = led_brightness(measurement, sample->gain),
+                              .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
     has_collected_ |= static_cast<u8>(1 << i);
   }
   if (has_collected_ != kAll) return false;
@@ -125,20 +125,20 @@ u8 ReflectedLightCheck::evaluate(const AlgorithmInput& input, float seconds) {
   }
   if (must_wait_for_clipped_lights(seconds) || !is_complete) return ReflectedLightComparison::kNoResult;
   const float seconds_between = rate_ == kSlowFrameRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (lights_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
+  if (comparison_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
     retune_gain();
     return ReflectedLightComparison::kNoResult;
   }
-  return lights_.code();
+  return comparison_.code();
 }
 
 u8 ReflectedLightCheck::step(const AlgorithmInput& input, bool is_remainder) {
-  enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
+  enum ReportMode : u8 { kEachFrame = 1, kFramesWithResult = 2 };
   const u8 code = evaluate(input, is_remainder ? 0 : kFrameSeconds),
            mode = ferrane_settings.contact.light_debug_mode;
   const bool is_still_tuning = tuning_seconds_ > 0 && !must_restart_;
   if (!is_still_tuning &&
-      (mode == kEachFrame || (mode == kWithCodes && code != ReflectedLightComparison::kNoResult)))
+      (mode == kEachFrame || (mode == kFramesWithResult && code != ReflectedLightComparison::kNoResult)))
     fr_druv_light_report(input.head.time, code);
   if (must_restart_) discard_light_samples();
   return code;
@@ -147,18 +147,20 @@ u8 ReflectedLightCheck::step(const AlgorithmInput& input, bool is_remainder) {
 void ReflectedLightCheck::fr_druv_light_report(u64 time, u8 code) const {
   constexpr u8 kKinds[] = {3, 0, 1, 2};  // kind of result for each code, beginning with kInvalid
   static u16 sequence;
-  const auto is_flagged = [&](u32 set) { return lights_.set(set).flags[0] || lights_.set(set).flags[1]; };
+  const auto is_flagged = [&](u32 set) {
+    return comparison_.set(set).flags[0] || comparison_.set(set).flags[1];
+  };
   const auto bit = [](u32 number, bool on) { return static_cast<u8>(on << number); };
   const u32 kind = code - u32{ReflectedLightComparison::kInvalid};
-  LightReport report{
-      .sequence = sequence++,
-      .time = time,
-      .state = static_cast<u8>(1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
-                               bit(4, is_flagged(0) && is_flagged(1)) |
-                               bit(6, !lights_.set(kLightSetCount - 1).is_calibrated) | bit(7, rate_ == 8)),
-      .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
-      .flags = flags_,
-      .clipped_seconds = static_cast<u8>(clipped_seconds_)};
-  for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_light_set_report(lights_.set(i));
+  LightReport report{.sequence = sequence++,
+                     .time = time,
+                     .state = static_cast<u8>(
+                         1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
+                         bit(4, is_flagged(0) && is_flagged(1)) |
+                         bit(6, !comparison_.set(kLightSetCount - 1).is_calibrated) | bit(7, rate_ == 8)),
+                     .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
+                     .flags = flags_,
+                     .clipped_seconds = static_cast<u8>(clipped_seconds_)};
+  for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_light_set_report(comparison_.set(i));
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
 }

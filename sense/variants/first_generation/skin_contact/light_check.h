@@ -17,8 +17,8 @@ class ReflectedLightCheck {
   bool is_tuning_requested = false;    // set by the host: tune the gains with the next frame
   bool tunes_on_request_only = false;  // set by the host: tune the gains only on request
 
-  const ReflectedLightComparison& lights() const { return lights_; }
-  void fr_druv_light_minmax_reset() { lights_.fr_druv_light_minmax_reset(); }
+  const ReflectedLightComparison& comparison() const { return comparison_; }
+  void fr_druv_light_minmax_reset() { comparison_.fr_druv_light_minmax_reset(); }
 
  private:
   static constexpr u32 kLightSetCount = ReflectedLightComparison::kLightSetCount,
@@ -32,7 +32,7 @@ class ReflectedLightCheck {
   void fr_druv_light_report(u64 time, u8 code) const;
 
   u8 has_collected_ = 0;  // one bit for each light
-  ReflectedLightComparison lights_;
+  ReflectedLightComparison comparison_;
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;
   u8 flags_ = 0;

@@ -63,8 +63,8 @@ struct ReflectedLightComparison : testing::Test {
 
 TEST_F(ReflectedLightComparison, SkinContactContinuesIfAllColoursAreReflectedEqually) {
   EXPECT_EQ(compare(40), kNothing);
-  EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
-  EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
+  EXPECT_FLOAT_EQ(check.comparison().set(0).ratios[0], 1);
+  EXPECT_FLOAT_EQ(check.comparison().set(1).ratios[1], 1);
 }
 
 TEST_F(ReflectedLightComparison, SkinContactEndsIfColoursAreReflectedDifferently) {
@@ -132,15 +132,15 @@ TEST_F(ReflectedLightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
 
 TEST_F(ReflectedLightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
   compare(4);
-  ASSERT_EQ(check.lights().set(0).ratios[0], 1);
+  ASSERT_EQ(check.comparison().set(0).ratios[0], 1);
   check.ferrane_agc_reset();
   current = 30;
   compare(1);
-  EXPECT_EQ(check.lights().set(0).ratios[0], 0) << "already in the first frame";
+  EXPECT_EQ(check.comparison().set(0).ratios[0], 0) << "already in the first frame";
   compare(39);  // until gain control has finished
-  EXPECT_EQ(check.lights().set(0).ratios[0], 0);
+  EXPECT_EQ(check.comparison().set(0).ratios[0], 0);
   compare(1);
-  EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
+  EXPECT_EQ(check.comparison().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
 // The calibration contains how sensitive each photodiode is to each LED. If one of them is twice as sensitive as the
@@ -159,6 +159,6 @@ TEST_F(ReflectedLightComparison, CalibrationCompensatesForUnequalPhotodiodeSensi
   put(kPhotodiodeCount * 9 + 3, 2000);
   put(kPhotodiodeCount * 11 + 2, 2000);
   EXPECT_EQ(compare(40), kNothing);
-  EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
+  EXPECT_FLOAT_EQ(check.comparison().set(0).ratios[0], 1);
 }
 }  // namespace

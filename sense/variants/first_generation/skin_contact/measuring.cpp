@@ -159,6 +159,6 @@ void contact_tune_only_on_request(bool on) { light_check.tunes_on_request_only =
 
 void contact_fill_summary(ContactSummary& summary) {
   for (u32 i = 0; i < ReflectedLightComparison::kLightSetCount; ++i)
-    summary.lights[i] = make_summary(light_check.lights().set(i));
+    summary.lights[i] = make_summary(light_check.comparison().set(i));
   light_check.fr_druv_light_minmax_reset();
 }

@@ -22,7 +22,7 @@ enum BexiteErrorCounter : u32 {
   kLoggedErrorCount,
 
   kErrorWordsWithHighBits = kLoggedErrorCount,
-  kErrorBits,
+  kErrorWordsWithLowBits,
   kStatusBit7,
   kIgnoredStatusErrors,
   kStatusBit10,

@@ -21,7 +21,7 @@ bool bexite_check_status(const BexiteFrame& frame) {
   };
   bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
                 count_error_if(error >= 0x4000, kErrorWordsWithHighBits) |
-                count_error_if(error & 0xFC, kErrorBits) | has(7, kStatusBit7);
+                count_error_if(error & 0xFC, kErrorWordsWithLowBits) | has(7, kStatusBit7);
   if (status >> 8 & 1 && bexite_pri_ext_needed()) {
     bexite_count_error(kIgnoredStatusErrors);
     is_bad = false;

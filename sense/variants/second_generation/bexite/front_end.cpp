@@ -97,7 +97,7 @@ CommStatus BexiteFrontEnd::restart_if_failed(bool is_answered) {
 }
 
 // Sends the commands that the host has queued, then the changed registers.
-CommStatus BexiteFrontEnd::send_batch() {
+CommStatus BexiteFrontEnd::send_host_commands_and_changes() {
   const LockGuard guard(batch.lock);
   bool is_answered = true;
   if (batch.ends_with_window) {
@@ -115,7 +115,7 @@ CommStatus BexiteFrontEnd::bexite_pri_flush() {
   if (state() == kReset) return CommStatus::failed;
   bexite_pri_pending_service();
   has_written_ |= bexite_regs.has_changes();
-  return is_direct ? send_batch() : restart_if_failed(chip_.send_changes(bexite_regs));
+  return is_direct ? send_host_commands_and_changes() : restart_if_failed(chip_.send_changes(bexite_regs));
 }
 
 // Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
@@ -195,12 +195,12 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
   if (write_settings() && set(kTrimsAreSet, 1) && set(kRunStartSteps, 1)) state_ = kFirstStartStep;
 }
 
-// Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
-// each step, beginning with bit 2.
-void BexiteFrontEnd::continue_start(u16 confirmed) {
+// Takes the next step of the start if the chip has confirmed the previous one. In `confirmed_steps`, there is one bit
+// for each step, beginning with bit 2.
+void BexiteFrontEnd::continue_start(u16 confirmed_steps) {
   const u32 step = state_ - kFirstStartStep;
-  bexite_regs.set_without_sending(kBexiteStartRegister, confirmed);
-  if (!(confirmed >> (2 + step) & 1)) {
+  bexite_regs.set_without_sending(kBexiteStartRegister, confirmed_steps);
+  if (!(confirmed_steps >> (2 + step) & 1)) {
     restart();
     return;
   }
@@ -267,7 +267,7 @@ void BexiteFrontEnd::bexite_pri_start() {
 
 // Waits until a frame confirms the stop. If `kTimeout` frames arrive without this confirmation, the chip is assumed to
 // have stopped.
-void BexiteFrontEnd::check_for_stop() {
+void BexiteFrontEnd::check_stop_confirmation() {
   constexpr u32 kTimeout = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
     if (++frames_since_stop_ <= kTimeout) return;
@@ -294,7 +294,7 @@ void BexiteFrontEnd::update_state(const BexiteFrame& frame) {
     case kFirstStartStep ... kLastStartStep: continue_start(frame.words[kBexiteStartWordIndex]); return;
     case kBadTrims:
     case kIdle: return;
-    case kStopping: check_for_stop(); break;
+    case kStopping: check_stop_confirmation(); break;
     case kRunning: break;
     default: KSQ_abort("[bexite_pri]: state machine unexpected state %d", state_);
   }

@@ -113,11 +113,11 @@ class BexiteFrontEnd final : public FrontEnd {
   void process_frame(const BexiteFrame& frame);
   void update_state(const BexiteFrame& frame);
   void start_bring_up(u16 status);
-  void continue_start(u16 confirmed);
+  void continue_start(u16 confirmed_steps);
   void bexite_pri_configure();
   void resume_after_reset();
   void bexite_pri_start();
-  void check_for_stop();
+  void check_stop_confirmation();
   void bexite_pri_dispatch();
   void write_pending_settings();
   void apply_changes();
@@ -125,7 +125,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool write_settings();
   bool set(const RegisterField& field, u32 value);
   CommStatus bexite_pri_flush();
-  CommStatus send_batch();
+  CommStatus send_host_commands_and_changes();
   CommStatus restart_if_failed(bool is_answered);
   bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }

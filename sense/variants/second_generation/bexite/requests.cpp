@@ -104,7 +104,7 @@ IoStatus set_mode(const u8& mode) {
 using Getter = CommStatus (*)(u32 index, u8* value);
 using Setter = CommStatus (*)(u32 index, u32 value);
 template <Getter getter, u32 count>
-IoStatus read_all_values(Writer& answer) {
+IoStatus read_indexed_values(Writer& answer) {
   for (u32 index = 0; index < count; ++index) {
     u8 value;
     if (!getter(index, &value)) return IoStatus::error;
@@ -113,14 +113,14 @@ IoStatus read_all_values(Writer& answer) {
   return IoStatus::ok;
 }
 template <Setter setter, std::size_t count>
-IoStatus write_all_values(const std::array<u8, count>& values) {
+IoStatus write_indexed_values(const std::array<u8, count>& values) {
   for (u32 index = 0; index < count; ++index)
     if (!setter(index, values[index])) return IoStatus::error;
   return IoStatus::ok;
 }
 template <Getter getter, Setter setter, u32 count>
 constexpr HidRequest indexed_request(u8 id) {
-  return {id, reads<read_all_values<getter, count>>(), writes<write_all_values<setter, count>>(),
+  return {id, reads<read_indexed_values<getter, count>>(), writes<write_indexed_values<setter, count>>(),
           require_manual_mode};
 }
 
@@ -152,7 +152,7 @@ CommStatus set_slot_count_or_led(u32 index, u32 value) {
 }
 IoStatus set_heart_rate_slots(const std::array<u8, 9>& slots) {
   if (slots[0] > kBexiteMaxSlots[0]) return IoStatus::bad_argument;
-  return write_all_values<set_slot_count_or_led<0, bexite_pri_set_selector_field>>(slots);
+  return write_indexed_values<set_slot_count_or_led<0, bexite_pri_set_selector_field>>(slots);
 }
 
 IoStatus read_saturation_settings(Writer& answer) {
@@ -289,7 +289,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
     {0x33, reads<period<0>>(), writes<set_frame_period<0>>(), require_manual_mode},
     {0x34, reads<heart_rate_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
-    {0x35, reads<read_all_values<get_slot_count_or_led<0, bexite_pri_get_field>, 9>>(),
+    {0x35, reads<read_indexed_values<get_slot_count_or_led<0, bexite_pri_get_field>, 9>>(),
      writes<set_heart_rate_slots>(), require_manual_mode},
     {0x36, reads<read_register_field<kBexiteSampleMode[0]>>(),
      writes<write_register_field<kBexiteSampleMode[0], 2, 0>>(), require_manual_mode},

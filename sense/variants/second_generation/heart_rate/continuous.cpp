@@ -19,7 +19,7 @@ u16 drossel_table_use_counts[DrosselBeats::kFilterTableCount];
 namespace {
 // Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
 // `half` is 0 or 1.
-constexpr ChannelCodes kDrosselCodes[] = {{4}, {5}};
+constexpr ChannelCodes kDrosselChannelCodes[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRunning, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
@@ -62,7 +62,7 @@ DrosselFrame make_drossel_frame(const AlgorithmInput& input) {
   DrosselFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
                      .has_motion_variance = (input.status() & kFrameHasMotionVariance) != 0};
-  for (const auto& [code, none] : kDrosselCodes) {
+  for (const auto& [code, none] : kDrosselChannelCodes) {
     const OpticalSample* const sample = optical_slot_find(input, code);
     frame.is_bad |= !sample || sample->flags;
     if (!sample) continue;
@@ -140,10 +140,10 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   if (was_started) algorithm->begin(input.head.time);
 
   const bool is_faulty = !optical_mode_fault_free(input.context.gain_flags, kAgcContinuousClient);
-  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kDrosselCodes, is_faulty);
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kDrosselChannelCodes, is_faulty);
   if (!is_faulty) {
     if (was_faulty) algorithm->drossel_state_reset();
-    const u16 new_rate = optical_slot_value(input, kDrosselCodes[0].first);
+    const u16 new_rate = optical_slot_value(input, kDrosselChannelCodes[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
     if (input.status() & (kFrameIsForAlgorithm | kFrameHasMotionVariance)) process_sample(algorithm, input);
   }

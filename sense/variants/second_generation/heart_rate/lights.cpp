@@ -7,7 +7,7 @@
 // A sample's code is 2 * measurement, plus 1 for the second half of the photodiodes.
 namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
-constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
+constexpr ChannelCodes kBandPassChannelCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
 constexpr ChannelCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
@@ -29,7 +29,7 @@ constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u6
           .reports_clipped = true};
 }
 constexpr AlgorithmLights make_band_pass_lights() {
-  AlgorithmLights result = make_lights(kBandPassCodes, 16);
+  AlgorithmLights result = make_lights(kBandPassChannelCodes, 16);
   result.recorded = kRecordedBandPassCodes;
   return result;
 }
@@ -44,7 +44,7 @@ constexpr u8 kUnknownWristSide = 2;
 
 constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
                                 kBandPassLights = make_band_pass_lights();
-constinit const bool kLitValueIsFirst = true, kRoundsFilteredMotion = true;
+constinit const bool kLitValueIsFirst = true, kMustRoundFilteredMotion = true;
 
 const AlgorithmLights& drossel_lights() {
   const auto& contact = ferrane_settings.contact;

@@ -125,18 +125,18 @@ bool prepare_host_memory() {
 bool gp_dma_power_ready() { return mbox_ll_is_open(kCommInterface); }
 
 void gp_dma_power_mode_changed(u32 mode) {
-  if (has_begun && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotification);
+  if (has_begun && mode) gp_dma_power_request(kWakeModeClient, mode == kWakeByNotification);
 }
 
-// Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotification was lost in this way,
-// the next vote of another client adds it.
+// Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotification was lost in this
+// way, the next vote of another client adds it.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(vote_lock);
   if (votes[client] == on || !is_linked) return;
   if (on ? on_count++ == 0 : --on_count == 0) request_power_change(on);
   votes[client] = on;
-  if (comm_wake_mode != kWakeByNotification || votes[kWakeModeVote] || !on) return;
-  votes[kWakeModeVote] = 1;
+  if (comm_wake_mode != kWakeByNotification || votes[kWakeModeClient] || !on) return;
+  votes[kWakeModeClient] = 1;
   ++on_count;
 }
 
@@ -148,6 +148,6 @@ void dram_vote(u32 client, u32 on) {
     modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
   };
   if (!on) use(false);
-  gp_dma_power_request(kDockVote, on);
+  gp_dma_power_request(kDockClient, on);
   if (on) use(true);
 }

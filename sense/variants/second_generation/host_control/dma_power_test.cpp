@@ -34,7 +34,7 @@ TEST(DmaPower, HostMemoryIsNotAccessedBeforeItIsPrepared) {
 TEST(DmaPower, IsRequestedAgainAfterTheLinkHasRestarted) {
   native_start_threads();
   ASSERT_TRUE(prepare_host_memory());
-  gp_dma_power_request(kDockVote, 1);
+  gp_dma_power_request(kDockClient, 1);
   EXPECT_EQ(requests, std::vector{true});
   client.on_closed();
   client.on_opened();
