@@ -25,8 +25,8 @@ constexpr u32 kDsiHostInterrupt = 0x1'000C, kDsiQueueInterrupt = 0x1'0012;
 constexpr u8 kPanelUnlockKey = 0x5A, kPanelLockKey = 0xCA;
 
 // Memory of the system management controller, and the offset of the display's mailbox in it
-constexpr u64 kManagementMemoryAddress = 0xF150'0000, kDisplayMailboxOffset = 0x1000,
-              kManagementMemorySize = 0x2000;
+constexpr u64 kManagementControllerMemoryAddress = 0xF150'0000, kDisplayMailboxOffset = 0x1000,
+              kManagementControllerMemorySize = 0x2000;
 
 // The pipe's address registers have 32 bits, so the host's memory is at a lower address than usual.
 constexpr u64 kDisplayHostRamAddress = 0x4000'0000;

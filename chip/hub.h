@@ -24,7 +24,7 @@ constexpr Link kDisplayLink{3, kWrapperAddress + kMailboxOffset, kWrapperAddress
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnPeripheralsAddress = 0x2'4D00'0000, kBluetoothBlockAddress = 0x2'50B6'0000;
-constexpr u64 kControllerDoorbellsAddress = 0x2'3E44'8000;
+constexpr u64 kSystemControllerDoorbellsAddress = 0x2'3E44'8000;
 constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
     {"always-on control", kAlwaysOnPeripheralsAddress, 0x1000},
     {"power gates", kAlwaysOnPeripheralsAddress + 0x1'4000, 0x14},

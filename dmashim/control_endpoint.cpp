@@ -20,7 +20,7 @@ constexpr HostMemoryRegion kHostRegions[] = {
     {kDumpTextPage, dump_text, nullptr},
     {kMmioMapPage, mmio_map, mmio_map_apply},
     {kDeviceSetupPage, device_setup, device_setup_apply},
-    {kWrapperTunablesPage, wrapper_tunables,
+    {kShimWrapperTunablesPage, wrapper_tunables,
      [](const HostMemory& record) { tunables_apply(KSQ_dev_platform, record); }},
     {kFabricTunablesPage, fabric_tunables, [](const HostMemory& record) { tunables_apply(fabric, record); }},
     {kShimSetupPage, shim_setup, shim_setup_apply},

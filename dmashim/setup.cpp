@@ -42,7 +42,7 @@ void shim_setup_apply(const HostMemory& record) {
     shim.service_line = setup.service_line;
     shim.timeout_line = setup.timeout_line;
     shim.unavailable_line = setup.unavailable_line;
-    shim.fifo_memory = std::min(setup.fifo_memory, kMaxFifoMemory);
+    shim.fifo_memory = std::min(setup.fifo_memory, kMaxFifoMemorySize);
   }
   shim_irq_setup_internal();
 }

@@ -42,7 +42,7 @@ std::string describe_management_request(const ManagementWord& word) {
     case kHelloReply:
       return print("version %lu accepted, options %#lx", +word.highest_version, +word.host_options);
     case kEchoRequest: return print("echo %#lx", +word.value);
-    case kEndpointRun:
+    case kStartOrStopEndpoint:
       switch (word.value) {
         case kStartEndpointAction: return describe_value("start endpoint", word.endpoint);
         case kStopEndpointAction: return describe_value("stop endpoint", word.endpoint);
@@ -88,8 +88,8 @@ std::string describe_syslog_word(bool from_host, u64 word) {
     case kSyslogGeometry:
       return from_host ? print("log parameters %#lx", word & 0x3FFF'FFFF)
                        : print("%lu entries with %lu characters", +notice.entry_count, +notice.text_size);
-    case kBufferInPages:
-    case kBufferInMegabytes: return buffer("log memory", word);
+    case kBufferSizeInPages:
+    case kBufferSizeInMegabytes: return buffer("log memory", word);
     default: return describe_unknown_word(word);
   }
 }

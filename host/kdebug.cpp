@@ -20,7 +20,7 @@ Kdebug::Kdebug(Endpoint& endpoint, SharedMemory& memory) : endpoint_(endpoint), 
 
 void Kdebug::start() {
   if (ring_.bytes.empty()) {
-    if (!capacity_) capacity_ = kKdebugHostCapacity;
+    if (!capacity_) capacity_ = kKdebugHostRingCapacity;
     ring_ = memory_.allocate(capacity_ * sizeof(KdebugEvent));
     filter_ = memory_.allocate(kKdebugFilterSize);
     std::ranges::fill(filter_.bytes, std::byte{0xFF});

@@ -33,7 +33,7 @@ void ManagementProtocol::send(u32 type, u32 value) {
 
 void ManagementProtocol::run(u32 endpoint, u32 command) {
   ManagementWord word;
-  word.type = kEndpointRun;
+  word.type = kStartOrStopEndpoint;
   word.value = command;
   word.endpoint = endpoint;
   send(word);

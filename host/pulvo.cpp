@@ -55,7 +55,7 @@ class TraceDecoder {
     if (!head.starts_record) return;  // a continuation of a record whose start is lost
     if (head.sync_mark == PulvoWord::kSyncMark)
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
-    else if (head.switch_mark == PulvoWord::kSwitchMark)
+    else if (head.switch_mark == PulvoWord::kContextSwitchMark)
       add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
     else if (head.mask_mark == PulvoWord::kInterruptsMaskedMark ||
              head.mask_mark == PulvoWord::kInterruptsUnmaskedMark)

@@ -36,8 +36,8 @@ void Syslog::receive(u64 word) {
       text_size_ = notice.text_size;
       return;
     case kSyslogEntryReady: return read(notice.index);
-    case kBufferInPages:
-    case kBufferInMegabytes: {
+    case kBufferSizeInPages:
+    case kBufferSizeInMegabytes: {
       const auto [address, size] = decode_buffer(word);
       if (address) {
         ring_ = memory_.at(address, size);

@@ -44,7 +44,7 @@ Chip::Chip(const ChipOptions& chosen)
       host(queues_[0], queues_[1]) {
   interrupts.irq = [this](bool level) { core.set_irq(level); };
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
-  core.timer_line = [this](bool level) { interrupts.set_line(chip::kTimerInterrupt, level); };
+  core.timer_line = [this](bool level) { interrupts.set_interrupt_line(chip::kTimerInterrupt, level); };
   core.on_wait = [this] {
     const SleepMode mode = control_block.sleep_mode();
     if (mode == SleepMode::off) power_off();
@@ -86,14 +86,14 @@ void Chip::connect_mailbox() {
 }
 
 void Chip::update_mailbox_lines() {
-  interrupts.set_line(chip::kInboxInterrupt, mailbox.has_reader_interrupt(0));
-  interrupts.set_line(chip::kInboxOverflowInterrupt, queues_[0].has_overflowed());
-  interrupts.set_line(chip::kInboxUnderflowInterrupt, queues_[0].has_underflowed());
-  interrupts.set_line(chip::kOutboxNotFullInterrupt, mailbox.has_writer_interrupt(1));
-  interrupts.set_line(chip::kOutboxOverflowInterrupt, queues_[1].has_overflowed());
-  interrupts.set_line(chip::kOutboxUnderflowInterrupt, queues_[1].has_underflowed());
+  interrupts.set_interrupt_line(chip::kInboxInterrupt, mailbox.has_reader_interrupt(0));
+  interrupts.set_interrupt_line(chip::kInboxOverflowInterrupt, queues_[0].has_overflowed());
+  interrupts.set_interrupt_line(chip::kInboxUnderflowInterrupt, queues_[0].has_underflowed());
+  interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, mailbox.has_writer_interrupt(1));
+  interrupts.set_interrupt_line(chip::kOutboxOverflowInterrupt, queues_[1].has_overflowed());
+  interrupts.set_interrupt_line(chip::kOutboxUnderflowInterrupt, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kLinkCount; ++link)
-    interrupts.set_line(chip::link_interrupt(link), mailbox.has_reader_interrupt(1 + link));
+    interrupts.set_interrupt_line(chip::link_interrupt(link), mailbox.has_reader_interrupt(1 + link));
 }
 
 void Chip::add_devices(const ChipOptions& options) {

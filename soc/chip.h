@@ -65,7 +65,9 @@ class Chip : public ChipInterface {
   }
   void read_memory(u64 address, std::span<std::byte> to) const override;
   void write_memory(u64 address, std::span<const std::byte> from) override;
-  void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }
+  void set_interrupt_line(u32 specifier, bool level) override {
+    interrupts.set_interrupt_line(specifier, level);
+  }
 
   const ChipOptions options;
   Core core;

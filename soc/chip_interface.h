@@ -21,7 +21,7 @@ class ChipInterface {
   virtual void read_memory(u64 address, std::span<std::byte> to) const = 0;
   virtual void write_memory(u64 address, std::span<const std::byte> from) = 0;
 
-  virtual void set_line(u32 specifier, bool level) = 0;  // sets a line of the interrupt controller
+  virtual void set_interrupt_line(u32 specifier, bool level) = 0;  // sets a line of the interrupt controller
 
   template <typename Value>
   Value load(u64 address) const {

@@ -111,7 +111,7 @@ bool CommandBus::on_no_answer() {
 
 void CommandBus::raise_events(u32 events) {
   events_ |= events;
-  chip_.set_line(line_, status() & get(kInterruptMask));
+  chip_.set_interrupt_line(line_, status() & get(kInterruptMask));
 }
 
 void CommandBus::hold_clock(bool on) {

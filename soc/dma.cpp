@@ -94,7 +94,7 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
 }
 
 void DmaController::update_interrupt_line() {
-  chip_.set_line(line_, std::ranges::any_of(channels_, &Channel::is_done));
+  chip_.set_interrupt_line(line_, std::ranges::any_of(channels_, &Channel::is_done));
 }
 
 }  // namespace soc

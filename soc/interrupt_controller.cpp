@@ -61,7 +61,7 @@ void set_bit(u32& word, u32 bit, bool on) { word = (word & ~(1u << bit)) | u32{o
 
 }  // namespace
 
-void InterruptController::set_line(u32 specifier, bool level) {
+void InterruptController::set_interrupt_line(u32 specifier, bool level) {
   const Line line = parse(specifier);
   switch (line.kind) {
     case LineType::external: set_bit(external_[line.number / 32], line.number % 32, level); break;

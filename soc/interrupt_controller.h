@@ -15,7 +15,7 @@ class InterruptController : public Device {
 
   std::function<void(bool level)> irq, fiq;  // inputs of the core
 
-  void set_line(u32 specifier, bool level);
+  void set_interrupt_line(u32 specifier, bool level);
   void raise(u32 specifier);  // sets an external line by software; it stays set until the firmware clears it
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
   void set_pending_fiqs(u32 reason);

@@ -20,7 +20,7 @@ void Mailbox32::power_off() {
 void Mailbox32::update_interrupt_line() {
   Mailbox32Interrupts pending;
   pending.outbox_not_empty = !outbox_.empty();
-  chip_.set_line(line_, enabled_ & pending.word);
+  chip_.set_interrupt_line(line_, enabled_ & pending.word);
 }
 
 u64 Mailbox32::read(u64 offset, int) {

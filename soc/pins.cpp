@@ -98,7 +98,7 @@ void Pins::write(u64 offset, int width, u64 value) {
 void Pins::update_interrupt_lines() {
   for (u32 group = 0; group < kGroupCount; ++group) {
     const bool level = std::ranges::any_of(pending_[group], [](u32 bank) { return bank != 0; });
-    if (std::exchange(levels_[group], level) != level) chip_.set_line(first_line_ + group, level);
+    if (std::exchange(levels_[group], level) != level) chip_.set_interrupt_line(first_line_ + group, level);
   }
 }
 

@@ -343,9 +343,9 @@ u32 Sequencer::events(bool done) const {
 }
 
 void Sequencer::update_interrupt_lines() {
-  chip_.set_line(lines_.done, events(true));
-  chip_.set_line(lines_.threshold, events(false));
-  chip_.set_line(lines_.error, get(kError, 8));
+  chip_.set_interrupt_line(lines_.done, events(true));
+  chip_.set_interrupt_line(lines_.threshold, events(false));
+  chip_.set_interrupt_line(lines_.error, get(kError, 8));
 }
 
 }  // namespace soc

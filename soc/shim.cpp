@@ -29,7 +29,7 @@ union FifoAllocation {  // position in the shim's FIFO memory, in words
   Field32<16, 31> size;
 };
 
-constexpr u64 kGroupSize = 0x100;
+constexpr u64 kInterruptGroupSize = 0x100;
 // Registers of an interrupt group. The register for receiving follows the one for transmitting.
 enum InterruptGroupRegister : u64 {
   kMask = 0x08,  // returns the raw status when read
@@ -70,7 +70,7 @@ void Shim::raise_timeout_interrupt(Direction direction, u32 number) {
   timeouts_[direction] |= 1u << number;
   update_interrupt_lines();
 }
-void Shim::raise_unavailable_interrupt(Direction direction, u32 number) {
+void Shim::report_unavailable_channel(Direction direction, u32 number) {
   unavailable_[direction] |= 1u << number;
   update_interrupt_lines();
 }
@@ -155,9 +155,10 @@ u32 Shim::service_request_status(Direction direction) const {
 }
 
 void Shim::update_interrupt_lines() {
-  chip_.set_line(lines_.service, service_request_status(receive) | service_request_status(transmit));
-  chip_.set_line(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
-  chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
+  chip_.set_interrupt_line(lines_.service,
+                           service_request_status(receive) | service_request_status(transmit));
+  chip_.set_interrupt_line(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
+  chip_.set_interrupt_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
 
 // Updates the interrupt lines now, and again at the earliest time at which another FIFO can reach its threshold.
@@ -255,7 +256,7 @@ u64 Shim::read(u64 offset, int width) {
     if (direction != receive) throw std::runtime_error("a transmitting FIFO is read");
     return pop_value(channel->fifo, width);
   }
-  if (offset - group_ < kGroupSize) {
+  if (offset - group_ < kInterruptGroupSize) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
       case kMask: return unavailable_[direction];
@@ -280,7 +281,7 @@ void Shim::write(u64 offset, int width, u64 value) {
     if (on_written) on_written(static_cast<u32>(offset / kChannelSize));
     return;
   }
-  if (offset - group_ < kGroupSize) {
+  if (offset - group_ < kInterruptGroupSize) {
     u32& mask = mask_[direction_of(offset)];
     switch ((offset - group_) & ~u64{4}) {
       case kMask:

@@ -68,7 +68,7 @@ class Shim : public Device {
   };
   Transfer transfer(Direction direction, u32 channel) const;
   void raise_timeout_interrupt(Direction direction, u32 channel);
-  void raise_unavailable_interrupt(Direction direction, u32 channel);
+  void report_unavailable_channel(Direction direction, u32 channel);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -117,7 +117,7 @@ void Uart::raise_events(u32 events) {
   const u32 enabled = kDataReceived * control.receive_interrupt |
                       kDataTransmitted * control.transmit_interrupt |
                       (kLineError | kModemLinesChanged) * control.line_status_interrupt;
-  chip_.set_line(line_, events_ & enabled);
+  chip_.set_interrupt_line(line_, events_ & enabled);
 }
 
 void Uart::power_off() {

@@ -11,6 +11,6 @@ void toggle_lines_randomly(soc::Chip& chip, std::span<const u32> lines, Random& 
     const u32 line = lines[random() % lines.size()];
     for (const bool level : {true, false})
       chip.core.schedule_after(delay += 1 + random() % soc::kMicrosecond,
-                               [&chip, line, level] { chip.set_line(line, level); });
+                               [&chip, line, level] { chip.set_interrupt_line(line, level); });
   }
 }

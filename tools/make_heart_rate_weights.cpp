@@ -40,7 +40,7 @@ void test(const Weights& weights) {
       TestResults results;
       for (u32 group = i; group < kGroups; group += kThreads) {
         Random random(kTestSeed + group);
-        const ExpectedResults truth = simulate(random, kSeconds, 1, network);
+        const ExpectedResults truth = simulate_wearers(random, kSeconds, 1, network);
         network.run(weights, kSeconds);
         results.add(network, truth);
       }
@@ -59,7 +59,7 @@ void test(const Weights& weights, const char* folder) {
     const u32 seconds = std::ranges::max(group, {}, &Recording::seconds).seconds();
     const u32 slices = (seconds + HeartRateNetwork::kSliceLength - 1) / HeartRateNetwork::kSliceLength;
     HeartRateNetwork network(slices * HeartRateNetwork::kSliceLength);
-    const ExpectedResults truth = play(group, slices * HeartRateNetwork::kSliceLength, network);
+    const ExpectedResults truth = add_recordings(group, slices * HeartRateNetwork::kSliceLength, network);
     network.run(weights, slices * HeartRateNetwork::kSliceLength);
     results.add(network, truth);
     rest = rest.subspan(group.size());

@@ -15,7 +15,7 @@ struct LinkConversation::Step {
 
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
-    {kLinkGo, waiting_for_go, &LinkConversation::begin_memory_setup},
+    {kLinkGo, waiting_for_go_message, &LinkConversation::begin_memory_setup},
     {kLinkClientMemory, waiting_for_memory, &LinkConversation::handle_client_memory},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
     {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
@@ -38,14 +38,14 @@ constexpr LinkConversation::Step LinkConversation::kSteps[] = {
 };
 
 namespace {
-constexpr u64 kReadyValue = 8;
+constexpr u64 kReadyWordValue = 8;
 }
 
 LinkConversation::State LinkConversation::initial_state() const {
   switch (config.handshake) {
     case LinkHandshake::wait_for_ready: return waiting_for_ready;
     case LinkHandshake::send_ready:
-    case LinkHandshake::wait_for_go_message: return waiting_for_go;
+    case LinkHandshake::wait_for_go_message: return waiting_for_go_message;
     case LinkHandshake::send_go_message: return waiting_for_memory;
   }
   return waiting_for_ready;
@@ -53,7 +53,7 @@ LinkConversation::State LinkConversation::initial_state() const {
 
 void LinkConversation::begin() {
   report_shutdown_and_reset();
-  if (config.handshake == LinkHandshake::send_ready) send_word(link_word(kLinkReady, kReadyValue));
+  if (config.handshake == LinkHandshake::send_ready) send_word(link_word(kLinkReady, kReadyWordValue));
   if (config.handshake != LinkHandshake::send_go_message) return;
   send_word(link_word(kLinkGo));
   if (config.owns_ring_memory()) begin_memory_setup({});
@@ -101,7 +101,7 @@ bool LinkConversation::receive(LinkWord word) {
 }
 
 bool LinkConversation::handle_ready(LinkWord word) {
-  send_word(link_word(kLinkGo, kReadyValue));
+  send_word(link_word(kLinkGo, kReadyWordValue));
   return begin_memory_setup(word);
 }
 
@@ -110,7 +110,7 @@ bool LinkConversation::begin_memory_setup(LinkWord) {
   if (!config.owns_ring_memory()) return true;
   const LinkMemory own = owner_ring_memory(config.rings.total());
   if (!own.address) {
-    send_word(link_ring_word(kLinkRequestMemory, config.rings.total()));
+    send_word(make_link_ring_word(kLinkRequestMemory, config.rings.total()));
     return true;
   }
   send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kBytesPerSizeUnit));
@@ -137,7 +137,7 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
   for (const auto& [which, size] : rings) {
     if (!size) continue;
     set_up_ring(which, memory.first(size), true);
-    send_word(link_ring_word(which, size, offset));
+    send_word(make_link_ring_word(which, size, offset));
     memory = memory.subspan(size);
     offset += size;
   }
@@ -304,7 +304,7 @@ bool LinkConversation::handle_stopped(LinkWord) {
 
 // Records that the other side wrote before its shutdown are still read.
 bool LinkConversation::handle_shut_down(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   set_activity(LinkActivity::shutting_down);
   reset_state();
@@ -314,7 +314,7 @@ bool LinkConversation::handle_shut_down(LinkWord) {
 }
 
 bool LinkConversation::handle_shut_down_done(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   reset_state();
   set_activity(LinkActivity::shut_down);
@@ -322,7 +322,7 @@ bool LinkConversation::handle_shut_down_done(LinkWord) {
 }
 
 bool LinkConversation::handle_ring_full(LinkWord word) {
-  if (config.activation != LinkActivation::controlled_by_both) return false;
+  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   LinkWord answer = link_word(kLinkSpaceAvailable);
   answer.waits = +word.waits;

@@ -38,9 +38,9 @@ enum class LinkHandshake : u8 {
 
 // The messages that both sides exchange once the rings exist.
 enum class LinkActivation : u8 {
-  controlled_by_both,    // either side requests start, stop or shutdown, and the other side answers
-  controlled_by_client,  // the client requests start, stop or quiesce, in any order
-  always_on,             // packets flow as soon as the client is ready
+  controlled_by_both_sides,  // either side requests start, stop or shutdown, and the other side answers
+  controlled_by_client,      // the client requests start, stop or quiesce, in any order
+  always_on,                 // packets flow as soon as the client is ready
 };
 
 struct LinkConfig {
@@ -53,7 +53,7 @@ struct LinkConfig {
   };
 
   LinkHandshake handshake = LinkHandshake::send_ready;
-  LinkActivation activation = LinkActivation::controlled_by_both;
+  LinkActivation activation = LinkActivation::controlled_by_both_sides;
   Rings rings = {};  // used by the owner, which lays out the rings
 
   constexpr bool owns_ring_memory() const { return rings.total(); }
@@ -82,7 +82,7 @@ class LinkConversation {
  public:
   enum State : u8 {
     waiting_for_ready,
-    waiting_for_go,
+    waiting_for_go_message,
     waiting_for_memory,
     waiting_for_rings,
     waiting_for_client,   // the owner waits until the client is ready

@@ -88,7 +88,7 @@ bool are_equal(const Rings& left, const Rings& right) {
 
 TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
   for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go_message, send_go_message})
-    for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
+    for (const LinkActivation activation : {controlled_by_both_sides, controlled_by_client, always_on})
       for (const bool has_memory : {false, true}) {
         SCOPED_TRACE(testing::Message() << int(handshake) << ' ' << int(activation) << ' ' << has_memory);
         Pair pair(handshake, activation, has_memory);
@@ -117,7 +117,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
   const u64 place = u64{kStart};
   for (const Case& c : {
            Case{"display to host",
-                {wait_for_ready, controlled_by_both, host_rings},
+                {wait_for_ready, controlled_by_both_sides, host_rings},
                 false,
                 {0x80'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000},
                 {0xA0'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
@@ -135,7 +135,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
                 {0x8D'0000'0000'0400, 0x8E'0000'0000'0000 | place, 0x8A'0010'0008'CAFE, 0x8B'0018'0020'CAFE,
                  0x88'0000'0000'0000}},
            Case{"display to hub",
-                {wait_for_ready, controlled_by_both},
+                {wait_for_ready, controlled_by_both_sides},
                 false,
                 {0x80'0000'0000'0008, 0x8D'0000'0000'0010, 0x8E'0000'0000'0000 | place, 0x8A'0000'0008'CAFE,
                  0x8B'0008'0008'CAFE, 0x86'0000'0000'0000},
@@ -155,7 +155,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
 
 TEST(Conversation, StopsAndStartsFromEitherSide) {
   for (const bool owner_stops : {false, true}) {
-    Pair pair(send_ready, controlled_by_both, false);
+    Pair pair(send_ready, controlled_by_both_sides, false);
     pair.begin();
     Side& first = owner_stops ? pair.owner : pair.client;
     Side& other = owner_stops ? pair.client : pair.owner;
@@ -174,7 +174,7 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
 }
 
 TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
-  Pair pair(send_ready, controlled_by_both, false);
+  Pair pair(send_ready, controlled_by_both_sides, false);
   pair.owner.begin();
   pair.client.begin();
   while (pair.client.state() != LinkConversation::waiting_for_start_confirmation)
@@ -186,7 +186,7 @@ TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
 }
 
 TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
-  Pair pair(send_ready, controlled_by_both, false);
+  Pair pair(send_ready, controlled_by_both_sides, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
   EXPECT_EQ(pair.client.state(), LinkConversation::waiting_for_start_confirmation);
@@ -197,7 +197,7 @@ TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
 }
 
 TEST(Conversation, BeginsAgainAfterShutdown) {
-  Pair pair(wait_for_ready, controlled_by_both, false);
+  Pair pair(wait_for_ready, controlled_by_both_sides, false);
   for (int round = 1; round < 4; ++round) {
     pair.begin();
     EXPECT_EQ(pair.owner.times_opened, round);
@@ -215,7 +215,7 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
 // The side that speaks first was restarted and has lost its state. The other side may be in any state.
 TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
   for (const LinkHandshake handshake : {send_ready, wait_for_ready, wait_for_go_message, send_go_message})
-    for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on})
+    for (const LinkActivation activation : {controlled_by_both_sides, controlled_by_client, always_on})
       for (const bool has_memory : {false, true})
         for (std::size_t words = 0; words < 12; ++words) {
           SCOPED_TRACE(testing::Message()
@@ -250,7 +250,7 @@ TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
 }
 
 TEST(Conversation, StartsAgainRightAfterAStop) {
-  for (const LinkActivation activation : {controlled_by_both, controlled_by_client}) {
+  for (const LinkActivation activation : {controlled_by_both_sides, controlled_by_client}) {
     Pair pair(send_ready, activation, false);
     pair.begin();
     EXPECT_FALSE(pair.client.stop());
@@ -278,7 +278,7 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
 }
 
 TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
-  Pair pair(send_ready, controlled_by_both, false);
+  Pair pair(send_ready, controlled_by_both_sides, false);
   pair.begin();
   LinkWord full = link_word(kLinkRingFull, 100);
   full.waits = 1;
@@ -289,7 +289,7 @@ TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
 }
 
 TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
-  for (const LinkActivation activation : {controlled_by_both, controlled_by_client, always_on}) {
+  for (const LinkActivation activation : {controlled_by_both_sides, controlled_by_client, always_on}) {
     Pair pair(send_ready, activation, false);
     const auto try_all = [&](Side& side) {
       const std::size_t sent = side.sent.size();
@@ -320,18 +320,18 @@ TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
   Side client({send_go_message, always_on}, memory);
   client.begin();
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 64, 0)));
+  EXPECT_FALSE(client.receive(make_link_ring_word(kLinkRingToOwner, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
   // The first size is larger than the memory that can be mapped. The client then discards both the size and the
   // address, so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kBytesPerSizeUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 64, 1024)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 1088, 0)));
+  EXPECT_FALSE(client.receive(make_link_ring_word(kLinkRingToOwner, 64, 1024)));
+  EXPECT_FALSE(client.receive(make_link_ring_word(kLinkRingToOwner, 1088, 0)));
   EXPECT_TRUE(client.rings.empty());
-  EXPECT_TRUE(client.receive(link_ring_word(kLinkRingToOwner, 1024, 0)));
-  EXPECT_FALSE(client.receive(link_ring_word(kLinkRingToOwner, 512, 0))) << "twice";
+  EXPECT_TRUE(client.receive(make_link_ring_word(kLinkRingToOwner, 1024, 0)));
+  EXPECT_FALSE(client.receive(make_link_ring_word(kLinkRingToOwner, 512, 0))) << "twice";
   EXPECT_EQ(client.rings.size(), 1u);
 }
 }  // namespace

@@ -5,7 +5,7 @@
 namespace {
 constexpr u32 kFormatVersion = 6;
 constexpr u32 kHeaderSize = 16;
-constexpr u64 kMaxParts = 16, kMaxPartSize = 4 << 20;
+constexpr u64 kMaxRecordParts = 16, kMaxPartSize = 4 << 20;
 
 constexpr u64 round_up(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
 
@@ -138,7 +138,7 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 
 RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const PayloadPart> parts, u32 interface,
                                 u32 flags, u32 tag) {
-  if (!ring || !ring->base || parts.size() > kMaxParts) return RingStatus::invalid_argument;
+  if (!ring || !ring->base || parts.size() > kMaxRecordParts) return RingStatus::invalid_argument;
   u64 length = 0;
   for (const PayloadPart part : parts) {
     if (part.size() > kMaxPartSize) return RingStatus::invalid_argument;

@@ -64,7 +64,7 @@ union LinkWord {
 constexpr LinkWord link_word(LinkCommand command, u64 value = 0) {
   return {.word = (value & decltype(LinkWord::value)::mask) | u64{command} << 48};
 }
-constexpr LinkWord link_ring_word(LinkCommand command, u64 size, u64 offset = 0) {
+constexpr LinkWord make_link_ring_word(LinkCommand command, u64 size, u64 offset = 0) {
   return link_word(command, LinkWord::kTag | size / LinkWord::kBytesPerSizeUnit << 16 |
                                 offset / LinkWord::kBytesPerSizeUnit << 32);
 }

@@ -50,7 +50,7 @@ struct Processor : soc::Storage {
     Storage::write(offset, width, value);
     update_line();
   }
-  void update_line() { chip.set_line(kLine, get(kInterruptEnable) & read(kInterrupts, 4)); }
+  void update_line() { chip.set_interrupt_line(kLine, get(kInterruptEnable) & read(kInterrupts, 4)); }
 
   void say(u32 slot, u32 command, std::string_view text = {}, u32 place = 0, u32 words = 0) {
     for (u32 i = 0; i < text.size(); ++i) set(kTexts + 4 * place + i, static_cast<u8>(text[i]), 1);

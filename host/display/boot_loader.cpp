@@ -2,7 +2,7 @@
 
 namespace host {
 
-DisplayAnswer BootLoader::send(BootRequestType type, DisplayBytes payload) {
+DisplayAnswer BootLoader::send(BootRequestType type, DisplayMessageBytes payload) {
   if (!sessions_.is_connected()) sessions_.connect();
   const BootRequestHeader header{type, static_cast<u32>(sizeof header + payload.size())};
   std::vector<std::byte> request(header.length);

@@ -37,7 +37,7 @@ class BootLoader {
       modes[i] = read_answer<Mode>(answer, sizeof(u32) + i * sizeof(Mode));
     return modes;
   }
-  DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
+  DisplayAnswer send(BootRequestType type, DisplayMessageBytes payload = {});
 
   // Describes a surface in the format 'BGRA' for a request.
   static BootSurface describe(const Surface& surface);

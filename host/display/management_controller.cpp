@@ -13,7 +13,8 @@ constexpr u32 kEndpoint = 32;
 ManagementController::ManagementController(soc::Chip& chip)
     : mailbox_(chip.core, chip.link(chip::kManagementLink.index).peer),
       next_answer_(chip, [this] { answer(); }) {
-  chip.core.add_device(chip::kManagementMemoryAddress, chip::kManagementMemorySize, memory_);
+  chip.core.add_device(chip::kManagementControllerMemoryAddress, chip::kManagementControllerMemorySize,
+                       memory_);
   mailbox_[kEndpoint].on_message([this](u64 word) {
     commands.push_back({word});
     waiting_.push_back({word});
@@ -59,7 +60,7 @@ SmcWord ManagementController::execute(SmcWord command) {
     reply.command = result;
     return reply;
   };
-  if (command.command == kSmcSharedMemory) return {chip::kManagementMemoryAddress};
+  if (command.command == kSmcSharedMemory) return {chip::kManagementControllerMemoryAddress};
   const u32 key = command.key;
   const bool is_write = command.command == kSmcWriteKey;
   if (const auto action = actions.find(key); action != actions.end() && command.command != kSmcReadKey)

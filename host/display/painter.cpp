@@ -15,7 +15,7 @@ struct Component {
   u8 shift, bits;
   u8 right = 0;  // number of the pixel that the component belongs to, if the element contains several pixels
 };
-struct PlaneElement {  // the smallest unit of a plane; it contains one or more pixels
+struct PlaneUnit {  // the smallest unit of a plane; it contains one or more pixels
   u8 plane, bits;
   u8 across = 1, down = 1;  // size in pixels
   std::vector<Component> components;
@@ -24,7 +24,7 @@ enum ComponentRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
 struct PixelFormat {
   u32 code;
   ComponentRange range;
-  std::vector<PlaneElement> elements;
+  std::vector<PlaneUnit> elements;
 };
 
 constexpr ColourChannel Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
@@ -90,19 +90,19 @@ float component_value(ColourChannel channel, const Colour& colour, u8 matrix) {
 
 // Formats with more than 8 bits can store values brighter than white, unless the colours are in the panel's colour
 // space.
-bool has_headroom(const Canvas& canvas) {
+bool can_exceed_white(const Canvas& canvas) {
   return canvas.colour_space != Canvas::kPanelColourSpace &&
          (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
 }
 
-u64 encode_component(const Component& component, ComponentRange range, float value, bool has_headroom) {
+u64 encode_component(const Component& component, ComponentRange range, float value, bool can_exceed_white) {
   const auto& [channel, shift, bits, right] = component;
   if (range == kHalfFloatRange) return std::bit_cast<u16>(static_cast<_Float16>(value));
   const float max = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
   float code = value * max;
   if (range == kStudioRange) code = (channel == Y ? 16 + 219 * value : 128 + 224 * value) * step;
   if (range == kFullRange && channel > Y) code += 128 * step;
-  if (has_headroom && (channel < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * max;
+  if (can_exceed_white && (channel < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * max;
   return static_cast<u64>(std::clamp(code + 0.5f, 0.0f, max));
 }
 
@@ -133,7 +133,7 @@ u64 element_bit_offset(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y
          twiddled_index(x, y, across, down) * element_bits;
 }
 
-SurfacePlane create_plane(const Canvas& canvas, const PlaneElement& element) {
+SurfacePlane create_plane(const Canvas& canvas, const PlaneUnit& element) {
   constexpr u32 kAlignment = 128;
   const u32 width = canvas.width / element.across, height = canvas.height / element.down;
   const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
@@ -196,7 +196,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
   description.bytes_per_row = description.planes[0].bytes_per_row;
   description.size = size;
   surface.memory = driver.session.memory.allocate(size);
-  for (const PlaneElement& element : format.elements) {
+  for (const PlaneUnit& element : format.elements) {
     const SurfacePlane& plane = description.planes[element.plane];
     const u32 start =
         canvas.is_compressed ? +description.compression[element.plane].data_offset : +plane.offset;
@@ -207,7 +207,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
           word |= encode_component(
                       component, format.range,
                       component_value(component.channel, painting(x + component.right, y), canvas.matrix),
-                      has_headroom(canvas))
+                      can_exceed_white(canvas))
                   << component.shift;
         const u64 place = element_bit_offset(plane, element.bits, x / element.across, y / element.down);
         for (u64 bit = 0; bit < element.bits; bit += 8 - (place + bit) % 8) {

@@ -67,8 +67,10 @@ void DisplaySessions::receive(const RingRecord& record) {
 }
 
 void DisplaySessions::receive(u32 interface, const Packet& packet) {
-  const DisplayBytes payload = packet.payload;
-  const auto all = [](DisplayBytes bytes) { return std::vector<std::byte>(bytes.begin(), bytes.end()); };
+  const DisplayMessageBytes payload = packet.payload;
+  const auto all = [](DisplayMessageBytes bytes) {
+    return std::vector<std::byte>(bytes.begin(), bytes.end());
+  };
   if (packet.category == PacketCategory::response) {
     if (on_answer) return on_answer(packet);
     Reader reader(payload);
@@ -79,7 +81,7 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
   }
   if (packet.category != PacketCategory::report) return answer(interface, packet);
   if (packet.type == kPacketSessionPublished && payload.size() >= kPublishedNameSize) {
-    const DisplayBytes more = payload.subspan(kPublishedNameSize);
+    const DisplayMessageBytes more = payload.subspan(kPublishedNameSize);
     sessions_.try_emplace(interface, *this, interface, text_of(payload.first(kPublishedNameSize)),
                           more.empty() ? Property{kPropertyDictionary} : read_property(more));
   } else if (packet.type == kPacketSessionTerminated) {
@@ -145,7 +147,7 @@ DisplayAnswer DisplaySessions::await_answer(u16 number) {
 }
 
 namespace {
-std::vector<std::byte> command_payload(DisplayBytes start, DisplayBytes data = {}) {
+std::vector<std::byte> command_payload(DisplayMessageBytes start, DisplayMessageBytes data = {}) {
   std::vector<std::byte> payload(sizeof(u32));  // the first word is unused
   payload.insert(payload.end(), start.begin(), start.end());
   payload.insert(payload.end(), data.begin(), data.end());
@@ -153,7 +155,7 @@ std::vector<std::byte> command_payload(DisplayBytes start, DisplayBytes data = {
 }
 }  // namespace
 
-u16 DisplaySession::begin_command(u16 type, DisplayBytes data, u32 response_size) const {
+u16 DisplaySession::begin_command(u16 type, DisplayMessageBytes data, u32 response_size) const {
   const auto payload = command_payload(data);
   return sessions_.send(interface, {.category = PacketCategory::command,
                                     .type = type,
@@ -161,11 +163,11 @@ u16 DisplaySession::begin_command(u16 type, DisplayBytes data, u32 response_size
                                     .payload = payload});
 }
 
-DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_size) const {
+DisplayAnswer DisplaySession::command(u16 type, DisplayMessageBytes data, u32 response_size) const {
   return sessions_.await_answer(begin_command(type, data, response_size));
 }
 
-DisplayAnswer DisplaySession::send_command_with_large_answer(u16 type, DisplayBytes data,
+DisplayAnswer DisplaySession::send_command_with_large_answer(u16 type, DisplayMessageBytes data,
                                                              u32 max_answer_size) const {
   SharedMemory& memory = sessions_.session.memory;
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
@@ -185,7 +187,7 @@ DisplayAnswer DisplaySession::send_command_with_large_answer(u16 type, DisplayBy
   return answer;
 }
 
-Property DisplaySession::get_object(u16 type, DisplayBytes data) const {
+Property DisplaySession::get_object(u16 type, DisplayMessageBytes data) const {
   constexpr u32 kRoom = 256 << 10;
   const DisplayAnswer answer = send_command_with_large_answer(type, data, kRoom);
   if (answer.status != IoStatus::ok)
@@ -198,15 +200,15 @@ Property DisplaySession::property(std::string_view key) const {
   return get_object(kGetPropertyObject, to_display_bytes(key));
 }
 
-IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {
+IoStatus DisplaySession::set(std::string_view key, DisplayMessageBytes data) const {
   const u32 length = static_cast<u32>(key.size());
   std::vector<std::byte> payload;
-  for (const DisplayBytes part : {bytes_of(length), to_display_bytes(key), data})
+  for (const DisplayMessageBytes part : {bytes_of(length), to_display_bytes(key), data})
     payload.insert(payload.end(), part.begin(), part.end());
   return command(kSetNamedProperty, payload).status;
 }
 
-void DisplaySession::report(u16 type, DisplayBytes data) const {
+void DisplaySession::report(u16 type, DisplayMessageBytes data) const {
   sessions_.send(interface, {.category = PacketCategory::report, .type = type, .payload = data});
 }
 

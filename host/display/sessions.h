@@ -15,8 +15,8 @@
 
 namespace host {
 
-using DisplayBytes = std::span<const std::byte>;
-inline DisplayBytes to_display_bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+using DisplayMessageBytes = std::span<const std::byte>;
+inline DisplayMessageBytes to_display_bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
 struct DisplayAnswer {
   IoStatus status;
@@ -37,16 +37,17 @@ class DisplaySession {
       : name(std::move(name)), properties(std::move(properties)), interface(interface), sessions_(sessions) {}
 
   // These functions run the machine until the answer has arrived.
-  DisplayAnswer command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
+  DisplayAnswer command(u16 type, DisplayMessageBytes data = {}, u32 response_size = 0) const;
   DisplayAnswer send_command_with_large_answer(
-      u16 type, DisplayBytes data,
+      u16 type, DisplayMessageBytes data,
       u32 max_answer_size) const;                  // transfers data and answer through host memory
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
-  Property get_object(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
-  IoStatus set(std::string_view name, DisplayBytes data) const;
+  Property get_object(u16 type,
+                      DisplayMessageBytes data = {}) const;  // sends a command that returns an object
+  IoStatus set(std::string_view name, DisplayMessageBytes data) const;
   // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
-  u16 begin_command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
-  void report(u16 type, DisplayBytes data) const;
+  u16 begin_command(u16 type, DisplayMessageBytes data = {}, u32 response_size = 0) const;
+  void report(u16 type, DisplayMessageBytes data) const;
 
   const std::string name;
   const Property properties;  // the properties with which the session was announced, not those of its service

@@ -32,7 +32,7 @@ class GpuBuffer {
 };
 
 // The results of vertex work, for the pixel work that renders them.
-struct GpuGeometry {
+struct GpuVertexResults {
   GpuBuffer* buffer;
   SharedRecord<GpuGeometryState> state;
 };

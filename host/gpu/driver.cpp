@@ -72,8 +72,8 @@ GpuBuffer& GpuDriver::add_buffer(u32 blocks) {
   return buffers_.emplace_back(pool, addresses, static_cast<u32>(buffers_.size()), blocks);
 }
 
-GpuGeometry GpuDriver::add_geometry(GpuBuffer& buffer) {
-  const GpuGeometry geometry{&buffer, pool.add<GpuGeometryState>()};
+GpuVertexResults GpuDriver::add_geometry(GpuBuffer& buffer) {
+  const GpuVertexResults geometry{&buffer, pool.add<GpuGeometryState>()};
   geometry.state->use = buffer.use;
   return geometry;
 }

@@ -28,7 +28,7 @@ class GpuDriver {
 
   // add_buffer() adds memory for the results of vertex work. add_geometry() adds the record of one such result.
   GpuBuffer& add_buffer(u32 blocks);
-  GpuGeometry add_geometry(GpuBuffer& buffer);
+  GpuVertexResults add_geometry(GpuBuffer& buffer);
 
   void discard_work();  // discards all work; call it while the firmware is halted for a recovery
   void push(const GpuWorkEntry& entry, u32 level);  // pushes any entry, even an invalid one

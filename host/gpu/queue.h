@@ -36,7 +36,7 @@ struct GpuWork {
   std::vector<u32> program{};  // commands at the start of the work's command stream
 
   // Required for vertex work, which stores its results there; optional for pixel work, which renders them.
-  const GpuGeometry* geometry = nullptr;
+  const GpuVertexResults* geometry = nullptr;
   u32 pages = 0;                                // number of pages that vertex work needs
   const class GpuQueue* rendered_by = nullptr;  // vertex work: the queue whose next item renders the results
   const GpuAddressSpace::MappedBuffer* scratch = nullptr;  // memory that vertex work uses while it runs

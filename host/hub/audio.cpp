@@ -32,7 +32,7 @@ void HubAudio::handle_report(const HubReport& report) {
   const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
                           (report.type == kAudioHistoryReportType || packet.kind == AudioPacketKind::samples);
   if (!has_packet) packet = {.kind = AudioPacketKind::history};
-  HubSound sound{stream, packet, to_samples(has_packet ? rest.subspan(sizeof packet) : rest)};
+  RecordedSound sound{stream, packet, to_samples(has_packet ? rest.subspan(sizeof packet) : rest)};
   if (on_sound)
     on_sound(sound);
   else if (packet.kind == AudioPacketKind::history)

@@ -6,7 +6,7 @@
 
 namespace host {
 
-struct HubSound {
+struct RecordedSound {
   AudioStreamPosition stream;  // position of the last sample
   AudioPacket packet;
   std::vector<s16> samples;
@@ -30,10 +30,10 @@ class HubAudio {
     return set(node, id, bytes_of(value));
   }
 
-  std::vector<HubSound> sounds;
+  std::vector<RecordedSound> sounds;
   std::vector<s16> history;  // sound from before the host started to listen
   // If this function is set, it receives all sounds, which are then not stored.
-  std::function<void(const HubSound& sound)> on_sound;
+  std::function<void(const RecordedSound& sound)> on_sound;
   std::vector<AudioPacket> wakes;  // reports that a node has started to record without a request of the host
 
  private:

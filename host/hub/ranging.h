@@ -24,7 +24,7 @@ class Ranging {
   static constexpr SessionKind kFiraSessionKind{ServiceRequest::fira, kFiraSession, kEnableFiraRanging},
       kPeerToPeerSessionKind{ServiceRequest::peer_to_peer, kPeerToPeerSession, kEnablePeerToPeerRanging},
       kKeyBasedSessionKind{ServiceRequest::key_based, kKeyBasedSession, kEnableKeyBasedRanging},
-      kGeneralizedKind{0, kGeneralizedSession, kEnableGeneralizedRanging},
+      kGeneralizedSessionKind{0, kGeneralizedSession, kEnableGeneralizedRanging},
       kSharedKeySessionKind{ServiceRequest::shared, kSharedSession, kEnablePointToShareRanging};
   IoStatus request(u16 ticket, const SessionKind& kind = kFiraSessionKind, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }

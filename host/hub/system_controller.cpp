@@ -23,13 +23,13 @@ const iop_ringbuffer_callbacks kRingCallbacks = {
 }  // namespace
 
 SystemController::SystemController(Session& session, HubDriver& driver) : session_(session), driver_(driver) {
-  session.chip.core.add_device(chip::kControllerDoorbellsAddress, 0x1000, doorbell_);
+  session.chip.core.add_device(chip::kSystemControllerDoorbellsAddress, 0x1000, doorbell_);
 }
 
 IoStatus SystemController::connect() {
   const Buffer memory = session_.memory.allocate(2 * kRingSize);
   ControllerLinkDescriptor descriptor{};
-  descriptor.doorbell = chip::kControllerDoorbellsAddress + kDoorbellOffset;
+  descriptor.doorbell = chip::kSystemControllerDoorbellsAddress + kDoorbellOffset;
   descriptor.doorbell_value = kDoorbellValue;
   descriptor.transmit = memory.address;
   descriptor.receive = memory.address + kRingSize;

@@ -13,7 +13,7 @@
 
 namespace host {
 namespace {
-void check_image(bool condition, const std::string& error) {
+void require_valid_image(bool condition, const std::string& error) {
   if (!condition) throw std::runtime_error("bad image: " + error);
 }
 
@@ -49,9 +49,9 @@ Image::Image(std::string_view name) : Image(read_image(name)) { symbols.program 
 Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
   Reader reader(file_);
   const auto header = reader.read<macho::mach_header_64>();
-  check_image(header.magic == macho::MH_MAGIC_64 && header.cputype == macho::CPU_TYPE_ARM64 &&
-                  header.filetype == macho::MH_PRELOAD,
-              "not a preloaded 64-bit arm64 program");
+  require_valid_image(header.magic == macho::MH_MAGIC_64 && header.cputype == macho::CPU_TYPE_ARM64 &&
+                          header.filetype == macho::MH_PRELOAD,
+                      "not a preloaded 64-bit arm64 program");
 
   Reader commands(reader.read_bytes(header.sizeofcmds));
   std::span<const std::byte> symbol_table;
@@ -59,7 +59,7 @@ Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
     auto ahead = commands;
     const auto [kind, size] = ahead.read<macho::load_command>();
     const auto command = commands.read_bytes(size);
-    check_image(command.size() >= sizeof(macho::load_command), "its load commands pass their end");
+    require_valid_image(command.size() >= sizeof(macho::load_command), "its load commands pass their end");
     switch (kind) {
       case macho::LC_SEGMENT_64: read_segment(command); break;
       case macho::LC_SYMTAB:
@@ -72,7 +72,8 @@ Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
     }
   }
   const auto &text = segment("__TEXT"), &data = segment("__DATA");
-  check_image(is_inside(text.address, text.size, 0, data.address), "__DATA does not lie behind __TEXT");
+  require_valid_image(is_inside(text.address, text.size, 0, data.address),
+                      "__DATA does not lie behind __TEXT");
   if (!symbol_table.empty()) read_symbols(symbol_table);
   patches_ = PatchRecords(find_patch_area());
 }
@@ -81,20 +82,20 @@ void Image::read_segment(std::span<const std::byte> command) {
   Reader reader(command);
   const auto from = reader.read<macho::segment_command_64>();
   Segment segment{.name = name(from.segname), .address = from.vmaddr, .size = from.vmsize};
-  check_image(from.vmsize <= ~from.vmaddr && from.filesize <= from.vmsize,
-              "the sizes of segment " + segment.name);
+  require_valid_image(from.vmsize <= ~from.vmaddr && from.filesize <= from.vmsize,
+                      "the sizes of segment " + segment.name);
   segment.content = file_range(from.fileoff, from.filesize, "a segment's content");
   for (u32 i = 0; i < from.nsects && !reader.failed(); ++i) {
     const auto section = reader.read<macho::section_64>();
-    check_image(is_inside(section.addr, section.size, from.vmaddr, from.vmsize),
-                "a section outside of its segment");
+    require_valid_image(is_inside(section.addr, section.size, from.vmaddr, from.vmsize),
+                        "a section outside of its segment");
     segment.sections.push_back({.name = name(section.sectname),
                                 .address = section.addr,
                                 .size = section.size,
                                 .is_code = section.flags == macho::S_ATTR_CODE,
                                 .is_zero_fill = section.flags == macho::S_ZEROFILL});
   }
-  check_image(!reader.failed(), "segment " + segment.name + " lacks sections");
+  require_valid_image(!reader.failed(), "segment " + segment.name + " lacks sections");
   segments_.push_back(std::move(segment));
 }
 
@@ -109,8 +110,8 @@ void Image::read_symbols(std::span<const std::byte> command) {
     sections.insert(sections.end(), segment.sections.begin(), segment.sections.end());
   while (entries.remaining()) {
     const auto symbol = entries.read<macho::nlist_64>();
-    check_image(symbol.n_strx < names.size() && symbol.n_sect <= sections.size(),
-                "a symbol without name or section");
+    require_valid_image(symbol.n_strx < names.size() && symbol.n_sect <= sections.size(),
+                        "a symbol without name or section");
     const auto name = names.substr(symbol.n_strx, names.find('\0', symbol.n_strx) - symbol.n_strx);
     symbols.add(name, symbol.n_value);
     if (symbol.n_sect && sections[symbol.n_sect - 1].is_code) symbols.add_function(name, symbol.n_value);
@@ -120,7 +121,8 @@ void Image::read_symbols(std::span<const std::byte> command) {
 }
 
 std::span<std::byte> Image::file_range(u64 offset, u64 size, const char* what) {
-  check_image(is_inside(offset, size, 0, file_.size()), std::string(what) + " passes the end of the file");
+  require_valid_image(is_inside(offset, size, 0, file_.size()),
+                      std::string(what) + " passes the end of the file");
   return std::span(file_).subspan(offset, size);
 }
 
@@ -135,8 +137,8 @@ std::span<std::byte> Image::find_patch_area() {
   const auto block = content_at(segment("__TEXT").address + ImageInformation::offset,
                                 sizeof(ImageInformation), "the information block");
   const auto information = Reader(block).read<ImageInformation>();
-  check_image(std::string_view(information.mark, sizeof information.mark) == "uuid",
-              "its information block has no mark");
+  require_valid_image(std::string_view(information.mark, sizeof information.mark) == "uuid",
+                      "its information block has no mark");
   // The information block contains only the lower half of the patch records' address.
   const u64 upper_half = segment("__TEXT").address >> 32 << 32;
   return content_at(upper_half | information.patches, information.patches_size, "the patch records");
@@ -144,7 +146,7 @@ std::span<std::byte> Image::find_patch_area() {
 
 const Image::Segment& Image::segment(std::string_view name) const {
   const auto found = std::ranges::find(segments_, name, &Segment::name);
-  check_image(found != segments_.end(), "no segment " + std::string(name));
+  require_valid_image(found != segments_.end(), "no segment " + std::string(name));
   return *found;
 }
 

@@ -57,7 +57,7 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
   describe_channels();
   platform_.on_doorbells = [this](u32) {
     session_.chip.core.schedule_after(Mailbox::kLatency, [this] {
-      read_texts();
+      read_log_texts();
       read_events();
       read_buffers();
       serve_memory_request();
@@ -163,7 +163,7 @@ void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
   platform_.ring(channel);
 }
 
-void NeuralHost::read_texts() {
+void NeuralHost::read_log_texts() {
   while (const auto message = rings_.at(kTerminalChannel).receive()) {
     const Buffer text = session_.memory.at(message->address, message->length);
     const std::string_view line(reinterpret_cast<const char*>(text.bytes.data()), text.bytes.size());

@@ -117,7 +117,7 @@ class NeuralHost {
   Message exchange(ChannelIndex channel, const Message& question);
   void exchange_all(std::span<const Buffer> commands);
   void send(ChannelIndex channel, const Message& message, u64 word);
-  void read_texts();
+  void read_log_texts();
   void read_events();
   void read_buffers();
   void handle_event(const Buffer& message);

@@ -110,7 +110,8 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
     append(text, group.word);
     append(text, common.word);
   }
-  for (u32 i = 0; i < task.transfers.size(); ++i) append(text, soc::transfer_registers(i, task.transfers[i]));
+  for (u32 i = 0; i < task.transfers.size(); ++i)
+    append(text, soc::registers_of_transfer(i, task.transfers[i]));
   text.resize(std::max<u64>(text.size(), offset + task.size));
 
   const u32 size = static_cast<u32>(text.size()) - offset;

@@ -23,7 +23,7 @@ constexpr PowerDevice kPowerDevices[] = {
 consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name causes a compile error
   const MemoryWindow* window = kDisplayMemoryWindows;
   while (window->name != name) ++window;
-  return KSQ_dev_handle({window->address, window->size}, kWindowMethods);
+  return KSQ_dev_handle({window->address, window->size}, kRegisterWindowMethods);
 }
 }  // namespace
 
@@ -38,12 +38,12 @@ constinit KSQ_dev_handle power_hook_window = window("power hook");
 constinit KSQ_dev_handle power_control_window = window("power control");
 constinit KSQ_dev_handle comms_window = window("comms");
 constinit KSQ_dev_handle wake_timer_window = window("wake timer");
-constinit KSQ_dev_handle dsi_host_window({kDsiHostAddress, kDsiHostSize}, kWindowMethods);
-constinit KSQ_dev_handle dsi_phy_window({kDsiPhyAddress, kDsiPhySize}, kWindowMethods);
-constinit KSQ_dev_handle dsi_queue_window({kDsiQueueAddress, kDsiQueueSize}, kWindowMethods);
+constinit KSQ_dev_handle dsi_host_window({kDsiHostAddress, kDsiHostSize}, kRegisterWindowMethods);
+constinit KSQ_dev_handle dsi_phy_window({kDsiPhyAddress, kDsiPhySize}, kRegisterWindowMethods);
+constinit KSQ_dev_handle dsi_queue_window({kDsiQueueAddress, kDsiQueueSize}, kRegisterWindowMethods);
 constinit const u32 dsi_host_line = kDsiHostInterrupt, dsi_queue_line = kDsiQueueInterrupt;
 constinit KSQ_dev_handle panel_control_window = window("panel control");
-constinit KSQ_dev_handle display_pipe_window({kDisplayPipeAddress, kDisplayPipeSize}, kWindowMethods);
+constinit KSQ_dev_handle display_pipe_window({kDisplayPipeAddress, kDisplayPipeSize}, kRegisterWindowMethods);
 constinit const std::array<u32, 5> display_pipe_lines = kDisplayPipeInterrupts;
 constinit const u32 display_controller_line = kDisplayControllerInterrupt;
 constinit const u32 panel_processor_line = kPanelProcessorInterrupt;

@@ -122,7 +122,7 @@ constinit RegisterWindow power_gate_window{kAlwaysOnPeripheralsAddress + 0x1'400
 constinit RegisterWindow clock_window{kAlwaysOnPeripheralsAddress + 0x100, 28};
 constinit RegisterWindow bluetooth_state_window{kBluetoothBlockAddress + 0x1D8, 24};
 constinit RegisterWindow bluetooth_control_window{kBluetoothBlockAddress + 0x1A0, 56};
-constinit RegisterWindow controller_doorbells{kControllerDoorbellsAddress, kRegisterPageSize};
+constinit RegisterWindow controller_doorbells{kSystemControllerDoorbellsAddress, kRegisterPageSize};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;

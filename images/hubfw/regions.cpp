@@ -3,13 +3,13 @@
 #include "kernel/memory/vm.h"
 
 namespace {
-constexpr u64 kMegabyte = 1 << 20, kUpperHalfStart = 0xFFFF'FFFF'0000'0000;
+constexpr u64 kMegabyte = 1 << 20, kUpperAddressesStart = 0xFFFF'FFFF'0000'0000;
 constexpr KSQ_vm_range kRegions[] = {
     {KSQ_VM_GENERAL, 4 * kMegabyte, 16 * kMegabyte},
     {KSQ_VM_STATIC_5, 16 * kMegabyte, 32 * kMegabyte},
-    {KSQ_VM_HOST_SHARED, kUpperHalfStart, kUpperHalfStart + 144 * kMegabyte},
-    {KSQ_VM_HEAP, kUpperHalfStart + 144 * kMegabyte, kUpperHalfStart + 176 * kMegabyte},
-    {KSQ_VM_DEVICES, kUpperHalfStart + 192 * kMegabyte, kUpperHalfStart + 1216 * kMegabyte},
+    {KSQ_VM_HOST_SHARED, kUpperAddressesStart, kUpperAddressesStart + 144 * kMegabyte},
+    {KSQ_VM_HEAP, kUpperAddressesStart + 144 * kMegabyte, kUpperAddressesStart + 176 * kMegabyte},
+    {KSQ_VM_DEVICES, kUpperAddressesStart + 192 * kMegabyte, kUpperAddressesStart + 1216 * kMegabyte},
 };
 }  // namespace
 

@@ -156,8 +156,8 @@ bool InterruptController::set_enabled(u32 specifier, bool on) {
   if (!mask.bit) return false;
   if (line == current()) return std::exchange(unmasked_after_, on ? mask.bit : 0);
   const Registers registers(*this);
-  const bool was_masked = read<LineBits>(registers, mask.set).word & mask.bit;
-  write(registers, LineBits{mask.bit}, on ? mask.clear : mask.set);
+  const bool was_masked = read<InterruptLineBits>(registers, mask.set).word & mask.bit;
+  write(registers, InterruptLineBits{mask.bit}, on ? mask.clear : mask.set);
   return !was_masked;
 }
 

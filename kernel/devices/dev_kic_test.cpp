@@ -86,15 +86,15 @@ TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
   line.action = [&] {
     EXPECT_TRUE(Methods::is_being_handled(&device, kLine));
     EXPECT_EQ(Methods::current(&device), kLine);
-    model.set_line(kLine, false);
+    model.set_interrupt_line(kLine, false);
   };
-  mailbox.action = [&] { model.set_line(kMailbox, false); };
+  mailbox.action = [&] { model.set_interrupt_line(kMailbox, false); };
   group.action = [&] {
     EXPECT_TRUE(Methods::is_being_handled(&device, 0x7'000A));
-    model.set_line(kGroup, false);
+    model.set_interrupt_line(kGroup, false);
   };
 
-  for (const u32 raised : {kLine, kOther, kMailbox, kGroup}) model.set_line(raised, true);
+  for (const u32 raised : {kLine, kOther, kMailbox, kGroup}) model.set_interrupt_line(raised, true);
   dispatch();
   EXPECT_FALSE(Methods::is_being_handled(&device, InterruptController::kNoLine));
   EXPECT_EQ(std::vector({line.runs, other.runs, mailbox.runs, group.runs}), std::vector({1, 0, 1, 1}));
@@ -108,15 +108,15 @@ TEST_F(InterruptControllerTest, KeepsDisabledAndUnhandledLinesMasked) {
   enable(kLine, true);
   enable(kOther, true);
   handler.action = [&] { EXPECT_TRUE(enable(kLine, false)); };
-  model.set_line(kLine, true);
-  model.set_line(kOther, true);
+  model.set_interrupt_line(kLine, true);
+  model.set_interrupt_line(kOther, true);
   dispatch();
   EXPECT_TRUE(model.is_masked(kLine) && model.is_masked(kOther));
 
   handler.action = [&] {
     EXPECT_TRUE(enable(kLine, false));
     EXPECT_FALSE(enable(kLine, true));
-    model.set_line(kLine, false);
+    model.set_interrupt_line(kLine, false);
   };
   EXPECT_FALSE(enable(kLine, true));
   dispatch();
@@ -156,7 +156,7 @@ TEST_F(InterruptControllerTest, RestoresItsMasksAfterLowPowerStates) {
 }
 
 TEST_F(InterruptControllerTest, EntersLowPowerDespiteAPendingMailboxInterrupt) {
-  model.set_line(kMailbox, true);
+  model.set_interrupt_line(kMailbox, true);
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }
 

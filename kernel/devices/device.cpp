@@ -3,7 +3,7 @@
 #include "kernel/devices/method_run.h"
 #include "kernel/memory/vm.h"
 
-KSQ_METHODS kWindowMethods[1] = {_ksq_dev_bad_method};
+KSQ_METHODS kRegisterWindowMethods[1] = {_ksq_dev_bad_method};
 
 KSQ_status KSQ_dev_map_registers(RegisterWindow* handle) {
   KSQ_ASSERT(handle != nullptr, "handle != 0");

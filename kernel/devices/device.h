@@ -17,7 +17,7 @@ struct KSQ_dev_handle : RegisterWindow {
       : RegisterWindow(window), methods(run) {}
 };
 
-extern const KSQ_dev_method kWindowMethods[1];  // for devices without operations of their own
+extern const KSQ_dev_method kRegisterWindowMethods[1];  // for devices without operations of their own
 
 // Selectors of the control operation that all classes share. Unknown selectors return KSQ_ST_NOT_SUPPORTED.
 enum KSQ_dev_selector : u32 {

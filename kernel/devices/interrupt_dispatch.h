@@ -10,7 +10,7 @@ union PendingLine {  // reading returns the next pending line and masks it
   static constexpr u64 offset = 0x81C;
   u32 word = 0;
 };
-union LineBits {  // for registers with a bit per line
+union InterruptLineBits {  // for registers with a bit per line
   static constexpr u64 offset = 0;
   u32 word = 0;
 };
@@ -47,10 +47,10 @@ inline void InterruptController::handle_next() {
   const u32 line = read<PendingLine>(*this).word;
   const Handler* const handler = find(line);
   if (!handler || !handler->function) return;
-  if (handler->clear_register) write(*this, LineBits{handler->bit}, handler->clear_register);
+  if (handler->clear_register) write(*this, InterruptLineBits{handler->bit}, handler->clear_register);
   current_ = handler;
   unmasked_after_ = handler->bit;
   handler->function(handler->context);
   current_ = nullptr;
-  if (const u32 bit = unmasked_after_) write(*this, LineBits{bit}, handler->unmask);
+  if (const u32 bit = unmasked_after_) write(*this, InterruptLineBits{bit}, handler->unmask);
 }

@@ -7,13 +7,13 @@ struct KSQ_dev_handle;
 
 // The image may change these settings before KSQ_kdebug_init.
 struct KdebugSettings {
-  u32 capacity = kKdebugHostCapacity;  // number of events in the host's ring
+  u32 capacity = kKdebugHostRingCapacity;  // number of events in the host's ring
   // true: the coprocessor provides the ring and shares it with the host; false: the host may provide a ring.
   bool own_ring = false;
   bool local_only = false;  // the host is not notified of the ring
   void* preset_ring = nullptr;
   u64 preset_ring_size = 0;
-  u32 local_capacity = kKdebugLocalCapacity;
+  u32 local_capacity = kKdebugLocalRingCapacity;
   u32 endpoint = 3;
   KSQ_workloop* workloop = nullptr;  // null: uses the workloop of the system endpoints
 };

@@ -16,7 +16,7 @@ struct KdebugRing {
   void clear();
 
   KdebugEvent* events = nullptr;
-  u32 capacity = kKdebugHostCapacity;
+  u32 capacity = kKdebugHostRingCapacity;
   u32 read = 0, write = 0;
 };
 
@@ -33,7 +33,7 @@ struct KdebugRecorder {
   u32 lost_events_id = kKdebugLostEventsId;
 
   KdebugEvent* local_ring = nullptr;
-  u32 local_capacity = kKdebugLocalCapacity, local_count = 0;
+  u32 local_capacity = kKdebugLocalRingCapacity, local_count = 0;
 
  private:
   bool is_enabled(KdebugId id) const;

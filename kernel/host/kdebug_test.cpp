@@ -14,7 +14,7 @@
 #include "kernel/platform/devices.h"
 
 namespace {
-alignas(64) KdebugEvent ring[kKdebugHostCapacity];
+alignas(64) KdebugEvent ring[kKdebugHostRingCapacity];
 u32 flushes = 0, notifications = 0;
 
 std::optional<u64> host_word;

@@ -13,7 +13,7 @@ bool has_management = false;
 
 void check(KSQ_status status) { KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status"); }
 
-void restart_route() {
+void restart_management_route() {
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, false));
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, true));
   check(_ksq_mbi_endpoint_start(ManagementRecord::kEndpoint));
@@ -43,7 +43,7 @@ void set_services_ready(ManagementRecord& record) {
 // the known state is used.
 void handle_power_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.resets_session) return;
-  restart_route();
+  restart_management_route();
   if (record.state == kManagementRunning) return;  // the connection has survived an idle period
   send_hello(record);
   if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) set_services_ready(record);

@@ -89,7 +89,7 @@ bool _ksq_mgmt_receive(void* context, u64 message) {
   auto& record = *static_cast<ManagementRecord*>(context);
   const ManagementWord word{message};
   switch (word.type) {
-    case kEndpointRun: start_or_stop_endpoint(word); return true;
+    case kStartOrStopEndpoint: start_or_stop_endpoint(word); return true;
     case kLocalPower: _ksq_power_request_local_state(power_state_from_wire(word.power)); return true;
     case kPowerHold: _ksq_power_hold_update(!word.release); return true;
     case kHostPower:

@@ -8,7 +8,7 @@
 #include "kernel/scheduler/spinlock.h"
 
 AddressSpace _ksq_lower_space, _ksq_upper_space;
-TableArea _ksq_mmu_tables;
+PageTableArea _ksq_mmu_tables;
 
 namespace {
 constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new tables
@@ -223,7 +223,7 @@ AddressSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
 }
 
 u64* _ksq_mmu_alloc_table() {
-  TableArea& area = _ksq_mmu_tables;
+  PageTableArea& area = _ksq_mmu_tables;
   if (area.next == area.pages)
     KSQ_abort("MMU out of tables: %zu,%zu,%u", static_cast<std::size_t>(area.pages),
               static_cast<std::size_t>(area.next), 0);

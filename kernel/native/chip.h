@@ -27,7 +27,9 @@ class NativeChip : public soc::ChipInterface {
   void schedule_after(soc::Time delay, std::function<void()> event) override;
   void read_memory(u64 address, std::span<std::byte> to) const override;
   void write_memory(u64 address, std::span<const std::byte> from) override;
-  void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }
+  void set_interrupt_line(u32 specifier, bool level) override {
+    interrupts.set_interrupt_line(specifier, level);
+  }
 
   soc::InterruptController interrupts;
 

@@ -21,10 +21,10 @@ struct Copier : soc::Storage {
   explicit Copier(soc::ChipInterface& chip)
       : chip(chip), finished(chip, [this] {
           set(4, this->chip.load<u32>(address));
-          this->chip.set_line(kLine, true);
+          this->chip.set_interrupt_line(kLine, true);
         }) {}
   u64 read(u64 offset, int width) override {
-    if (offset == 4) chip.set_line(kLine, false);
+    if (offset == 4) chip.set_interrupt_line(kLine, false);
     return get(offset, width);
   }
   void write(u64, int, u64 value) override {

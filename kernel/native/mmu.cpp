@@ -7,7 +7,7 @@
 #include "kernel/memory/vm.h"
 #include "kernel/native/stopped.h"
 
-std::map<VirtualPage, NativePage> native_pages;
+std::map<VirtualPage, SimulatedPage> native_pages;
 std::vector<NativeCacheOperation> native_cache_operations;
 bool native_transient_memory_is_cached = true, native_has_tables = true;
 AddressSpace _ksq_lower_space{.base = virtual_page(u64{0}), .pages = (32 << 20) / kPageSize};

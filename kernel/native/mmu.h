@@ -5,11 +5,11 @@
 
 #include "kernel/memory/page.h"
 
-struct NativePage {
+struct SimulatedPage {
   PhysicalPage physical;
   u32 attributes;  // 0: no access, but `physical` remains valid
 };
-extern std::map<VirtualPage, NativePage> native_pages;
+extern std::map<VirtualPage, SimulatedPage> native_pages;
 
 struct NativeCacheOperation {
   enum Kind { clean, invalidate, clean_invalidate, instruction_sync } kind;

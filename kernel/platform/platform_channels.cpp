@@ -12,7 +12,7 @@
 
 namespace {
 constexpr u64 kUsedStackId = pack_name("KQSTKU"), kStackSizeId = pack_name("KQSTKA"),
-              kThreadTimeId = pack_name("KQThExTt"), kMaskedTimeId = pack_name("KQThPDTt");
+              kThreadTimeId = pack_name("KQThExTt"), kInterruptsMaskedTimeId = pack_name("KQThPDTt");
 
 u32 thread_report_element_count() { return KSQ_dev_platform.thread_report_size; }
 
@@ -70,7 +70,7 @@ u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
 }
 u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTimeId, index, false, count); }
 u64 interrupts_masked_time(void*, u32 index, u64* count) {
-  return context_time(kMaskedTimeId, index, true, count);
+  return context_time(kInterruptsMaskedTimeId, index, true, count);
 }
 
 const char* const kPowerStateNames[] = {"OFF", "ON"};
@@ -124,7 +124,7 @@ constexpr KSQ_ioreport_channel kChannels[] = {
     stack_channel(kStackSizeId, "Total stack", total_stack_size),
     single_value_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
     time_channel(kThreadTimeId, "Thread time", thread_time),
-    time_channel(kMaskedTimeId, "IRQ disabled time", interrupts_masked_time),
+    time_channel(kInterruptsMaskedTimeId, "IRQ disabled time", interrupts_masked_time),
 };
 
 // Registers all channels, even those that do not fit into the host's current buffer. Returns false if there is no
@@ -137,7 +137,7 @@ bool register_channels() {
   }
   for (const u64 stack : {kUsedStackId, kStackSizeId})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
-  for (const u64 time : {kThreadTimeId, kMaskedTimeId}) {
+  for (const u64 time : {kThreadTimeId, kInterruptsMaskedTimeId}) {
     ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));
     ignore(_ksq_ioreport_set_element_name(time, count - 2, "SVC"));
   }

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 
-enum BufferType : u32 { kBufferInPages = 1, kBufferInMegabytes = 2 };
+enum BufferType : u32 { kBufferSizeInPages = 1, kBufferSizeInMegabytes = 2 };
 
 union BufferWord {
   u64 word = 0;

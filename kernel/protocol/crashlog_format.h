@@ -87,11 +87,11 @@ enum CrashLogTag : u32 {
   kCrashMemoryMap = 'Ccdp',      // CrashMapping...
   kCrashPowerCounters = 'Csta',  // CrashPowerCounters
   kCrashThreads = 'Cksq',        // repeated: CrashLogThread and its u64 return addresses
-  kCrashSequencer = 'Cscm',      // CrashSequencer; one section per sequencer
+  kCrashSequencer = 'Cscm',      // CrashLogSequencer; one section per sequencer
 };
 
 struct CrashRegisters {
-  static constexpr u32 kNoFrameFlag = 1 << 16;  // flag in `type`: there is no register frame
+  static constexpr u32 kNoExceptionFrameFlag = 1 << 16;  // flag in `type`: there is no register frame
 
   u32 type;
   u32 frame_length;
@@ -142,7 +142,7 @@ struct [[gnu::packed]] CrashPowerCounters {
 };
 static_assert(sizeof(CrashPowerCounters) == 17);
 
-struct CrashSequencer {
+struct CrashLogSequencer {
   u64 address;  // in the coprocessor's memory
   u32 block, halted;
   u64 error;
@@ -150,7 +150,7 @@ struct CrashSequencer {
   u32 active;             // number of the channel that is running; bit 31 is set if there is one
   u32 users;
 };
-static_assert(sizeof(CrashSequencer) == 40);
+static_assert(sizeof(CrashLogSequencer) == 40);
 
 struct CrashLogThread {
   static constexpr u32 kCurrentThreadFlag = 1u << 31;  // flag in the id

@@ -18,8 +18,8 @@ struct KdebugEvent {
 };
 static_assert(sizeof(KdebugEvent) == 32);
 
-constexpr u32 kKdebugHostCapacity = 4001;
-constexpr u32 kKdebugLocalCapacity = 4000;
+constexpr u32 kKdebugHostRingCapacity = 4001;
+constexpr u32 kKdebugLocalRingCapacity = 4000;
 constexpr u32 kKdebugFilterSize = 8192;  // a bit for each class and subclass; 1 records the events
 constexpr u32 kKdebugLostEventsId = 0x31FF'0000;
 

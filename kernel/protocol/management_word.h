@@ -32,13 +32,13 @@
 #include "kernel/protocol/power_state.h"
 
 enum ManagementMessageType : u32 {
-  kHello = 1,          // from the host: requests the power state "on"; from the coprocessor: offers versions
-  kHelloReply = 2,     // only from the host: selects one of the versions
-  kEchoRequest = 3,    // only from the host
-  kEchoReply = 4,      // only from the coprocessor
-  kEndpointRun = 5,    // only from the host: starts or stops an endpoint
-  kLocalPower = 6,     // only from the host: requests a power state of the coprocessor
-  kLocalPowerAck = 7,  // only from the coprocessor
+  kHello = 1,        // from the host: requests the power state "on"; from the coprocessor: offers versions
+  kHelloReply = 2,   // only from the host: selects one of the versions
+  kEchoRequest = 3,  // only from the host
+  kEchoReply = 4,    // only from the coprocessor
+  kStartOrStopEndpoint = 5,  // only from the host: starts or stops an endpoint
+  kLocalPower = 6,           // only from the host: requests a power state of the coprocessor
+  kLocalPowerAck = 7,        // only from the coprocessor
   kEndpointMap = 8,
   kPowerHold = 10,  // only from the host
   kHostPower = 11,  // the host's own power state, or the coprocessor's acknowledgement of it
@@ -56,12 +56,12 @@ union ManagementWord {
   Field64<16, 31> highest_version;
   Field64<32, 51> host_options;
 
-  // kEchoRequest and kEchoReply: any value. kEndpointRun: kStartEndpointAction or kStopEndpointAction.
+  // kEchoRequest and kEchoReply: any value. kStartOrStopEndpoint: kStartEndpointAction or kStopEndpointAction.
   Field64<0, 31> value;
   Field64<0, 31> power;  // a power state in its message format
   // kPowerHold: 0 takes a power hold, which prevents the coprocessor from idling; other values release one.
   Field64<0, 31> release;
-  Field64<32, 47> endpoint;  // for kEndpointRun
+  Field64<32, 47> endpoint;  // for kStartOrStopEndpoint
 
   // kEndpointMap: bit b of the map represents endpoint 32 * map_index + b
   Field64<0, 31> map;

@@ -4,7 +4,7 @@
 #include "common/fields.h"
 
 union PulvoWord {
-  static constexpr u32 kSwitchMark = 1;
+  static constexpr u32 kContextSwitchMark = 1;
   static constexpr u32 kInterruptsMaskedMark = 0b1011, kInterruptsUnmaskedMark = 0b0011;
   static constexpr u32 kSyncMark = 31;
   static constexpr u32 kDataMark = 5;
@@ -15,7 +15,7 @@ union PulvoWord {
   Bit32<0> starts_record;
   Field32<1, 31> continuation;
 
-  Field32<0, 2> switch_mark;  // always kSwitchMark
+  Field32<0, 2> switch_mark;  // always kContextSwitchMark
   Field32<3, 10> context_left;
   Field32<11, 31> switch_time;  // time since the previous switch
 

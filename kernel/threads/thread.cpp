@@ -15,7 +15,7 @@ namespace {
 constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation
 constexpr u64 kStackAlignment = 16, kMinStackSize = 128;
 constexpr u8 kDefaultThreadMode = 1;
-constexpr u64 kInitialProcessorState = 4;       // EL1, thread stack pointer, interrupts enabled
+constexpr u64 kInitialProcessorState = 4;           // EL1, thread stack pointer, interrupts enabled
 constexpr u64 kFloatingPointEnabledBits = 3 << 20;  // floating-point instructions do not trap
 
 struct Stack {
@@ -48,7 +48,7 @@ bool is_valid_stack(void* base, u64 size) {
   return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
 }
 
-Stack start_up_stack() {
+Stack boot_stack() {
   const u64 base = link_symbol_value(__ksq_init_stack);
   _ksq_stack_fill(base, kStackAlignment);  // only its lowest bytes, since this stack is already in use
   return {base, link_symbol_value(__ksq_crt_init_stack_len)};
@@ -135,7 +135,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
 
   Thread* const thread = allocate_thread(name, static_cast<u8>(priority));
   if (!thread) return KSQ_THREAD_NONE;
-  const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
+  const Stack stack = adopts ? boot_stack() : prepare_stack(stack_base, stack_size);
   thread->stack_base = stack.base;
   thread->stack_size = stack.size;
   thread->stack = stack;

@@ -41,7 +41,7 @@ void PulvoRing::append_continuation_words(u64 value) {
   }
 }
 
-void PulvoRing::add_sync(u64 previous) {
+void PulvoRing::append_sync_word(u64 previous) {
   PulvoWord word{0};
   word.sync_mark = PulvoWord::kSyncMark;
   word.sync_time = static_cast<u32>(previous);
@@ -51,7 +51,7 @@ void PulvoRing::add_sync(u64 previous) {
 }
 
 void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
-  if (needs_sync_) add_sync(previous);
+  if (needs_sync_) append_sync_word(previous);
   append(word);
   append_continuation_words(rest);
 }
@@ -59,7 +59,7 @@ void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
 // Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
 void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
-  word.switch_mark = PulvoWord::kSwitchMark;
+  word.switch_mark = PulvoWord::kContextSwitchMark;
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
   const u64 rest = time >> PulvoWord::kSwitchTimeBits;

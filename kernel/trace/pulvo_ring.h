@@ -41,7 +41,7 @@ class PulvoRing {
   void append_continuation_words(u64 value);  // adds as many continuation words as needed
   // Writes the first word of an entry, and the `rest` of its time in continuation words.
   void begin(u32 word, u64 rest, u64 previous);
-  void add_sync(u64 previous);
+  void append_sync_word(u64 previous);
   void handle_wrap();
 
   u32 write_ = 0;

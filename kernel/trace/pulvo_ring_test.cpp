@@ -55,7 +55,7 @@ TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   u32 words[3];
   while (const u32 count = ring.remove(words))
     for (const u32 word : std::span(words, count)) {
-      if (PulvoWord{word}.switch_mark == PulvoWord::kSwitchMark)
+      if (PulvoWord{word}.switch_mark == PulvoWord::kContextSwitchMark)
         contexts.push_back(PulvoWord{word}.context_left);
       EXPECT_FALSE(ring.is_full());
     }

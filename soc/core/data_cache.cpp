@@ -142,7 +142,7 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
     page.is_cached = true;
   }
   page.backing = is_cacheable ? PageBacking::cached : PageBacking::shared;
-  *page.entry = (kMemoryAddress + offset + (is_cacheable ? kCacheOffset : 0)) | kPageAttributes;
+  *page.entry = (kEmulatorMemoryAddress + offset + (is_cacheable ? kCacheOffset : 0)) | kPageAttributes;
   if (virtual_address) mapped_at_.emplace(key(virtual_address), MappedAddress{offset, virtual_address});
 }
 

@@ -38,7 +38,7 @@ std::vector<std::string> command_line() {
       memory + " -object memory-backend-file,id=ram,share=on,mem-path=/proc/self/fd/3,size=" + memory +
       " -chardev socket,id=bell,fd=4 -serial chardev:bell -icount shift=0,sleep=on"
       " -device loader,cpu-num=0,addr=" +
-      std::to_string(kMemoryAddress + kMonitorOffset) + " " + (options ? options : ""));
+      std::to_string(kEmulatorMemoryAddress + kMonitorOffset) + " " + (options ? options : ""));
   return {std::istream_iterator<std::string>(line), {}};
 }
 

@@ -31,23 +31,23 @@ std::span<std::byte> Memory::add(u64 address, u64 size) {
 void Memory::map_block(u64 address, u64 offset) {
   u64* const root = reinterpret_cast<u64*>(shared_.at(kTranslationTablesOffset));
   u64& gigabyte = root[address >> 30];
-  if (!gigabyte) gigabyte = allocate_table();
+  if (!gigabyte) gigabyte = allocate_page_table();
   u64& block = table(gigabyte)[address / kBlockSize % 512];
   if (block) throw std::runtime_error("two memories at the same address");
-  block = in_pages_ ? allocate_table() : (kMemoryAddress + offset) | kMemoryBlockDescriptor;
+  block = in_pages_ ? allocate_page_table() : (kEmulatorMemoryAddress + offset) | kMemoryBlockDescriptor;
 }
 
-u64 Memory::allocate_table() {
+u64 Memory::allocate_page_table() {
   const u64 start = in_pages_ ? kPageTablesOffset : kTranslationTablesOffset + kRootTableSize;
-  return (kMemoryAddress + start + kPageTableSize * tables_++) | kTableDescriptor;
+  return (kEmulatorMemoryAddress + start + kPageTableSize * tables_++) | kTableDescriptor;
 }
 
 u64* Memory::table(u64 entry) const {
-  return reinterpret_cast<u64*>(shared_.at((entry & ~kTableDescriptor) - kMemoryAddress));
+  return reinterpret_cast<u64*>(shared_.at((entry & ~kTableDescriptor) - kEmulatorMemoryAddress));
 }
 
 u64* Memory::page_entry(u64 address) const {
-  const u64 gigabyte = table(kMemoryAddress + kTranslationTablesOffset)[address >> 30];
+  const u64 gigabyte = table(kEmulatorMemoryAddress + kTranslationTablesOffset)[address >> 30];
   return &table(table(gigabyte)[address / kBlockSize % 512])[address / SharedMemory::kPageSize % 512];
 }
 

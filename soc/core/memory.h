@@ -24,7 +24,7 @@ class Memory {
 
  private:
   void map_block(u64 address, u64 offset);
-  u64 allocate_table();
+  u64 allocate_page_table();
   u64* table(u64 entry) const;
 
   const SharedMemory& shared_;

@@ -70,7 +70,7 @@ struct MonitorPage {
 };
 
 // Offsets in the emulator's physical memory.
-constexpr u64 kMemoryAddress = 0x4000'0000;
+constexpr u64 kEmulatorMemoryAddress = 0x4000'0000;
 constexpr u64 kMonitorOffset = 0x20'0000;  // below it lies the emulator's device tree
 constexpr u64 kMonitorPageOffset = 0x30'0000;
 constexpr u64 kTranslationTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC

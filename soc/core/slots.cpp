@@ -29,7 +29,7 @@ Process& process() {
 
 // Locks a slot's file. The system unlocks it when the process ends, for whatever reason. Returns -1 if another process
 // holds it.
-int try_lock_slot(const std::string& name) {
+int try_lock_run_slot(const std::string& name) {
   static const std::filesystem::path folder = std::filesystem::temp_directory_path() / "emulated-cores";
   std::filesystem::create_directories(folder);
   const int file = open((folder / name).c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644);
@@ -42,7 +42,7 @@ int try_lock_slot(const std::string& name) {
 int lock_available_run_slot() {
   const unsigned count = std::max(1u, std::thread::hardware_concurrency() / 2);
   int file = -1;
-  for (unsigned i = 0; file < 0 && i < count; ++i) file = try_lock_slot(std::to_string(i));
+  for (unsigned i = 0; file < 0 && i < count; ++i) file = try_lock_run_slot(std::to_string(i));
   return file;
 }
 
@@ -66,7 +66,7 @@ RunSlot::RunSlot() : file_(slots_held++ ? -1 : acquire_idle_run_slot()) {
   if (slots_held > 1) return;
   int turn = -1;
   while (file_ < 0) {
-    if (turn < 0) turn = try_lock_slot("next");
+    if (turn < 0) turn = try_lock_run_slot("next");
     if (turn >= 0) file_ = lock_available_run_slot();
     if (file_ >= 0) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(turn < 0 ? 20 : 1));

@@ -32,7 +32,7 @@ enum QueueRegister : u64 {
   kReplay = 0x18,
   kReplayExit = 0x1C,
   kQueueStatus = 0x44,
-  kQueueMask = 0x48
+  kQueueInterruptMask = 0x48
 };
 
 constexpr u32 kPhyPoweredBits = 0xF, kAnswerTimeoutStatus = 1 << 1;
@@ -184,7 +184,7 @@ void DsiLink::raise(u32 status, u32 bits) {
 void DsiLink::update_interrupt_lines() {
   const u64 pending = (host.get(kInterruptStatus0) & host.get(kInterruptMask0)) |
                       (host.get(kInterruptStatus1) & host.get(kInterruptMask1));
-  chip_.set_line(chip::kDsiHostInterrupt, pending != 0);
+  chip_.set_interrupt_line(chip::kDsiHostInterrupt, pending != 0);
 }
 
 // Drives the test interface of the PHY, the circuit that drives the lanes. The PHY accepts an address on the falling
@@ -216,7 +216,7 @@ void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
   if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
   if (offset == kReplayExit && value & 1) link.exited_.set(kMicrosecond);
-  if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue_events(0);
+  if (offset == kQueueStatus || offset == kQueueInterruptMask) link.raise_queue_events(0);
 }
 
 void DsiLink::replay() {
@@ -227,7 +227,8 @@ void DsiLink::replay() {
 
 void DsiLink::raise_queue_events(u32 bits) {
   queue.set(kQueueStatus, queue.get(kQueueStatus) | bits);
-  chip_.set_line(chip::kDsiQueueInterrupt, queue.get(kQueueStatus) & queue.get(kQueueMask));
+  chip_.set_interrupt_line(chip::kDsiQueueInterrupt,
+                           queue.get(kQueueStatus) & queue.get(kQueueInterruptMask));
 }
 
 }  // namespace soc

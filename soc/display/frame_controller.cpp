@@ -218,7 +218,7 @@ void FrameController::send_command(u32 command) {
 void FrameController::update_interrupt_lines() {
   const u32 raised = kInboxHasSpaceBit | (outbox_.empty() ? 0 : kOutboxNotEmptyBit);
   registers_.set(kInterrupts, raised);
-  chip_.interrupts.set_line(chip::kDisplayControllerInterrupt, raised & word(kInterruptEnable));
+  chip_.interrupts.set_interrupt_line(chip::kDisplayControllerInterrupt, raised & word(kInterruptEnable));
 }
 
 }  // namespace soc

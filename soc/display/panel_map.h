@@ -7,7 +7,7 @@
 
 namespace soc {
 
-class PanelMap {
+class CorrectionMapOfPanel {
  public:
   struct
       RegisterOffsets {  // register offsets for the first colour; the registers for the other colours follow
@@ -19,7 +19,7 @@ class PanelMap {
     bool is_partial;
   };
 
-  PanelMap(const Source& source, const RegisterOffsets& places, u32 colour, u32 sample_bits);
+  CorrectionMapOfPanel(const Source& source, const RegisterOffsets& places, u32 colour, u32 sample_bits);
 
   float at(u32 x, u32 y) const {
     const u32 column = x >> x_shift_, row = y >> y_shift_;

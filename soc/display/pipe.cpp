@@ -10,13 +10,13 @@ namespace {
 
 constexpr u64 kTriggerRegister = 0x4602C, kCurrentFrameRegister = 0x46030,
               kFrameOutputEnabledRegister = 0x45888, kPanelSizeRegister = 0x4802C;
-constexpr u64 kPanelSignalRegister = 0x4882C, kPanelSignalStatusRegister = 0x48830;
+constexpr u64 kPanelSyncRegister = 0x4882C, kPanelSyncStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
 constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegister = 0x458B4,
               kPartialUpdateSizeRegister = 0x458B8;
 constexpr u64 kVisibleOriginRegister = 0x462BC, kVisibleSizeRegister = 0x462C0;
 constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
-constexpr u32 kTriggerBit = 1 << 12, kFrameIndexMask = 0xF00;
+constexpr u32 kStartFrameBit = 1 << 12, kFrameIndexMask = 0xF00;
 constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFrameStartedInterrupt = 1 << 20,
               kDimmedInterrupt = 1 << 17;
 
@@ -58,9 +58,9 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
     set(kResetStatusRegister, value & 1);
   }
   compensation.on_register_written(offset);
-  if (offset == kPanelSignalRegister) set(kPanelSignalStatusRegister, !(value & 0xF));
+  if (offset == kPanelSyncRegister) set(kPanelSyncStatusRegister, !(value & 0xF));
   if (offset == kInterruptRegister || offset == kInterruptMaskRegister) update_interrupt_lines();
-  if (offset == kTriggerRegister && value & kTriggerBit) {
+  if (offset == kTriggerRegister && value & kStartFrameBit) {
     const Time now = chip_.core.now();
     chip_.core.at((now / kFramePeriod + 1) * kFramePeriod, [this, losses = power_losses_] {
       if (losses == power_losses_) start_frame();
@@ -135,7 +135,8 @@ void DisplayPipe::show(const Frame& frame) {
   if (picture.width != low_half(size) || picture.height != high_half(size))
     picture = {low_half(size), high_half(size)};
   std::optional<SubpixelCorrection> subpixels;
-  if (SubpixelCorrection::is_on(*this)) subpixels.emplace(PanelMap::Source{*this, chip_.core, is_partial});
+  if (SubpixelCorrection::is_on(*this))
+    subpixels.emplace(CorrectionMapOfPanel::Source{*this, chip_.core, is_partial});
   Light before{};
   u32 curve_selection = ~0u, pixel = 0;
   for (u32 y = shown.top; y < shown.top + shown.height; ++y)
@@ -186,8 +187,8 @@ void DisplayPipe::raise(u32 interrupts) {
 
 void DisplayPipe::update_interrupt_lines() {
   const u64 raised = get(kInterruptRegister) & get(kInterruptMaskRegister);
-  chip_.interrupts.set_line(chip::kDisplayPipeInterrupts[0], raised & ~u64{kWakeUpInterruptBit});
-  chip_.interrupts.set_line(chip::kDisplayPipeInterrupts[1], raised & u64{kWakeUpInterruptBit});
+  chip_.interrupts.set_interrupt_line(chip::kDisplayPipeInterrupts[0], raised & ~u64{kWakeUpInterruptBit});
+  chip_.interrupts.set_interrupt_line(chip::kDisplayPipeInterrupts[1], raised & u64{kWakeUpInterruptBit});
 }
 
 }  // namespace soc

@@ -4,15 +4,15 @@
 
 namespace soc {
 namespace {
-constexpr float kMaxLevel = 0x3FFF, kMaxGrey = 255;
+constexpr float kMaxSubpixelLevel = 0x3FFF, kMaxGrey = 255;
 constexpr u32 kBrightnessLevelCount = 11;
-constexpr PanelMap::RegisterOffsets kMapRegisters{.format = 0x98068,
-                                                  .geometry = 0x98074,
-                                                  .entries = 0x980B0,
-                                                  .entries_size = 0x980BC,
-                                                  .data = 0x98080,
-                                                  .data_size = 0x9808C,
-                                                  .part = 0x98108};
+constexpr CorrectionMapOfPanel::RegisterOffsets kMapRegisters{.format = 0x98068,
+                                                              .geometry = 0x98074,
+                                                              .entries = 0x980B0,
+                                                              .entries_size = 0x980BC,
+                                                              .data = 0x98080,
+                                                              .data_size = 0x9808C,
+                                                              .part = 0x98108};
 }  // namespace
 
 float SubpixelCorrection::Curve::operator()(float input) const {
@@ -34,7 +34,7 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
     return std::span(nodes).subspan(1, kNodeCount - 2);
   };
   Curve drive{}, grey{};
-  drive.inputs.back() = grey.inputs.back() = kMaxLevel;  // the first input of both curves is 0
+  drive.inputs.back() = grey.inputs.back() = kMaxSubpixelLevel;  // the first input of both curves is 0
   read(inner(drive.inputs), 0x9A000 + 60 * table);
   read(drive.slopes, 0x9B080 + 64 * table);
   read(std::span(drive.outputs).first(kNodeCount - 1), 0x9A7BC + 64 * table);
@@ -45,11 +45,11 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
   read(std::span(grey.outputs).last(1), 0x9C8BC + 4 * table);
   Colour colour{.drive = {}, .grey = grey};
   for (u32 i = 0; i < colour.drive.size(); ++i)
-    colour.drive[i] = drive(static_cast<float>(i) * kMaxLevel / kMaxGrey);
+    colour.drive[i] = drive(static_cast<float>(i) * kMaxSubpixelLevel / kMaxGrey);
   return colour;
 }
 
-SubpixelCorrection::SubpixelCorrection(const PanelMap::Source& source) {
+SubpixelCorrection::SubpixelCorrection(const CorrectionMapOfPanel::Source& source) {
   constexpr u32 kSampleBits = 8;
   const auto code = [&](u32 i) { return static_cast<float>(source.registers.get(0x98014 + 4 * i)); };
   const float brightness = static_cast<float>(source.registers.get(0x98010));
@@ -71,11 +71,11 @@ u32 SubpixelCorrection::correct_pixel(u32 pixel, u32 x, u32 y) const {
     const u32 value = pixel >> (16 - 8 * i) & 0xFF;
     const float deviation = deviations_[i].at(x, y) - kNone;
     const auto grey = [&](const Colour& colour) {
-      return colour.grey(std::clamp(colour.drive[value] + deviation, 0.0f, kMaxLevel));
+      return colour.grey(std::clamp(colour.drive[value] + deviation, 0.0f, kMaxSubpixelLevel));
     };
     const float dark = grey(dark_[i]);
     const float now = dark + (grey(bright_[i]) - dark) * place_;
-    corrected = corrected << 8 | static_cast<u32>(now / kMaxLevel * kMaxGrey + 0.5f);
+    corrected = corrected << 8 | static_cast<u32>(now / kMaxSubpixelLevel * kMaxGrey + 0.5f);
   }
   return corrected;
 }

@@ -12,7 +12,7 @@ namespace soc {
 class SubpixelCorrection {
  public:
   static bool is_on(const Storage& registers) { return registers.get(0x98004) & 1; }
-  explicit SubpixelCorrection(const PanelMap::Source& source);
+  explicit SubpixelCorrection(const CorrectionMapOfPanel::Source& source);
 
   u32 correct_pixel(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
 
@@ -33,7 +33,7 @@ class SubpixelCorrection {
   // for the nearest one above it.
   std::array<Colour, 3> dark_, bright_;
   float place_ = 0;  // position of the panel's brightness between these two brightnesses, from 0 to 1
-  std::vector<PanelMap> deviations_;  // one map for each colour
+  std::vector<CorrectionMapOfPanel> deviations_;  // one map for each colour
 };
 
 }  // namespace soc

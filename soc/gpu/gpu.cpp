@@ -28,7 +28,7 @@ void Gpu::set_power(bool on) {
   vertex.reset();
   pixel.reset();
   compute.reset();
-  chip.set_line(chip::kGpuInterrupt, false);
+  chip.set_interrupt_line(chip::kGpuInterrupt, false);
 }
 
 void Gpu::check_power(u64 offset) const {
@@ -86,7 +86,7 @@ void Gpu::fault(u32 data_master, u32 instance) {
 
 void Gpu::raise(u32 interrupts) {
   status_ |= interrupts;
-  chip.set_line(chip::kGpuInterrupt, status_ & get(kInterruptEnableRegister));
+  chip.set_interrupt_line(chip::kGpuInterrupt, status_ & get(kInterruptEnableRegister));
 }
 
 }  // namespace soc

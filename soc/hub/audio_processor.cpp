@@ -74,7 +74,7 @@ void AudioProcessor::update_interrupt_line() {
     for (u64 i = 0; i < count; ++i)
       level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;
   }
-  chip_.set_line(chip::kKrovInterrupt, level);
+  chip_.set_interrupt_line(chip::kKrovInterrupt, level);
 }
 
 u64 AudioProcessor::read(Registers& from, u64 offset, int width) {

@@ -8,7 +8,7 @@ namespace soc {
 class Bmi262 : public InertialChip {
  public:
   Bmi262(ChipInterface& chip, const Wrist& wrist)
-      : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
+      : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kFifoEntryBytes) {}
 
   void reset() override;
   std::span<const std::byte> register_contents() const override {
@@ -19,7 +19,7 @@ class Bmi262 : public InertialChip {
   u8 revision = bmi262::kDoubledRanges;
 
  private:
-  static constexpr u32 kEntryBytes = 20;
+  static constexpr u32 kFifoEntryBytes = 20;
 
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;

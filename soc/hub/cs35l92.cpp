@@ -11,7 +11,7 @@ enum Register : u32 {
   kBoostBypass = 0x2000,
   kChannels = 0x4400
 };
-constexpr u32 kTopAndBoostEnabledBits = 0x1F, kRunSequenceBit = 1 << 5, kSequenceDoneStatus = 1 << 6;
+constexpr u32 kGlobalAndBoostEnabledBits = 0x1F, kRunSequenceBit = 1 << 5, kSequenceDoneStatus = 1 << 6;
 constexpr u32 kAudioPortMask = 0x4101, kChannelMasks[] = {0x02, 0xC4};
 constexpr u32 kClockEvents = 3 << 4, kBoostFailureEvent = 1 << 21;
 }  // namespace
@@ -52,7 +52,7 @@ u32 Cs35l92::get(u32 number) const {
 bool Cs35l92::is_playing(u32 channel) const {
   const u32 wanted = kAudioPortMask | kChannelMasks[channel];
   return is_released_ && !has_boost_fault_ &&
-         (get(kGlobalEnable) & kTopAndBoostEnabledBits) == kTopAndBoostEnabledBits &&
+         (get(kGlobalEnable) & kGlobalAndBoostEnabledBits) == kGlobalAndBoostEnabledBits &&
          (get(kChannels) & wanted) == wanted;
 }
 

@@ -31,11 +31,11 @@ constexpr u64 kMasterClockRegisters = 0x35008;
 constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
                                         12'000'000, 12'000'000, 6'000'000};
 
-struct UnitFormat {
+struct SerialFormat {
   u32 channels, bits;
   u32 frames;  // number of the frame generator that the unit uses, counted from 1
 };
-constexpr UnitFormat unit_format(u32 configuration) {
+constexpr SerialFormat serial_format(u32 configuration) {
   constexpr u32 kBits[8] = {8, 16, 20, 24, 32, 32, 32, 32};
   return {(configuration & 0x3F) + 1, kBits[configuration >> 6 & 7], configuration >> 16 & 7};
 }
@@ -82,8 +82,8 @@ void SerialPorts::transfer_until_now() {
     const u64 due = (chip_.now() - frames.started) * frames.rate / kSecond;
     for (; frames.count < due; ++frames.count)
       for (u32 unit = 0; unit < kUnitCount; ++unit) {
-        if (unit_format(unit_register(unit, kTransmitters + 4)).frames == generator + 1) send_frame(unit);
-        if (unit_format(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
+        if (serial_format(unit_register(unit, kTransmitters + 4)).frames == generator + 1) send_frame(unit);
+        if (serial_format(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
       }
   }
 }
@@ -92,7 +92,7 @@ void SerialPorts::send_frame(u32 number) {
   if (!(unit_register(number, kTransmitters) & kEnabledBit)) return;
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kRegisterStride * number) & 0x1F;
-  const auto [channels, bits, _] = unit_format(unit_register(number, kTransmitters + 4));
+  const auto [channels, bits, _] = serial_format(unit_register(number, kTransmitters + 4));
   const auto reaches_port = [&](u32 port) {
     return ports_.get(kRegisterStride * port + kOutputs) >> number & 1 &&
            ports_.get(kRegisterStride * port + kPins) & kDataPinBit;
@@ -112,7 +112,7 @@ void SerialPorts::receive_frame(u32 number) {
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kRegisterStride * number) >> 8 & 0x1F;
   const bool is_connected = unit_register(number, kReceivers + 4);
-  const auto [channels, bits, _] = unit_format(unit_register(number, kReceivers + 8));
+  const auto [channels, bits, _] = serial_format(unit_register(number, kReceivers + 8));
   for (u32 i = 0; i < channels && unit.received.size() < kFifoDepth; ++i) {
     const u32 sample = is_connected ? input(number, unit.received_samples++) : 0;
     unit.received.push_back(sample << (32 - bits) >> shift);

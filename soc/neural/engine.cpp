@@ -12,8 +12,8 @@ namespace soc {
 namespace {
 constexpr u64 kTaskManagerRegisters =
     0x1'D000;  // the registers below this offset belong to the engine's core
-constexpr u64 kListAddressRegister = 0x1'D000, kListSizeRegister = 0x1'D004, kEnqueueRegister = 0x1'D008,
-              kControlRegister = 0x1'D00C;
+constexpr u64 kTaskListAddressRegister = 0x1'D000, kTaskListSizeRegister = 0x1'D004,
+              kEnqueueRegister = 0x1'D008, kControlRegister = 0x1'D00C;
 // Upper bits of the register kEventCountRegister, which are always set and not part of the number.
 constexpr u64 kReservedEventCountBits = 0xFF80;
 constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
@@ -85,11 +85,11 @@ void NeuralEngine::enqueue(u32 queue) {
   for (const Network& network : queues_[queue])
     if (network.run.slot == slot) throw std::runtime_error("a slot of the neural engine is taken twice");
   const auto& registers = kSlotRegisters[slot];
-  const u64 size = get(kListSizeRegister);
+  const u64 size = get(kTaskListSizeRegister);
   EngineRun run{.queue = queue,
                 .slot = slot,
                 .network = static_cast<u32>(get(block + registers.network) >> 8 & 0xFF),
-                .descriptor = static_cast<u32>(get(kListAddressRegister)),
+                .descriptor = static_cast<u32>(get(kTaskListAddressRegister)),
                 .first_size = static_cast<u32>((size >> 16 & 0xFF) + 1) * 4,
                 .descriptor_count = static_cast<u32>(size & 0xFFFF),
                 .bars = {},
@@ -145,7 +145,7 @@ void NeuralEngine::run_next_task() {
     if (current_ == kQueueCount) return;
     Network& network = queues_[current_].front();
     if (!begin_task(network)) {
-      end_network(current_);
+      finish_network_run(current_);
       continue;
     }
     const u32 task = network.task.identity.task;
@@ -235,11 +235,12 @@ void NeuralEngine::end_task() {
   if (network.task.debug.debug_events >> kFinished & 1)
     push_debug_event(kFinished, network.run.network, task);
   if (network.task.events.log_events >> kFinished & 1) push_event(kFinished, network.run.network, task);
-  if (network.task.identity.is_last || network.tasks == network.run.descriptor_count) end_network(current_);
+  if (network.task.identity.is_last || network.tasks == network.run.descriptor_count)
+    finish_network_run(current_);
   run_next_task();
 }
 
-void NeuralEngine::end_network(u32 queue) {
+void NeuralEngine::finish_network_run(u32 queue) {
   Network network = std::move(queues_[queue].front());
   queues_[queue].pop_front();
   network.run.ended = chip_.now();
@@ -278,8 +279,8 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
 // Clearing a status bit acknowledges all events so far, including those that were not read.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
-  chip_.set_line(chip::kNeuralEngineInterrupt, status & kEventsStatus);
-  chip_.set_line(chip::kNeuralDebugInterrupt, status & kDebugEventsStatus);
+  chip_.set_interrupt_line(chip::kNeuralEngineInterrupt, status & kEventsStatus);
+  chip_.set_interrupt_line(chip::kNeuralDebugInterrupt, status & kDebugEventsStatus);
 }
 
 void NeuralEngine::reset_core() {

@@ -78,7 +78,7 @@ class NeuralEngine : public Storage {
   void load_registers(Network& network, std::span<const u32> words);
   bool transfer(Network& network);
   void end_task();
-  void end_network(u32 queue);
+  void finish_network_run(u32 queue);
   u64 read_event();
   u64 read_debug_event(u64 offset);
   void set_status(u32 status);
@@ -88,8 +88,8 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueueCount];
-  // The time when the engine takes over the network that was enqueued last. Until then, the register at kPendingNetworkOffset
-  // contains the size of this network.
+  // The time when the engine takes over the network that was enqueued last. Until then, the register at
+  // kPendingNetworkOffset contains the size of this network.
   Time accept_time_[kQueueCount] = {};
   u32 current_ = kQueueCount;  // the queue whose task is running or ran last
   bool is_running_ = false, is_aborting_ = false;

@@ -37,7 +37,7 @@ void NeuralPlatform::ring(u32 doorbell) { set_inbound_doorbells(inbound_ | 1u <<
 
 void NeuralPlatform::set_inbound_doorbells(u32 doorbells) {
   inbound_ = doorbells;
-  interrupts_.set_line(chip::kNeuralDoorbellInterrupt, inbound_ != 0);
+  interrupts_.set_interrupt_line(chip::kNeuralDoorbellInterrupt, inbound_ != 0);
 }
 
 }  // namespace soc

@@ -1,6 +1,7 @@
 // The memory accesses of a task in the simulated neural engine. A task reads a tile and up to eight pieces of its
 // kernel, and writes a tile. The task's descriptor begins with a header, which selects the base addresses. Groups of
-// register values follow, which contain the offset and size of each transfer; transfer_registers() returns such a group.
+// register values follow, which contain the offset and size of each transfer; registers_of_transfer() returns such a
+// group.
 #pragma once
 #include <array>
 
@@ -23,7 +24,7 @@ struct EngineTransfer {
   u32 offset = 0, size = 0;
 };
 
-inline std::array<u32, 4> transfer_registers(u32 number, const EngineTransfer& transfer) {
+inline std::array<u32, 4> registers_of_transfer(u32 number, const EngineTransfer& transfer) {
   RegisterGroup group;
   group.first = EngineTransfer::register_offset(number) / 4;
   group.others = 2;

@@ -7,7 +7,7 @@ constexpr u64 kEnabledBit = 2, kAcknowledgeBit = 8;
 
 DisplaySync::DisplaySync(ChipInterface& chip, u32 line)
     : chip_(chip), line_(line), frame_(chip, [this] {
-        chip_.set_line(line_, true);
+        chip_.set_interrupt_line(line_, true);
         frame_.set(period);
       }) {}
 
@@ -17,7 +17,7 @@ void DisplaySync::write(u64 offset, int width, u64 value) {
     return;
   }
   set(0, value & kEnabledBit);
-  if (value & kAcknowledgeBit) chip_.set_line(line_, false);
+  if (value & kAcknowledgeBit) chip_.set_interrupt_line(line_, false);
   if (!(value & kEnabledBit)) {
     frame_.cancel();
     return;

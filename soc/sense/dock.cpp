@@ -94,7 +94,7 @@ u32 Dock::pending_notifications() const {
   return is_notified_ ? kNotifiedEvent & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
 }
 
-void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_notifications()); }
+void Dock::update_interrupt_line() { chip_.set_interrupt_line(line_, events() | pending_notifications()); }
 
 u64 Dock::EventRegisters::read(u64 offset, int width) {
   switch (offset) {

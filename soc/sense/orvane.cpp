@@ -20,7 +20,7 @@ enum Register : u32 {
   kTemperature = 0x48,
   kMonitor = 0x49,
   kSecondMonitor = 0x4A,
-  kPatterns = 0x50,
+  kSlotPatterns = 0x50,
   kPatternLength = 0x58,
   kPatternSlots = 0xA0,
   kRevision = 0xE9,
@@ -76,7 +76,7 @@ void OrvanePrimary::on_frame_measured() {
 std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   if (is_configured) position_ = 0;
   OrvaneSample samples[kOrvaneSampleCount] = {};
-  const u32 pattern = get(0, kPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
+  const u32 pattern = get(0, kSlotPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
   const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
   const bool is_empty = empty_frames && empty_frames--, is_misplaced = misplaced_frames && misplaced_frames--;
   u32 count = 0;

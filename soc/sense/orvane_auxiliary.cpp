@@ -10,11 +10,13 @@ namespace {
 constexpr u32 kStatusRegister = 0x00, kSecondStatusRegister = 0x01, kPeriodRegister = 0x12,
               kRemainingSamplesPortNumber = 0xF1;
 constexpr double kFullScaleCounts = 1 << 22;
-constexpr u64 kLevelMask = 0xFF'FFFF;
+constexpr u64 kFifoLevelMask = 0xFF'FFFF;
 
 // Returns a sample, which contains the measurements with the chip's LEDs on and off.
 u64 sample_word(double lit, double dark) {
-  const auto counts = [](double share) { return static_cast<u64>(share * kFullScaleCounts) & kLevelMask; };
+  const auto counts = [](double share) {
+    return static_cast<u64>(share * kFullScaleCounts) & kFifoLevelMask;
+  };
   return counts(lit) | counts(dark) << 24;
 }
 }  // namespace

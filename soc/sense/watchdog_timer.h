@@ -12,7 +12,7 @@ class WatchdogTimer : public Storage {
 
   void write(u64 offset, int width, u64 value) override {
     Storage::write(offset, width, value);
-    if (offset == kAcknowledgeRegister) chip_.set_line(line_, false);
+    if (offset == kAcknowledgeRegister) chip_.set_interrupt_line(line_, false);
     if (offset == kControlRegister && value & kEnabledBit && !tick_.is_set()) tick_.set(kPeriod);
   }
 
@@ -24,7 +24,7 @@ class WatchdogTimer : public Storage {
   const u32 line_;
   Alarm tick_{chip_, [this] {
                 if (!(get(kControlRegister) & kEnabledBit)) return;
-                chip_.set_line(line_, true);
+                chip_.set_interrupt_line(line_, true);
                 tick_.set(kPeriod);
               }};
 };

@@ -39,7 +39,7 @@ u32 wake(_ksq_thread_context*, u32) { return ignore(KSQ_semaphore_signal(&semaph
 }
 void start_threads() {
   const auto wait = [](void*) {
-    for (;; report(kWokenByRead)) ignore(KSQ_semaphore_wait(&semaphore));
+    for (;; report(kWokenByRegisterRead)) ignore(KSQ_semaphore_wait(&semaphore));
   };
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);

@@ -41,7 +41,7 @@ TEST(Exceptions, AHandlerCanRepairTheCauseAndRetry) {
 TEST(Exceptions, AThreadWokenByAHandlerRunsAtOnce) {
   Faulty machine(Exception::waking);
   ASSERT_TRUE(machine.run_until(kGoing));
-  EXPECT_EQ(machine.reported(kWokenByRead).size(), 1u);
+  EXPECT_EQ(machine.reported(kWokenByRegisterRead).size(), 1u);
 }
 
 TEST(Exceptions, AsynchronousAbortsAreHandled) {

@@ -110,7 +110,7 @@ int main() {
       [](void*) {
         for (u32 ignored;;) {
           const bool preserved = preserves_registers([] { ignore(KSQ_semaphore_wait(&interrupted)); });
-          report(kWokenByRead, registers_survive(reinterpret_cast<u64>(&ignored), 2000) && preserved);
+          report(kWokenByRegisterRead, registers_survive(reinterpret_cast<u64>(&ignored), 2000) && preserved);
         }
       },
       nullptr, nullptr, 4096, 20);

@@ -12,11 +12,11 @@ class Interrupter : public soc::Device {
     chip.core.add_device(chip::kProbeAddress + kHandler, 8, *this);
   }
 
-  void raise() { chip_.interrupts.set_line(kLine, true); }
+  void raise() { chip_.interrupts.set_interrupt_line(kLine, true); }
   u64 read(u64, int) override { return 0; }
   void write(u64, int, u64 survived_exception) override {
     EXPECT_EQ(survived_exception, 1u) << "the handler handles an exception of its own";
-    chip_.interrupts.set_line(kLine, false);
+    chip_.interrupts.set_interrupt_line(kLine, false);
   }
 
  private:
@@ -54,7 +54,7 @@ TEST(Interrupts, CanSwitchThreadsAtAnyInstruction) {
   Interrupted machine;
   for (soc::Time delay = 0; delay < kInstructions; ++delay) {
     machine.disturb(delay, [&] { machine.interrupter.raise(); });
-    EXPECT_EQ(machine.reported(kWokenByRead), std::vector<u64>{1}) << "the higher thread runs first";
+    EXPECT_EQ(machine.reported(kWokenByRegisterRead), std::vector<u64>{1}) << "the higher thread runs first";
   }
 }
 

@@ -30,7 +30,7 @@ enum Word : u32 {
   kLogComplete = 0xA0,  // the crash log is complete; the value is the crash type
 
   // Reports of the interrupts test
-  kWokenByRead = 0x90,  // a thread was woken; the value is 1 if its registers kept their content
+  kWokenByRegisterRead = 0x90,  // a thread was woken; the value is 1 if its registers kept their content
 };
 
 constexpr u32 kLine = 0x1'0005;

@@ -16,12 +16,12 @@ class Interrupter : public soc::Device {
  public:
   Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(chip::kProbeAddress + kServe, 8, *this); }
 
-  void raise(u32 line) { chip_.interrupts.set_line(line, true); }
+  void raise(u32 line) { chip_.interrupts.set_interrupt_line(line, true); }
 
   std::vector<Time> served;
   u64 read(u64, int) override { return 0; }
   void write(u64, int, u64 line) override {
-    chip_.interrupts.set_line(static_cast<u32>(line), false);
+    chip_.interrupts.set_interrupt_line(static_cast<u32>(line), false);
     served.push_back(chip_.core.now());
   }
 

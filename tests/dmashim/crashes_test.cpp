@@ -110,7 +110,7 @@ TEST(Timeouts, LogAChannelNumberThatIsUniqueAmongAllShims) {
 }
 
 TEST_F(Crashes, LogShowsInterruptMasksIfAChannelWasUnavailable) {
-  machine.board.shims[kAudioShim].raise_unavailable_interrupt(soc::Shim::receive, 1);
+  machine.board.shims[kAudioShim].report_unavailable_channel(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "
       "MASKED tx: 0x00000000 MASKED rx: 0x00000010";

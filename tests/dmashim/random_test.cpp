@@ -133,7 +133,8 @@ TEST(AnyHost, CannotStopTheFirmware) {
                      rest = session.memory.allocate(1 << 16);
   driver.set(kSegmentListPage, segments.memory, Segments::kSizeInUnits);
   driver.set(kResponsePage, responses, kEndpointCount * kMaxTag);
-  for (const u32 parameter : {kDumpTextPage, kWrapperTunablesPage, kFabricTunablesPage, kPowerRegistersPage})
+  for (const u32 parameter :
+       {kDumpTextPage, kShimWrapperTunablesPage, kFabricTunablesPage, kPowerRegistersPage})
     driver.set(parameter, rest, 24);
   driver.set(kStatisticsPage, rest, 100, kPerfEndpoint);
 

@@ -168,7 +168,7 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
                              {.partial_render_needs_permission = true});
     const GpuPartialRenderRequest request = next_request();
-    const host::GpuGeometry geometry = machine.driver.add_geometry(other_buffer);
+    const host::GpuVertexResults geometry = machine.driver.add_geometry(other_buffer);
     const host::GpuStamp drawn = other_vertices.submit({.duration = 50 * soc::kMicrosecond,
                                                         .geometry = &geometry,
                                                         .pages = 84,
@@ -190,7 +190,7 @@ TEST_F(GpuBuffers, EachFrameIsRenderedOnceEvenIfQueuesShareABuffer) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();
-  std::vector<host::GpuGeometry> geometries;
+  std::vector<host::GpuVertexResults> geometries;
   for (u32 i = 0; i < 20; ++i) geometries.push_back(machine.driver.add_geometry(buffer));
   host::GpuStamp last[2];
   for (u32 i = 0; i < geometries.size(); ++i) {
@@ -211,14 +211,14 @@ TEST_F(GpuBuffers, EachFrameIsRenderedOnceEvenIfQueuesShareABuffer) {
 TEST_F(GpuBuffers, SeveralCanBeReleasedAtTheSameTime) {
   host::GpuBuffer* const buffers[] = {&buffer, &machine.driver.add_buffer(2)};
   machine.session.boot();
-  const host::GpuGeometry geometries[] = {machine.driver.add_geometry(*buffers[0]),
-                                          machine.driver.add_geometry(*buffers[1])};
+  const host::GpuVertexResults geometries[] = {machine.driver.add_geometry(*buffers[0]),
+                                               machine.driver.add_geometry(*buffers[1])};
   host::GpuStamp last;
-  for (const host::GpuGeometry& geometry : geometries)
+  for (const host::GpuVertexResults& geometry : geometries)
     last =
         vertices.submit({.duration = 50 * soc::kMicrosecond, .geometry = &geometry, .rendered_by = &pixels});
   const host::GpuStamp drawn = last;
-  for (const host::GpuGeometry& geometry : geometries)
+  for (const host::GpuVertexResults& geometry : geometries)
     last = pixels.submit(
         {.duration = soc::kMicrosecond, .after = {drawn}, .geometry = &geometry, .is_skipped = true});
   ASSERT_TRUE(wait_for(last));

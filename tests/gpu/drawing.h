@@ -18,11 +18,11 @@ struct GpuDrawing : testing::Test {
   u32 pages_in_use() const { return machine.gpu.buffers.pages_in_use(buffer.id); }
 
   struct Frame {
-    host::GpuGeometry geometry;
+    host::GpuVertexResults geometry;
     host::GpuStamp vertices, pixels;
   };
   Frame draw(u32 pages, host::GpuWork details = {}) {
-    const host::GpuGeometry geometry = machine.driver.add_geometry(buffer);
+    const host::GpuVertexResults geometry = machine.driver.add_geometry(buffer);
     details.duration = 50 * soc::kMicrosecond;
     details.geometry = &geometry;
     details.identifier = kVertices;

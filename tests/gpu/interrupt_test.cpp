@@ -18,7 +18,7 @@ TEST(GpuFirmware, AnswersInterruptsOfNeighbouringBlocks) {
     ASSERT_TRUE(machine.wait_for(stamp));
 
     machine.neighbours[kInterruptCauseWindow].set(kCause, cause);
-    machine.chip.interrupts.set_line(chip::kGpuPeripheralInterrupt, true);
+    machine.chip.interrupts.set_interrupt_line(chip::kGpuPeripheralInterrupt, true);
     soc::Storage& reply = machine.neighbours[kInterruptAcknowledgeWindow];
     const bool is_known = (cause & 0x1FF) == 0x162;
     EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_known);

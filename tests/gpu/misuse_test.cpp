@@ -51,7 +51,7 @@ void work(host::GpuMachine& machine, u64 seed) {
   const u64 first = machine.shared_table.address, end = machine.session.memory.allocate(1).address;
   MemoryCorrupter corrupter(machine.session.memory.at(first, end - first).bytes, seed);
   for (u64 i = 1; i <= 30; ++i) {
-    const host::GpuGeometry geometry = driver.add_geometry(buffer);
+    const host::GpuVertexResults geometry = driver.add_geometry(buffer);
     const host::GpuStamp vertex = vertices.submit({.duration = 50 * kMicrosecond,
                                                    .identifier = i,
                                                    .geometry = &geometry,

@@ -100,7 +100,7 @@ struct RandomGpuWork : testing::Test {
     if (any(500) == 0 && buffer->blocks() < 8) buffer->add_block();
     run_until([p = pixels] { return p->has_space(); });
     if (count < kGpuChannelEntryCount) geometries.push_back(machine.driver.add_geometry(*buffer));
-    const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntryCount];
+    const host::GpuVertexResults& geometry = geometries[count++ % kGpuChannelEntryCount];
     const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(50'000),
                                                     .after = some_stamps(),
                                                     .geometry = &geometry,
@@ -131,7 +131,7 @@ struct RandomGpuWork : testing::Test {
   struct Picture {
     host::GpuQueue *vertices, *pixels;
     host::GpuBuffer* buffer;
-    std::deque<host::GpuGeometry> geometries{};
+    std::deque<host::GpuVertexResults> geometries{};
     u32 count = 0;
   };
   struct Item {

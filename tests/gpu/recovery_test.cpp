@@ -31,7 +31,7 @@ struct Queues {
 
   // Submits vertex, pixel and compute work; their identifiers are consecutive.
   void submit(u64 identifier, soc::Time duration, u32 pages) {
-    const host::GpuGeometry geometry = machine.driver.add_geometry(buffer);
+    const host::GpuVertexResults geometry = machine.driver.add_geometry(buffer);
     const host::GpuStamp first = vertices.submit({.duration = duration,
                                                   .identifier = identifier,
                                                   .after = last_picture,
@@ -91,7 +91,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   Queues queues(machine);
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHung : Outcome::kCompleted; };
-  const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
+  const host::GpuVertexResults geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit({.duration = soc::kMillisecond,
                           .geometry = &geometry,
                           .pages = 200,  // more than the buffer has
@@ -245,7 +245,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   Queues queues(machine);
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaulted : Outcome::kHung; };
-  const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
+  const host::GpuVertexResults geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit(
       {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &queues.pixels});
   machine.session.run_for(soc::kMillisecond);
@@ -364,7 +364,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
     host::GpuMachine machine;
     machine.enable_power_control();
     host::GpuQueue &vertices = machine.driver.add_queue(kVertex), &pixels = machine.driver.add_queue(kPixel);
-    const host::GpuGeometry geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
+    const host::GpuVertexResults geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
     const host::GpuAddressSpace::MappedBuffer scratch = machine.driver.addresses.add(size);
     std::ranges::fill(scratch.bytes, std::byte{0xFF});
     GpuSettings& settings = machine.state_area.at<GpuStateArea>().settings;

@@ -29,7 +29,7 @@ struct Echo final : LinkEndpoint {
 };
 
 constexpr LinkConfig::Rings kRings{.reads = 4096, .writes = 4096};
-constinit Echo display({LinkHandshake::wait_for_ready, LinkActivation::controlled_by_both, kRings},
+constinit Echo display({LinkHandshake::wait_for_ready, LinkActivation::controlled_by_both_sides, kRings},
                        {.layout = kHeaderEndsWithTag, .geometry = {4, 4}, .tag = kDisplayTag});
 constinit Echo hub({LinkHandshake::send_ready, LinkActivation::controlled_by_client, kRings});
 }  // namespace

@@ -53,7 +53,7 @@ struct Links : testing::Test {
   host::Session session{"tests/links/echo", chip};
   Link display{session,
                32,
-               {LinkHandshake::send_ready, LinkActivation::controlled_by_both},
+               {LinkHandshake::send_ready, LinkActivation::controlled_by_both_sides},
                {kHeaderEndsWithTag, {4, 4}, kDisplayTag}};
   Link hub{session, 33, {LinkHandshake::wait_for_ready, LinkActivation::controlled_by_client}};
   std::minstd_rand random;

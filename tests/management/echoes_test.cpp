@@ -48,7 +48,7 @@ void PrintTo(const SentWord& sent, std::ostream* out) {
 SentWord without_address(const host::MailboxTransfer& traffic) {
   BufferWord word{traffic.word};
   const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT &&
-                           (word.type == kBufferInPages || word.type == kBufferInMegabytes);
+                           (word.type == kBufferSizeInPages || word.type == kBufferSizeInMegabytes);
   if (has_address) word.address = 0;
   return {traffic.from_host, traffic.endpoint, word.word};
 }

@@ -84,9 +84,9 @@ class RandomWords {
       return random_() % 2 ? u64{KSQ_CRASH_MESSAGE_LOG} : kClearCrashLogMessage;
     if (endpoint != KSQ_EP_MANAGEMENT) return word;
     ManagementWord management{word};
-    management.type = one_of({0, 1, kEchoRequest, kEndpointRun, kEndpointRun, kLocalPower, kLocalPower,
-                              kLocalPowerAck, kEndpointMap, kPowerHold, kHostPower, 15});
-    if (management.type == kEndpointRun) {
+    management.type = one_of({0, 1, kEchoRequest, kStartOrStopEndpoint, kStartOrStopEndpoint, kLocalPower,
+                              kLocalPower, kLocalPowerAck, kEndpointMap, kPowerHold, kHostPower, 15});
+    if (management.type == kStartOrStopEndpoint) {
       management.endpoint = random_() % 6;
       management.value = one_of({kStartEndpointAction, kStartEndpointAction, kStopEndpointAction});
     }

@@ -43,13 +43,13 @@ class ThreadOperations : public testing::TestWithParam<Window>, private soc::Dev
   void write(u64 offset, int, u64 value) override {
     switch (kBegin + offset) {
       case kBegin: return chip_.core.schedule_after(delay_, [this] { raise_interrupt(); });
-      case kServe: return chip_.interrupts.set_line(kLine, false);
+      case kServe: return chip_.interrupts.set_interrupt_line(kLine, false);
       case kEnd: has_ended_ = true; outcome_ = value ? faulty : well;
     }
   }
 
   void raise_interrupt() {
-    const auto interrupt = [this] { chip_.interrupts.set_line(kLine, true); };
+    const auto interrupt = [this] { chip_.interrupts.set_interrupt_line(kLine, true); };
     switch (GetParam().kind) {
       case InterruptKind::interrupt: return interrupt();
       case InterruptKind::bus_error: return chip_.core.raise_serror();

@@ -18,7 +18,7 @@ std::vector<Recording> read_recordings(const std::filesystem::path& folder) {
   return {paths.begin(), paths.end()};
 }
 
-ExpectedResults play(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork& inputs) {
+ExpectedResults add_recordings(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork& inputs) {
   ExpectedResults truth{std::vector<Lanes>(seconds, all_lanes(-1)), std::vector<Lanes>(seconds)};
   for (u32 lane = 0; lane < recordings.size(); ++lane) {
     const std::vector<Recording::Row>& rows = recordings[lane].rows;

@@ -22,4 +22,4 @@ struct Recording {
 std::vector<Recording> read_recordings(const std::filesystem::path& folder);
 
 // Gives 16 recordings to the network, or fewer. The heart rate is unknown (-1) after the end of a recording.
-ExpectedResults play(std::span<const Recording>, u32 seconds, HeartRateNetwork& inputs);
+ExpectedResults add_recordings(std::span<const Recording>, u32 seconds, HeartRateNetwork& inputs);

@@ -237,7 +237,7 @@ class Training {
       threads.emplace_back([&] {
         while (step < stage.last_step) {
           const ExpectedResults truth =
-              simulate(group->random, stage.seconds, hardness, group->network, stage.people);
+              simulate_wearers(group->random, stage.seconds, hardness, group->network, stage.people);
           add_gradients(weights_, stage, truth, group->network, group->gradients);
           all_done.arrive_and_wait();
         }
@@ -266,7 +266,7 @@ Weights train(u32 seed, const std::function<void(double done, const Weights&)>& 
 
   SubjectGroups groups = make_subject_groups(seed);
   Weights weights = random_weights(seed);
-  simulate(groups[0]->random, kTrainingStages[1].seconds, 0, groups[0]->network);
+  simulate_wearers(groups[0]->random, kTrainingStages[1].seconds, 0, groups[0]->network);
   groups[0]->network.measure_normalisation(weights, kTrainingStages[1].seconds);
   {
     Training training(std::move(groups), weights);

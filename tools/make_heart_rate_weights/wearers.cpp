@@ -350,8 +350,8 @@ class Simulation {
 };
 }  // namespace
 
-ExpectedResults simulate(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
-                         const Population& population) {
+ExpectedResults simulate_wearers(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
+                                 const Population& population) {
   return Simulation(random, seconds, hardness, population).run(inputs);
 }
 

@@ -37,8 +37,8 @@ struct Population {
 
 // Simulates 16 people. `hardness` is the strength of everything that hides the pulse: 0 for nothing, 1 for as much as
 // in reality.
-ExpectedResults simulate(Random&, u32 seconds, float hardness, HeartRateNetwork& inputs,
-                         const Population& = {});
+ExpectedResults simulate_wearers(Random&, u32 seconds, float hardness, HeartRateNetwork& inputs,
+                                 const Population& = {});
 
 // Converts light (for each row, in the units of the network's input) to what the firmware gives to the network.
 class LightSignalFilter {

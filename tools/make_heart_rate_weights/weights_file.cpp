@@ -10,7 +10,7 @@ namespace {
 // The file contains the upper 12 bits of each weight.
 u32 stored_bits(float weight) { return (std::bit_cast<u16>(static_cast<half>(weight)) + 8u) >> 4; }
 
-std::array<char, 24> stored_parameter(float parameter) {
+std::array<char, 24> format_parameter(float parameter) {
   std::array<char, 24> text;
   std::snprintf(text.data(), text.size(), "%.7g", parameter);
   return text;
@@ -29,7 +29,7 @@ Weights rounded_for_file(const Weights& weights) {
   for (u32 i = 0; i < Weights::parameters(); ++i)
     result.begin()[i] = std::bit_cast<half>(static_cast<u16>(stored_bits(weights.begin()[i]) << 4));
   for (u32 i = Weights::parameters(); i < Weights::steps(); ++i)
-    result.begin()[i] = static_cast<float>(std::atof(stored_parameter(weights.begin()[i]).data()));
+    result.begin()[i] = static_cast<float>(std::atof(format_parameter(weights.begin()[i]).data()));
   return result;
 }
 
@@ -50,6 +50,6 @@ void print(const Weights& weights) {
   std::printf("\";\nconstexpr float kParameters[] = {");
   for (u32 i = Weights::parameters(); i < Weights::steps(); ++i)
     std::printf("%s%s,", (i - Weights::parameters()) % kNumbersPerLine ? " " : "\n    ",
-                stored_parameter(weights.begin()[i]).data());
+                format_parameter(weights.begin()[i]).data());
   std::printf("\n};\n");
 }

@@ -19,7 +19,7 @@ void age_panel(soc::Image<soc::Light>& age) {
 }
 
 // Returns the unevenness of a uniformly grey picture in percent.
-double unevenness(host::DisplayMachine& machine) {
+double picture_unevenness(host::DisplayMachine& machine) {
   machine.driver.wait(machine.driver.show({}, 0x80'8080));
   std::vector<float> blue;
   for (const soc::Light& light : machine.pipe.panel.light().pixels) blue.push_back(light[2]);
@@ -40,7 +40,7 @@ void show_burn_in() {
   std::vector<u32> history;
   for (u32 colour = 0; colour < 3; ++colour)
     for (const soc::Light& each : panel.age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
-  const double before = unevenness(machine);
+  const double before = picture_unevenness(machine);
   driver.start_burn_in_tracking(host::PanelHistoryStore::seal(history));
   const soc::Time busy = machine.chip.core.busy();
   driver.recalculate_burn_in_compensation();
@@ -48,7 +48,7 @@ void show_burn_in() {
   machine.session.run_for(soc::kSecond);
   std::cout << print(
       "a panel after years: its worn blue is %.1f%% darker, and %.1f%% once its history is known\n", before,
-      unevenness(machine));
+      picture_unevenness(machine));
   BimRecord losses;
   if (driver.burn_in.report(bic_protocol::kBim, losses) == HostStatus())
     std::cout << print("  the host is told of %.1f%%; compensation maps took %.1f million instructions\n",

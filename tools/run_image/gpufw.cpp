@@ -57,7 +57,7 @@ void draw_frames(host::GpuMachine& machine) {
   const soc::Time start = machine.chip.now();
   std::vector<host::GpuStamp> ends;
   for (u64 frame = 1; frame <= 4; ++frame) {
-    const host::GpuGeometry geometry = driver.add_geometry(buffer);
+    const host::GpuVertexResults geometry = driver.add_geometry(buffer);
     const host::GpuStamp prepared = before.submit({.duration = 80 * kMicrosecond, .identifier = frame});
     const host::GpuStamp vertex = vertices.submit({.duration = 200 * kMicrosecond,
                                                    .identifier = frame,

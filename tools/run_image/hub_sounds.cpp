@@ -17,7 +17,7 @@ constexpr double kRate = 16'000;  // sample rate of the microphone, in Hz
 
 Samples samples_of(const host::HubAudio& audio) {
   Samples samples;
-  for (const host::HubSound& sound : audio.sounds)
+  for (const host::RecordedSound& sound : audio.sounds)
     samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
   return samples;
 }

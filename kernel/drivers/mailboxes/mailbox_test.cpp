@@ -67,9 +67,9 @@ class MailboxTest : public testing::Test {
     power_callbacks.clear();
     interrupts.irq = [](bool level) { irq_level = level; };
     from_host.on_change = to_host.on_change = block.on_mask_change = [this] {
-      interrupts.set_line(chip::kInboxInterrupt, block.has_reader_interrupt(0));
-      interrupts.set_line(chip::kInboxOverflowInterrupt, from_host.has_overflowed());
-      interrupts.set_line(chip::kOutboxNotFullInterrupt, block.has_writer_interrupt(1));
+      interrupts.set_interrupt_line(chip::kInboxInterrupt, block.has_reader_interrupt(0));
+      interrupts.set_interrupt_line(chip::kInboxOverflowInterrupt, from_host.has_overflowed());
+      interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, block.has_writer_interrupt(1));
     };
     KSQ_dev_wrapper_icu.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);

@@ -15,7 +15,7 @@ KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,
                               method<&PinController::set_interrupt_masked>};
 
 namespace {
-constexpr u32 kPinCount = 0x800 / 4, kPinsPerBank = 32, kMaskedMode = 7;
+constexpr u32 kPinCount = 0x800 / 4, kPinsPerBank = 32, kInterruptMaskedMode = 7;
 constexpr u32 kDefaultSettleTime = 1000;  // in microseconds
 
 union Pin {
@@ -140,7 +140,7 @@ KSQ_status PinController::set_interrupt_masked(u32 pin, u32 is_off) {
   if (!interrupt) return KSQ_ST_INVALID;
   interrupt->is_off = is_off;
   KSQ_timer_cancel(&interrupt->settled);
-  set_mode(pin, is_off ? kMaskedMode : interrupt->pin_mode);
+  set_mode(pin, is_off ? kInterruptMaskedMode : interrupt->pin_mode);
   return KSQ_ST_OK;
 }
 
@@ -234,7 +234,7 @@ void PinController::handle_group_interrupt(u32 group) {
 void PinController::start_debounce(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
   if (interrupt.is_off || (interrupt.mode != KSQ_PIN_BOUNCES && !is_by_level)) return;
-  set_mode(interrupt.pin, kMaskedMode);
+  set_mode(interrupt.pin, kInterruptMaskedMode);
   interrupt.settled.argument = &interrupt;
   interrupt.settled.callback = [](void* argument) {
     const Interrupt& settled = *static_cast<const Interrupt*>(argument);

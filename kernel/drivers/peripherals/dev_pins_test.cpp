@@ -74,12 +74,12 @@ TEST_F(PinTest, ModelLeavesTheLinesOfOtherBlocksUnchanged) {
       kOtherLine,
       [](void* context) {
         PinTest& test = *static_cast<PinTest*>(context);
-        test.board.set_line(kOtherLine, false);
+        test.board.set_interrupt_line(kOtherLine, false);
         ++test.calls;
       },
       this);
   EXPECT_EQ(KSQ_interrupt_enable(kOtherLine), KSQ_ST_OK);
-  board.set_line(kOtherLine, true);
+  board.set_interrupt_line(kOtherLine, true);
   model.drive(99, true);
   board.run_for(soc::kMicrosecond);
   EXPECT_EQ(calls, 1);

@@ -23,7 +23,7 @@ union FifoAllocation {
   Field32<0, 15> start;  // this and the size are in words of FIFO memory
   Field32<16, 31> size;
 };
-constexpr u32 kMaxFifoMemory = 4 << 16;
+constexpr u32 kMaxFifoMemorySize = 4 << 16;
 using ServiceThreshold = WordRegister<0x0C>;  // level at which the channel requests service
 using ChannelEnable = WordRegister<0x10>;
 using InterruptEnable = WordRegister<0x14>;

@@ -11,14 +11,14 @@ u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 capacity) {
   if (!scm.rdi_mapped || scm.stopped || (scm.on_demand_power && !scm.users))
     return 0;  // the sequencer's registers have no power
   const Registers registers(scm);
-  const CrashSequencer section{.address = scm.base,
-                               .block = read<SequencerControl>(registers).word,
-                               .halted = read<Halt>(registers).word,
-                               .error = read<Error>(registers).word,
-                               .results = read<ThresholdEvents>(registers).word,
-                               .finished = read<DoneEvents>(registers).word,
-                               .active = read<ActiveChannel>(registers).word,
-                               .users = scm.users};
+  const CrashLogSequencer section{.address = scm.base,
+                                  .block = read<SequencerControl>(registers).word,
+                                  .halted = read<Halt>(registers).word,
+                                  .error = read<Error>(registers).word,
+                                  .results = read<ThresholdEvents>(registers).word,
+                                  .finished = read<DoneEvents>(registers).word,
+                                  .active = read<ActiveChannel>(registers).word,
+                                  .users = scm.users};
   Writer writer({output, capacity});
   if (!writer.write(section)) _ksq_crashlog_truncated();
   return static_cast<u32>(writer.used());

@@ -116,7 +116,7 @@ void set_sequencer_enabled(Sequencer& scm, bool on) {
   modify<SequencerControl>(scm, [on](SequencerControl& block) { block.enabled = on; });
   if (!on) {
     wait_until(scm.limit_ticks, [&] { return read<SequencerControl>(scm).stopped; });
-  } else if (scm.mode == Sequencer::kWokenByRead && !scm.was_enabled) {
+  } else if (scm.mode == Sequencer::kWokenByRegisterRead && !scm.was_enabled) {
     read_register32(scm.parent->base + kWakeRegisterOffset);
     scm.was_enabled = true;
   }

@@ -51,9 +51,9 @@ constexpr u32 kNoScmChannel = 0xFFFF'FFFF;
 
 struct SequencerSettings {
   enum Mode : u32 {
-    kSerial,          // the parent, a SerialInterface, encodes each channel's settings
-    kNotifiesParent,  // the link needs no settings; the parent is notified of failures
-    kWokenByRead,     // the link needs no settings; it wakes up when a register of the parent is read
+    kSerial,               // the parent, a SerialInterface, encodes each channel's settings
+    kNotifiesParent,       // the link needs no settings; the parent is notified of failures
+    kWokenByRegisterRead,  // the link needs no settings; it wakes up when a register of the parent is read
   };
 
   KSQ_dev_handle* parent = nullptr;

@@ -6,7 +6,7 @@ namespace {
 
 constexpr u64 kDistributorAddress = 0x0800'0000,
               kCpuInterfaceAddress = 0x0801'0000;  // the emulator's interrupt controller (GICv2)
-constexpr u32 kOverflowLine = 23, kDoorbellLine = 33;
+constexpr u32 kOverflowInterrupt = 23, kDoorbellInterrupt = 33;
 
 constexpr u64 kSerialPortAddress = 0x0900'0000;
 constexpr u64 kSerialDataRegister = kSerialPortAddress, kSerialFlagsRegister = kSerialPortAddress + 0x18,
@@ -27,9 +27,9 @@ void wake_host_process() {
 void sleep_until_resumed() {
   // Pending interrupts and aborts of the firmware would also end the monitor's own waits.
   constexpr u64 kPending = kFiqPendingBit | kIrqPendingBit | kAbortPendingBit;
-  const u64 pending = READ(hcr_el2) & kPending;
-  WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
-  WRITE(pmintenclr_el1, kCycleCounterBit);
+  const u64 pending = READ_SYSTEM_REGISTER(hcr_el2) & kPending;
+  WRITE_SYSTEM_REGISTER(hcr_el2, READ_SYSTEM_REGISTER(hcr_el2) & ~kPending);
+  WRITE_SYSTEM_REGISTER(pmintenclr_el1, kCycleCounterBit);
   wake_host_process();
   shared.monitor_sleeps = 1;
   for (;;) {
@@ -38,8 +38,8 @@ void sleep_until_resumed() {
     asm volatile("wfi");
   }
   shared.monitor_sleeps = 0;
-  WRITE(pmintenset_el1, kCycleCounterBit);
-  WRITE(hcr_el2, READ(hcr_el2) | pending);
+  WRITE_SYSTEM_REGISTER(pmintenset_el1, kCycleCounterBit);
+  WRITE_SYSTEM_REGISTER(hcr_el2, READ_SYSTEM_REGISTER(hcr_el2) | pending);
 }
 
 }  // namespace
@@ -48,8 +48,8 @@ void enable_interrupts() {
   device_register(kDistributorAddress) = 1;
   device_register(kCpuInterfaceAddress) = 1;
   device_register(kCpuInterfaceAddress + 4) = 0xFF;  // accept all priorities
-  device_register(kDistributorAddress + 0x100) = 1u << kOverflowLine;
-  device_register(kDistributorAddress + 0x104) = 1u << (kDoorbellLine - 32);
+  device_register(kDistributorAddress + 0x100) = 1u << kOverflowInterrupt;
+  device_register(kDistributorAddress + 0x104) = 1u << (kDoorbellInterrupt - 32);
   device_register(kDistributorAddress + 0x820) =
       0x0101'0101;  // route the group of lines that contains the bell to this core
   device_register(kSerialControlRegister) = 0x301;

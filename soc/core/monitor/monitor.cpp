@@ -22,35 +22,35 @@ enum ExceptionClass : u64 {
 static u64 now;
 
 static void store_core_state() {
-  const u64 translated = READ(par_el1);
+  const u64 translated = READ_SYSTEM_REGISTER(par_el1);
   asm volatile("at s1e1r, %0; isb" ::"r"(shared.lookup_address));
-  shared.lookup_result = READ(par_el1);
-  WRITE(par_el1, translated);
-  shared.pc = READ(elr_el2);
-  shared.status = READ(spsr_el2);
-  shared.esr = READ(esr_el1);
-  shared.elr = READ(elr_el1);
-  shared.far = READ(far_el1);
-  shared.vectors = READ(vbar_el1);
+  shared.lookup_result = READ_SYSTEM_REGISTER(par_el1);
+  WRITE_SYSTEM_REGISTER(par_el1, translated);
+  shared.pc = READ_SYSTEM_REGISTER(elr_el2);
+  shared.status = READ_SYSTEM_REGISTER(spsr_el2);
+  shared.esr = READ_SYSTEM_REGISTER(esr_el1);
+  shared.elr = READ_SYSTEM_REGISTER(elr_el1);
+  shared.far = READ_SYSTEM_REGISTER(far_el1);
+  shared.vectors = READ_SYSTEM_REGISTER(vbar_el1);
 }
 
 // Makes the emulator discard its translations of the listed pages. A store only discards the translations of the stored
 // bytes, so each page is rewritten completely.
 static void invalidate_translated_code() {
   for (u64 i = 0; i < shared.page_count; ++i) {
-    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemoryAddress + shared.pages[i]);
+    volatile u64* const page = reinterpret_cast<volatile u64*>(kEmulatorMemoryAddress + shared.pages[i]);
 #pragma GCC unroll 16
     for (u64 word = 0; word < 512; ++word) page[word] = page[word];
   }
 }
 
 static void update_virtual_interrupts() {
-  const u64 before = READ(hcr_el2);
+  const u64 before = READ_SYSTEM_REGISTER(hcr_el2);
   u64 after = before & ~(kIrqPendingBit | kFiqPendingBit);
   if (shared.irq) after |= kIrqPendingBit;
   if (shared.fiq) after |= kFiqPendingBit;
   if (shared.serror) after |= kAbortPendingBit;
-  if (after != before) WRITE(hcr_el2, after);
+  if (after != before) WRITE_SYSTEM_REGISTER(hcr_el2, after);
   shared.serror = 0;
 }
 
@@ -72,11 +72,11 @@ static void report_exit(ExitKind kind) {
 }
 
 static void report_cache_exit(ExitKind kind) {
-  shared.system_control = READ(sctlr_el1);
-  shared.translation_control = READ(tcr_el1);
-  shared.memory_attributes = READ(mair_el1);
-  shared.lower_table = READ(ttbr0_el1);
-  shared.upper_table = READ(ttbr1_el1);
+  shared.system_control = READ_SYSTEM_REGISTER(sctlr_el1);
+  shared.translation_control = READ_SYSTEM_REGISTER(tcr_el1);
+  shared.memory_attributes = READ_SYSTEM_REGISTER(mair_el1);
+  shared.lower_table = READ_SYSTEM_REGISTER(ttbr0_el1);
+  shared.upper_table = READ_SYSTEM_REGISTER(ttbr1_el1);
   report_exit(kind);
 }
 
@@ -85,26 +85,29 @@ static void set(u64 reg, u64 value) {
   if (reg != 31) shared.registers[reg] = value;
 }
 
-static void skip_instruction() { WRITE(elr_el2, READ(elr_el2) + 4); }
+static void skip_instruction() { WRITE_SYSTEM_REGISTER(elr_el2, READ_SYSTEM_REGISTER(elr_el2) + 4); }
 
 // Counts an instruction that the monitor has executed itself.
 static void count_instruction() {
   if (++now == shared.deadline) report_exit(ExitKind::deadline);
 }
 
-static u64 faulting_address() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
+static u64 faulting_address() {
+  return READ_SYSTEM_REGISTER(hpfar_el2) >> 4 << 12 | (READ_SYSTEM_REGISTER(far_el2) & 0xFFF);
+}
 
 // Returns whether an address that has caused a fault belongs to memory, not to a device. If the core has a cache, its
 // memory is mapped page by page at the first access, which causes such faults.
 static bool is_memory(u64 address) {
   if (!shared.has_cache) return false;
-  const u64 gigabyte = reinterpret_cast<u64*>(kMemoryAddress + kTranslationTablesOffset)[address >> 30];
+  const u64 gigabyte =
+      reinterpret_cast<u64*>(kEmulatorMemoryAddress + kTranslationTablesOffset)[address >> 30];
   return gigabyte && reinterpret_cast<u64*>(gigabyte & ~u64{3})[address >> 21 & 511];
 }
 
 static void report_page_access(u64 syndrome) {
   shared.address = faulting_address();
-  shared.virtual_address = READ(far_el2);
+  shared.virtual_address = READ_SYSTEM_REGISTER(far_el2);
   shared.value = syndrome;
   report_cache_exit(ExitKind::page_access);
 }
@@ -152,7 +155,7 @@ static bool handle_cache_instruction(u64 value) {
   shared.value = value;
   switch (shared.address) {
 #define REGISTER(name, crn, crm, op2) \
-  case system_operation(3, 0, crn, crm, op2): WRITE(name, value); break;
+  case system_operation(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); break;
     REGISTER(sctlr_el1, 1, 0, 0)
     REGISTER(ttbr0_el1, 2, 0, 0)
     REGISTER(ttbr1_el1, 2, 0, 1)
@@ -160,7 +163,7 @@ static bool handle_cache_instruction(u64 value) {
     REGISTER(mair_el1, 10, 2, 0)
 #undef REGISTER
 #define REGISTER(name, crn, crm, op2) \
-  case system_operation(3, 0, crn, crm, op2): WRITE(name, value); return true;
+  case system_operation(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); return true;
     REGISTER(afsr0_el1, 5, 1, 0)
     REGISTER(afsr1_el1, 5, 1, 1)
     REGISTER(esr_el1, 5, 2, 0)
@@ -174,7 +177,8 @@ static bool handle_cache_instruction(u64 value) {
   report_cache_exit(ExitKind::cache_maintenance);
   // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
   // first instruction, so the others need not be trapped.
-  if ((shared.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWayTrapBit);
+  if ((shared.address & kAllBySet) == kBySet)
+    WRITE_SYSTEM_REGISTER(hcr_el2, READ_SYSTEM_REGISTER(hcr_el2) & ~kSetAndWayTrapBit);
   return true;
 }
 
@@ -206,7 +210,7 @@ static u64 syndrome_of_call(u64 call) {
 static void wait() {
   skip_instruction();
   ++now;
-  shared.serror = (READ(hcr_el2) & kAbortPendingBit) != 0;
+  shared.serror = (READ_SYSTEM_REGISTER(hcr_el2) & kAbortPendingBit) != 0;
   report_exit(ExitKind::wait);
 }
 
@@ -258,8 +262,8 @@ static void handle_exception(u64 syndrome) {
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
-  else if (READ(esr_el2) >> 26 == kHypervisorCall)
-    WRITE(elr_el2, READ(elr_el2) - 4);
+  else if (READ_SYSTEM_REGISTER(esr_el2) >> 26 == kHypervisorCall)
+    WRITE_SYSTEM_REGISTER(elr_el2, READ_SYSTEM_REGISTER(elr_el2) - 4);
   report_exit(ExitKind::deadline);
 }
 
@@ -272,10 +276,10 @@ static void handle_doorbell() {
 }
 
 extern "C" void leave_monitor(u64 interrupted) {
-  now = shared.deadline + READ(pmccntr_el0);
-  if (now >= shared.deadline) WRITE(pmovsclr_el0, kCycleCounterBit);
-  const u64 syndrome = READ(esr_el2);
-  if (shared.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWayTrapBit);
+  now = shared.deadline + READ_SYSTEM_REGISTER(pmccntr_el0);
+  if (now >= shared.deadline) WRITE_SYSTEM_REGISTER(pmovsclr_el0, kCycleCounterBit);
+  const u64 syndrome = READ_SYSTEM_REGISTER(esr_el2);
+  if (shared.has_cache) WRITE_SYSTEM_REGISTER(hcr_el2, READ_SYSTEM_REGISTER(hcr_el2) | kSetAndWayTrapBit);
   if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
     --now;  // the emulator has already counted the trapped instruction, which it does not do for aborts
   if (interrupted && now < shared.deadline && is_doorbell_pending())
@@ -288,7 +292,7 @@ extern "C" void leave_monitor(u64 interrupted) {
     reset_core();
     update_virtual_interrupts();
   }
-  WRITE(pmccntr_el0, now - shared.deadline);
+  WRITE_SYSTEM_REGISTER(pmccntr_el0, now - shared.deadline);
 }
 
 extern "C" void monitor_main() {
@@ -297,5 +301,5 @@ extern "C" void monitor_main() {
   configure_core();
   reset_core();
   update_virtual_interrupts();
-  WRITE(pmccntr_el0, now - shared.deadline);
+  WRITE_SYSTEM_REGISTER(pmccntr_el0, now - shared.deadline);
 }

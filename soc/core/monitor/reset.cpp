@@ -23,18 +23,18 @@ constexpr u64 kVtcrCachedTables = 1 << 8 | 1 << 10 | 3 << 12;
 // Fills registers that are undefined after a reset with a value that exposes firmware which does not set them.
 void fill_undefined_registers() {
   for (u64& reg : shared.registers) reg = kUndefinedValue;
-  WRITE(vbar_el1, kUndefinedValue);
-  WRITE(sp_el0, kUndefinedValue);
-  WRITE(sp_el1, kUndefinedValue);
-  WRITE(tpidr_el0, kUndefinedValue);
-  WRITE(tpidrro_el0, kUndefinedValue);
-  WRITE(tpidr_el1, kUndefinedValue);
-  WRITE(elr_el1, kUndefinedValue);
-  WRITE(spsr_el1, kUndefinedValue);
-  WRITE(esr_el1, kUndefinedValue);
-  WRITE(far_el1, kUndefinedValue);
-  WRITE(par_el1, kUndefinedValue);
-  WRITE(contextidr_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(vbar_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(sp_el0, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(sp_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(tpidr_el0, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(tpidrro_el0, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(tpidr_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(elr_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(spsr_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(esr_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(far_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(par_el1, kUndefinedValue);
+  WRITE_SYSTEM_REGISTER(contextidr_el1, kUndefinedValue);
   asm volatile(
       ".arch_extension simd\n"
       ".irp n, 0,1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,26,27,28,29,30,31\n"
@@ -45,38 +45,38 @@ void fill_undefined_registers() {
 }  // namespace
 
 void configure_core() {
-  WRITE(vttbr_el2, soc::kMemoryAddress + soc::kTranslationTablesOffset);
+  WRITE_SYSTEM_REGISTER(vttbr_el2, soc::kEmulatorMemoryAddress + soc::kTranslationTablesOffset);
   // The translation starts at level 1, with two adjacent tables, since one table only covers 39 address bits.
-  WRITE(vtcr_el2, (64 - kPhysicalAddressBitCount) | kVtcrPhysicalAddressBits | kVtcrStartLevel1 |
-                      kVtcrCachedTables | kVtcrReserved);
-  WRITE(vmpidr_el2, 1u << 31);
-  WRITE(cnthctl_el2, 0);                 // traps accesses to the simulated physical counter and timer
-  WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
-  WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // only the monitor may use the performance counters
-  WRITE(pmccfiltr_el0, 0);               // the cycle counter does not count the monitor's instructions
-  WRITE(pmcntenset_el0, kCycleCounterBit);
-  WRITE(pmintenset_el1, kCycleCounterBit);
-  WRITE(pmcr_el0, 1 | 1 << 6);
+  WRITE_SYSTEM_REGISTER(vtcr_el2, (64 - kPhysicalAddressBitCount) | kVtcrPhysicalAddressBits |
+                                      kVtcrStartLevel1 | kVtcrCachedTables | kVtcrReserved);
+  WRITE_SYSTEM_REGISTER(vmpidr_el2, 1u << 31);
+  WRITE_SYSTEM_REGISTER(cnthctl_el2, 0);    // traps accesses to the simulated physical counter and timer
+  WRITE_SYSTEM_REGISTER(cptr_el2, 0x33FF);  // the firmware may use floating point
+  WRITE_SYSTEM_REGISTER(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // only the monitor may use the performance counters
+  WRITE_SYSTEM_REGISTER(pmccfiltr_el0, 0);  // the cycle counter does not count the monitor's instructions
+  WRITE_SYSTEM_REGISTER(pmcntenset_el0, kCycleCounterBit);
+  WRITE_SYSTEM_REGISTER(pmintenset_el1, kCycleCounterBit);
+  WRITE_SYSTEM_REGISTER(pmcr_el0, 1 | 1 << 6);
 }
 
 void reset_core() {
   shared.restart = 0;
   fill_undefined_registers();
   shared.registers[0] = shared.argument;
-  WRITE(vpidr_el2, shared.identification);
-  WRITE(cntfrq_el0, shared.counter_frequency);
-  WRITE(hcr_el2, kHcrAArch64 | kHcrTrapImplementationDefined | kHcrTrapMonitorCalls | kHcrTrapIdentification |
-                     kHcrTrapWaits | kHcrRouteInterrupts | kHcrTranslate |
-                     (shared.has_cache ? kHcrTrapCacheMaintenance : 0));
-  WRITE(sctlr_el1, 0x30D0'0800);
-  WRITE(tcr_el1, 0);
-  WRITE(mair_el1, 0);
-  WRITE(cpacr_el1, 0);
-  WRITE(ttbr0_el1, 0);
-  WRITE(ttbr1_el1, 0);
-  WRITE(fpcr, 0);
-  WRITE(fpsr, 0);
-  WRITE(elr_el2, shared.entry);
-  WRITE(spsr_el2, kEl1StatusWithInterruptsMasked);
+  WRITE_SYSTEM_REGISTER(vpidr_el2, shared.identification);
+  WRITE_SYSTEM_REGISTER(cntfrq_el0, shared.counter_frequency);
+  WRITE_SYSTEM_REGISTER(hcr_el2, kHcrAArch64 | kHcrTrapImplementationDefined | kHcrTrapMonitorCalls |
+                                     kHcrTrapIdentification | kHcrTrapWaits | kHcrRouteInterrupts |
+                                     kHcrTranslate | (shared.has_cache ? kHcrTrapCacheMaintenance : 0));
+  WRITE_SYSTEM_REGISTER(sctlr_el1, 0x30D0'0800);
+  WRITE_SYSTEM_REGISTER(tcr_el1, 0);
+  WRITE_SYSTEM_REGISTER(mair_el1, 0);
+  WRITE_SYSTEM_REGISTER(cpacr_el1, 0);
+  WRITE_SYSTEM_REGISTER(ttbr0_el1, 0);
+  WRITE_SYSTEM_REGISTER(ttbr1_el1, 0);
+  WRITE_SYSTEM_REGISTER(fpcr, 0);
+  WRITE_SYSTEM_REGISTER(fpsr, 0);
+  WRITE_SYSTEM_REGISTER(elr_el2, shared.entry);
+  WRITE_SYSTEM_REGISTER(spsr_el2, kEl1StatusWithInterruptsMasked);
   asm volatile("tlbi vmalls12e1; dsb sy; isb");
 }

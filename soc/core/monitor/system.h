@@ -2,16 +2,16 @@
 #pragma once
 #include "soc/core/monitor_page.h"
 
-#define READ(reg)                                \
+#define READ_SYSTEM_REGISTER(reg)                \
   ({                                             \
     u64 value;                                   \
     asm volatile("mrs %0, " #reg : "=r"(value)); \
     value;                                       \
   })
-#define WRITE(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
+#define WRITE_SYSTEM_REGISTER(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
 
 inline soc::MonitorPage& shared =
-    *reinterpret_cast<soc::MonitorPage*>(soc::kMemoryAddress + soc::kMonitorPageOffset);
+    *reinterpret_cast<soc::MonitorPage*>(soc::kEmulatorMemoryAddress + soc::kMonitorPageOffset);
 
 inline volatile u32& device_register(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 

@@ -26,7 +26,7 @@ struct Audio : testing::Test {
 
   std::vector<s16> received() const {
     std::vector<s16> samples;
-    for (const host::HubSound& sound : audio.sounds)
+    for (const host::RecordedSound& sound : audio.sounds)
       samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
     return samples;
   }
@@ -108,9 +108,9 @@ TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   machine.driver.start();
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(microphone.is_clocked_by_crystal());
-  const host::HubSound& last = audio.sounds.back();
+  const host::RecordedSound& last = audio.sounds.back();
   EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16)), 48'000, 330);
-  for (const host::HubSound& sound : audio.sounds)
+  for (const host::RecordedSound& sound : audio.sounds)
     EXPECT_EQ(sound.samples.back(), microphone.recorded_samples.at(sound.stream.position / sizeof(s16) - 1));
   EXPECT_EQ(audio.history.size(), 16'000u);
   EXPECT_TRUE(was_played(audio.history));
@@ -122,7 +122,9 @@ TEST_F(Audio, IsNotLostIfTheHostWakesBriefly) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u64> ends;
-  audio.on_sound = [&](const host::HubSound& sound) { ends.push_back(sound.stream.position / sizeof(s16)); };
+  audio.on_sound = [&](const host::RecordedSound& sound) {
+    ends.push_back(sound.stream.position / sizeof(s16));
+  };
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
   machine.driver.stop();
   machine.session.run_for(soc::kSecond);

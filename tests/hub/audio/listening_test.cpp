@@ -19,7 +19,7 @@ constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(samp
 // Checks by the positions of the received samples that none is missing or repeated.
 class Recording {
  public:
-  void add_sound(const host::HubSound& sound) {
+  void add_sound(const host::RecordedSound& sound) {
     const std::vector<s16>& samples = sound.samples;
     const u64 end = sound.stream.position / sizeof(s16), start = end - samples.size();
     const bool is_history = sound.packet.kind == AudioPacketKind::history;
@@ -68,7 +68,7 @@ struct MicrophoneSamples : testing::Test {
   };
   MicrophoneSamples() {
     microphone.samples = [sample = s16{0}]() mutable { return sample = after(sample); };
-    audio.on_sound = [this](const host::HubSound& sound) { recording.add_sound(sound); };
+    audio.on_sound = [this](const host::RecordedSound& sound) { recording.add_sound(sound); };
   }
 
   // Returns how many bytes of sound the measurement of the sound exposure has received.

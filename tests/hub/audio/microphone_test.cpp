@@ -146,7 +146,7 @@ TEST_F(Microphone, KeepsRecordingDuringHapticTaps) {
   ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
   host::HubAudio listener{machine.driver};
   u64 end = 0;
-  listener.on_sound = [&](const host::HubSound& sound) {
+  listener.on_sound = [&](const host::RecordedSound& sound) {
     if (end) {
       EXPECT_EQ(sound.stream.position - end, sound.samples.size() * sizeof(s16));
     }
@@ -168,7 +168,7 @@ TEST_F(Microphone, KeepsRecordingDuringHapticTaps) {
 TEST_F(Microphone, KeepsRecordingWhileASensorIsSuspended) {
   constexpr u64 kSamplesPerSecond = 16'000;
   u64 heard = 0;
-  audio.on_sound = [&](const host::HubSound& sound) { heard += sound.samples.size(); };
+  audio.on_sound = [&](const host::RecordedSound& sound) { heard += sound.samples.size(); };
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(200 * soc::kMillisecond);
   for (const char* const sensor : {"pressure", "accel"}) {

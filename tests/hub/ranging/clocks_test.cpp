@@ -63,7 +63,7 @@ TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingBluetoothTimes) {
 // The hub forwards Bluetooth connection events only to jobs whose session starts with such an event. While such a job
 // ranges, it compares the clocks at each further event.
 TEST_F(RangingClocksTest, ADriftOfTheBluetoothClockIsLogged) {
-  EXPECT_EQ(ranging.request(2, Ranging::kGeneralizedKind), IoStatus::ok);
+  EXPECT_EQ(ranging.request(2, Ranging::kGeneralizedSessionKind), IoStatus::ok);
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};
   EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);

@@ -247,7 +247,8 @@ TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
 
 TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
   const Ranging::SessionKind* const kinds[] = {&Ranging::kPeerToPeerSessionKind, &Ranging::kFiraSessionKind,
-                                               &Ranging::kKeyBasedSessionKind, &Ranging::kGeneralizedKind};
+                                               &Ranging::kKeyBasedSessionKind,
+                                               &Ranging::kGeneralizedSessionKind};
   for (u16 ticket = 0; ticket < 4; ++ticket) EXPECT_EQ(ranging.request(ticket, *kinds[ticket]), IoStatus::ok);
   ranging.others.clear();
   EXPECT_EQ(ranging.service().command(kSendActivityReport).status, IoStatus::ok);
@@ -282,10 +283,11 @@ struct RandomRangingRequests : RangingFailures {
 
   IoStatus request(u16 ticket) {
     const Ranging::SessionKind* const kinds[] = {
-        &Ranging::kFiraSessionKind,       &Ranging::kFiraSessionKind,     &Ranging::kPeerToPeerSessionKind,
-        &Ranging::kPeerToPeerSessionKind, &Ranging::kKeyBasedSessionKind, &Ranging::kKeyBasedSessionKind,
-        &Ranging::kGeneralizedKind,       &Ranging::kGeneralizedKind,     &Ranging::kSharedKeySessionKind,
-        &Ranging::kSharedKeySessionKind};
+        &Ranging::kFiraSessionKind,        &Ranging::kFiraSessionKind,
+        &Ranging::kPeerToPeerSessionKind,  &Ranging::kPeerToPeerSessionKind,
+        &Ranging::kKeyBasedSessionKind,    &Ranging::kKeyBasedSessionKind,
+        &Ranging::kGeneralizedSessionKind, &Ranging::kGeneralizedSessionKind,
+        &Ranging::kSharedKeySessionKind,   &Ranging::kSharedKeySessionKind};
     ServiceRequest request = ticket == kResponder ? Ranging::responder_request(ticket, *kinds[ticket])
                                                   : Ranging::initiator_request(ticket, *kinds[ticket]);
     request.has_advertisement_trigger = 1;

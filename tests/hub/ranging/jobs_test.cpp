@@ -92,7 +92,7 @@ TEST_F(RangingTest, RefusesTooManyJobsOfTheSameRangingType) {
   } cases[] = {{Ranging::kFiraSessionKind, 6, IoStatus::no_memory},
                {Ranging::kPeerToPeerSessionKind, 3, IoStatus::no_memory},
                {Ranging::kKeyBasedSessionKind, 8, IoStatus::no_memory},
-               {Ranging::kGeneralizedKind, 5, IoStatus::no_resources}};
+               {Ranging::kGeneralizedSessionKind, 5, IoStatus::no_resources}};
   u16 ticket = 0;
   for (const auto& [kind, jobs, status] : cases) {
     for (u16 i = 0; i < jobs; ++i) EXPECT_EQ(ranging.request(++ticket, kind), IoStatus::ok) << ticket;

@@ -36,7 +36,7 @@ struct RangingTest : testing::Test {
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
   }
   static ServiceRequest general(u16 ticket) {  // a job whose session starts with a Bluetooth advertisement
-    ServiceRequest request = Ranging::initiator_request(ticket, Ranging::kGeneralizedKind);
+    ServiceRequest request = Ranging::initiator_request(ticket, Ranging::kGeneralizedSessionKind);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
     return request;

@@ -100,7 +100,7 @@ struct Chip : soc::ChipInterface {
     std::memcpy(to.data(), reinterpret_cast<const void*>(address), to.size());
   }
   void write_memory(u64, std::span<const std::byte>) override {}
-  void set_line(u32, bool) override {}
+  void set_interrupt_line(u32, bool) override {}
   void run() {
     while (!events.empty()) {
       const auto next = events.extract(events.begin());
