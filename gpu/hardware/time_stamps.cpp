@@ -39,6 +39,7 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
   const auto& registers = kStampRegisters[data_master];
   const u64 start = read_time_stamp(registers.start), end = read_time_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
+  if (start == kpqTimeOffset) return;  // the register is 0: the GPU was restarted and has lost the work's times
   if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {
     store_nanoseconds(places->start, start);

@@ -379,6 +379,20 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   }
 }
 
+// The restarted GPU has lost the work's times. The firmware must not report the start of its own clock instead.
+TEST(GpuRecovery, ReportsNoTimesForLostWork) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.configuration->time_offset = 1'000'000;
+  machine.gpu.outcome = [](u64) { return Outcome::kHung; };
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp lost = queue.submit({.duration = soc::kMillisecond});
+  ASSERT_TRUE(machine.wait_for(lost));
+  EXPECT_EQ(queue.times_of(lost).begin, 0u);
+  EXPECT_EQ(queue.times_of(lost).end, 0u);
+}
+
 // Tests recoveries that the firmware starts, and those that the host requests.
 TEST(GpuRecovery, KeepsTheGpusStatistics) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
