@@ -114,7 +114,7 @@ TEST_F(DmaShimTest, ContinuesAfterPowerLoss) {
 TEST_F(DmaShimTest, StopsTheImageIfAChannelIsUnavailable) {
   receiver.enable(count, &calls);
   try {
-    model.raise_unavailable_interrupt(soc::Shim::receive, kNumber);
+    model.report_unavailable_channel(soc::Shim::receive, kNumber);
     chip.run_for(0);
     FAIL();
   } catch (const Stopped& stopped) {
