@@ -27,7 +27,7 @@ class PriorityBoost {
   static constexpr u32 kIdlePriority = 0;  // below all other threads
 };
 
-KSQ_power_change apply_host_power_change(HostPowerState& host, u32 route) {
+KSQ_power_change apply_host_power_change(HostPowerRecord& host, u32 route) {
   const InterruptGuard masked;  // the host must not announce a new state between the next two lines
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
@@ -39,7 +39,7 @@ KSQ_power_change apply_host_power_change(HostPowerState& host, u32 route) {
 
 void handle_host_power_change(u32 route) {
   const PriorityBoost priority;
-  HostPowerState& host = _ksq_power.hosts[route];
+  HostPowerRecord& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = apply_host_power_change(host, route);

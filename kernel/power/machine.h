@@ -28,7 +28,7 @@ class SleepTracker {
 };
 
 // The host's power state on one mailbox route.
-struct HostPowerState {
+struct HostPowerRecord {
   u32 state = KSQ_POWER_OFF;
   SleepTracker sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
@@ -54,7 +54,7 @@ struct PowerStateMachine {
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;
   PowerCallbacks nap_callbacks;  // the callbacks that are also called for every nap
-  HostPowerState hosts[kMaxMailboxRoutes];
+  HostPowerRecord hosts[kMaxMailboxRoutes];
   u32 host_count = 1;
 
   u32 idle_timeout = 0;  // in microseconds

@@ -99,7 +99,7 @@ void _ksq_power_hold_update(bool take) {
 
 void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record) {
   if (route >= _ksq_power.host_count) return;
-  HostPowerState& host = _ksq_power.hosts[route];
+  HostPowerRecord& host = _ksq_power.hosts[route];
   if (host.requested == state) KSQ_abort("Invalid AP power: %d\n", state);
   host.requested = state;
   host.record = record;
