@@ -33,7 +33,7 @@ void set_sample_period(const Source& source) {
   write(kpqGpu, all);
 }
 
-void program_counter_selectors(const Source& source) {
+void write_counter_selectors(const Source& source) {
   write_select_register(source, source.select_value);
   const u32 count = source.counter_count;
   for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
@@ -98,7 +98,7 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   for (u32 i = 0; i < 2; ++i)
     HostRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) | source->limit_bits);
   HostRegister{source->bit_register}.write32(1u << (source->bit & 31));
-  if (index == source->first_buffer) program_counter_selectors(*source);
+  if (index == source->first_buffer) write_counter_selectors(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {

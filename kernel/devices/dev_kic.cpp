@@ -44,14 +44,14 @@ using GroupMaskClear = WordRegister<0xC18>;
 
 constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWordCount = 4,
               kHandlerBucketCount = 19;
-constexpr u32 kLineCountOfTypes[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
+constexpr u32 kLineCountByType[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
 // Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
 // number of the group's first line. Returns 0 if the controller does not have the line.
 u32 line_without_flags(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  if (line >= kLineCountOfTypes[type]) return 0;
+  if (line >= kLineCountByType[type]) return 0;
   const u32 first_of_group = line / InterruptSpecifier::kGroupSize * InterruptSpecifier::kGroupSize;
   InterruptSpecifier known;
   known.type = type;
