@@ -36,8 +36,8 @@ union HostMessage {
 
   // kEnqueue: accept buffers again after some were refused because there were too many.
   Bit64<25> accept_again;
-  // kEnqueue: transfer the buffer again and again until the stream is stopped. Then kComplete and BufferTimes describe
-  // only the last repetition.
+  // kEnqueue: transfer the buffer again and again until the stream is stopped. Then kComplete and
+  // BufferTimestamps describe only the last repetition.
   Bit64<26> repeat;
 };
 

@@ -23,7 +23,7 @@ class ConnectedChips {
   // Transfer time of a message. Also the time by which one chip may run ahead of the other while both are busy.
   static constexpr Time kLatency = 5 * kMicrosecond;
 
-  ConnectedChips(Core& first, Core& second);  // the coupling must exist as long as the cores run
+  ConnectedChips(Core& first, Core& second);  // this object must exist as long as the cores run
   ~ConnectedChips();
   ConnectedChips(const ConnectedChips&) = delete;
 

@@ -96,8 +96,8 @@ void Tachogram::tachogram_peaks_reset() {
   has_restarted_ = true;
 }
 
-// Called with the time of the first usable sample after a restart. The trackers skip all samples since the last one that
-// they have received, so that the times of later beats are correct. The filters begin with this sample.
+// Lets the trackers skip all samples between their last one and the first usable one after a restart, so that the times
+// of later beats are correct. `time` is that of the usable sample, with which the filters begin.
 void Tachogram::skip_gap_before(u64 time) {
   const double seconds = static_cast<double>(time - start_) / sensing_second;
   const u32 number = static_cast<u32>(std::lround(seconds * kTachogramSampleRate));
@@ -184,11 +184,12 @@ void Tachogram::add_light_sample(const TachogramInput& input) {
 }
 
 void Tachogram::filter(const TachogramInput& input) {
-  // After a change of the LEDs' current, the light cannot be compared with its previous level.
-  const bool is_comparable = std::memcmp(&drive_, &input.drive, sizeof drive_) == 0;
-  drive_ = input.drive;
-  if (!is_comparable) light_.reset();
-  for (u32 i = 0; is_comparable && i < gap_; ++i) light_.step(last_difference_);
+  if (std::memcmp(&drive_, &input.drive, sizeof drive_) == 0) {
+    for (u32 i = 0; i < gap_; ++i) light_.step(last_difference_);
+  } else {
+    light_.reset();  // the light cannot be compared with its level before the change of the LEDs' current
+    drive_ = input.drive;
+  }
   filtered_ = light_.step(difference_);
   const float noise = mean(darkness_.step(input.dark));
   noise_power_ = kNoiseDecay * noise_power_ + (1 - kNoiseDecay) * (noise * noise);

@@ -69,7 +69,9 @@ struct TrackScreeningState {
   u8 is_held, countdown, is_latched, is_held_permanently;  // these fields are for contacts at an edge
   u8 may_be_swipe;
   u8 gesture, direction, reserved;
-  TouchPosition reference, largest_offset, smallest_offset;
+  TouchPosition reference;
+  // The largest and smallest offset of a single step. Only for hosts, which can read this record.
+  TouchPosition largest_offset, smallest_offset;
 };
 
 // A contact, followed from one frame to the next.
