@@ -39,7 +39,7 @@ void DmaEndpoint::segment() {
   while (segmenting_ || start_next_buffer()) {
     if (entry_.length) {
       if (free_pages_.is_empty()) return;
-      append_page(cache_line);
+      map_next_page(cache_line);
     } else if (next_entry_ < segmenting_->page_count) {
       entry_ = segmenting_->pages[next_entry_++];
       if (!is_mappable(entry_)) entry_.length = 0;
@@ -51,7 +51,7 @@ void DmaEndpoint::segment() {
   }
 }
 
-void DmaEndpoint::append_page(u32 cache_line) {
+void DmaEndpoint::map_next_page(u32 cache_line) {
   const MappedPiece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;

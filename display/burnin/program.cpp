@@ -151,7 +151,7 @@ void UPBlock_BICS_v4::update_gains() {
 }
 
 void UPBlock_BICS_v4::program_tables() {
-  current_->validate(kUncompressedRunIntervals);
+  current_->validate(kDecoderStartIntervals);
   update_gains();
   dirty_ |= kTableAddresses | kMapFormats | kTunables;
   is_adopting_ = true;

@@ -70,7 +70,7 @@ bool UPBlock_BICS_v4::adopt_boot_tables() {
     return false;
   }
   current_->set_scales(scales);
-  current_->validate(kUncompressedRunIntervals);
+  current_->validate(kDecoderStartIntervals);
   dirty_ |= kTableAddresses;
   return true;
 }
@@ -118,12 +118,11 @@ bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor) {
 bool UPBlock_BICS_v4::alloc_late_buffers() {
   if (!processor_) return true;
   const auto [widths, height] = compute_striping();
-  const BicConfig config{
-      .width = pipe.width,
-      .height = height,
-      .widths = widths,
-      .heights = {height, height, height},
-      .raw_intervals = {kUncompressedRunIntervals.native, kUncompressedRunIntervals.coarse}};
+  const BicConfig config{.width = pipe.width,
+                         .height = height,
+                         .widths = widths,
+                         .heights = {height, height, height},
+                         .raw_intervals = {kDecoderStartIntervals.native, kDecoderStartIntervals.coarse}};
   const char* failure = nullptr;
   if (!processor_->setup(*params_, config))
     failure = "bgp->setup failed";

@@ -43,7 +43,7 @@ void BicData::clean_cache() const {
   }
 }
 
-void BicData::validate(UncompressedRunIntervals limits) {
+void BicData::validate(DecoderStartIntervals limits) {
   const u32 limit = scales[0].is_full_resolution() ? limits.native : limits.coarse;
   is_valid = true;
   for (const Channel& channel : channels) {

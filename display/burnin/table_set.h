@@ -42,10 +42,10 @@ class BicData {
 
   // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. Therefore at least every
   // n-th run must be uncompressed. These are the values of n for maps at full and at reduced resolution.
-  struct UncompressedRunIntervals {
+  struct DecoderStartIntervals {
     u32 native, coarse;
   };
-  void validate(UncompressedRunIntervals limits);
+  void validate(DecoderStartIntervals limits);
 
   bool is_full_resolution() const { return std::ranges::all_of(scales, &BicSubsampling::is_full_resolution); }
 

@@ -4,11 +4,11 @@
 
 namespace GXV {
 namespace {
-constexpr u64 pack_values(u64 a, u64 b, u64 c = 0, u64 d = 0) {
+constexpr u64 pack_u16_values(u64 a, u64 b, u64 c = 0, u64 d = 0) {
   return (a & 0xFFFF) | (b & 0xFFFF) << 16 | (c & 0xFFFF) << 32 | (d & 0xFFFF) << 48;
 }
-u64 pack_values(const Rectangle& area) {
-  return pack_values(static_cast<u32>(area.x), static_cast<u32>(area.y), area.width, area.height);
+u64 pack_u16_values(const Rectangle& area) {
+  return pack_u16_values(static_cast<u32>(area.x), static_cast<u32>(area.y), area.width, area.height);
 }
 
 // The first three layers that have a surface
@@ -21,7 +21,7 @@ struct TracedLayers {
     mask |= 1 << index;
   }
   u64 size(u32 i) const {
-    return i < count ? pack_values(layers[i]->surface->width, layers[i]->surface->height) : 0;
+    return i < count ? pack_u16_values(layers[i]->surface->width, layers[i]->surface->height) : 0;
   }
   u32 format(u32 i) const { return i < count ? layers[i]->surface->format : 0; }
   u32 id(u32 i) const { return i < count ? layers[i]->surface->id : 0; }
@@ -43,7 +43,7 @@ void trace_submission(const SwapRequest& request) {
   trace(TraceCode::swap_time, id, +swap.presentation_time);
   for (u32 i = 0; i < shown.count; ++i)
     trace(i ? TraceCode::further_layer_area : TraceCode::first_layer_area, id,
-          pack_values(shown.layers[i]->source), pack_values(shown.layers[i]->destination));
+          pack_u16_values(shown.layers[i]->source), pack_u16_values(shown.layers[i]->destination));
 }
 
 void trace_completion(const SwapRequest& request, const DisplayedData& displayed) {
@@ -52,7 +52,7 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   TracedLayers shown;
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     shown.add(i, request.has_layer(i) ? request.layers[i] : displayed.layer(i));
-  trace(TraceCode::shown_surfaces, id, pack_values(shown.id(0), shown.id(1), shown.id(2)),
+  trace(TraceCode::shown_surfaces, id, pack_u16_values(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
   trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);
   trace(TraceCode::first_host_time, id, +swap.host_times[0]);

@@ -104,11 +104,11 @@ void GXVPIODMAManager::start_engine() {
   completed = read<Status>().completed;
   for (u32 i = 0; i < kWindowCount; ++i) {
     if (!windows_[i].users) windows_[i].number = 0;
-    write_window(i);
+    write_window_register(i);
   }
 }
 
-void GXVPIODMAManager::write_window(u32 index) const {
+void GXVPIODMAManager::write_window_register(u32 index) const {
   constexpr u32 kPlace = 14;
   const WindowState& window = windows_[index];
   write(WindowRegister{window.is_generic ? 0 : window.number << kPlace}, index * sizeof(u32));
@@ -129,7 +129,7 @@ std::optional<u32> GXVPIODMAManager::find_window(u32 number, WindowKind kind, u3
   if (is_new) {
     found->number = number;
     found->is_generic = is_generic;
-    write_window(index);
+    write_window_register(index);
   }
   if (!(used >> index & 1)) ++found->users;
   used |= 1 << index;

@@ -61,7 +61,7 @@ class GXVPIODMAManager : public RefCounted {
   void write(Register value, u32 displacement = 0) const {
     ::write(setup.registers, value, setup.engine + displacement);
   }
-  void write_window(u32 index) const;
+  void write_window_register(u32 index) const;
 
   struct WindowState {
     // `users`: number of commands that use the window and are being created or executed.

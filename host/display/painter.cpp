@@ -17,7 +17,7 @@ struct Component {
 };
 struct PlaneUnit {  // the smallest unit of a plane; it contains one or more pixels
   u8 plane, bits;
-  u8 across = 1, down = 1;  // size in pixels
+  u8 width = 1, height = 1;  // size in pixels
   std::vector<Component> components;
 };
 enum ComponentRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
@@ -29,12 +29,17 @@ struct PixelFormat {
 
 constexpr ColourChannel Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
 
-PixelFormat video_format(u32 code, ComponentRange range, u8 bits, u8 container, u8 across, u8 down) {
+PixelFormat luma_chroma_format(u32 code, ComponentRange range, u8 bits, u8 container, u8 chroma_width,
+                               u8 chroma_height) {
   const u8 unused = container - bits;
   return {code,
           range,
           {{0, container, 1, 1, {{Y, unused, bits}}},
-           {1, u8(2 * container), across, down, {{Cb, unused, bits}, {Cr, u8(container + unused), bits}}}}};
+           {1,
+            u8(2 * container),
+            chroma_width,
+            chroma_height,
+            {{Cb, unused, bits}, {Cr, u8(container + unused), bits}}}}};
 }
 
 const std::vector<PixelFormat> kPixelFormats = {
@@ -52,16 +57,16 @@ const std::vector<PixelFormat> kPixelFormats = {
      kHalfFloatRange,
      {{0, 64, 1, 1, {{kRed, 0, 16}, {kGreen, 16, 16}, {kBlue, 32, 16}, {kAlpha, 48, 16}}}}},
     {'yuvs', kStudioRange, {{0, 32, 2, 1, {{Y, 0, 8}, {Cb, 8, 8}, {Y, 16, 8, 1}, {Cr, 24, 8}}}}},
-    video_format('420v', kStudioRange, 8, 8, 2, 2),
-    video_format('420f', kFullRange, 8, 8, 2, 2),
-    video_format('422v', kStudioRange, 8, 8, 2, 1),
-    video_format('444v', kStudioRange, 8, 8, 1, 1),
-    video_format('444f', kFullRange, 8, 8, 1, 1),
-    video_format('x420', kStudioRange, 10, 16, 2, 2),
-    video_format('xf44', kFullRange, 10, 16, 1, 1),
-    video_format('tv22', kStudioRange, 12, 16, 2, 1),
-    video_format('p420', kStudioRange, 10, 10, 2, 2),
-    video_format('ypv4', kStudioRange, 12, 12, 1, 1),
+    luma_chroma_format('420v', kStudioRange, 8, 8, 2, 2),
+    luma_chroma_format('420f', kFullRange, 8, 8, 2, 2),
+    luma_chroma_format('422v', kStudioRange, 8, 8, 2, 1),
+    luma_chroma_format('444v', kStudioRange, 8, 8, 1, 1),
+    luma_chroma_format('444f', kFullRange, 8, 8, 1, 1),
+    luma_chroma_format('x420', kStudioRange, 10, 16, 2, 2),
+    luma_chroma_format('xf44', kFullRange, 10, 16, 1, 1),
+    luma_chroma_format('tv22', kStudioRange, 12, 16, 2, 1),
+    luma_chroma_format('p420', kStudioRange, 10, 10, 2, 2),
+    luma_chroma_format('ypv4', kStudioRange, 12, 12, 1, 1),
 };
 
 const PixelFormat& find_pixel_format(u32 code) {
@@ -135,11 +140,11 @@ u64 element_bit_offset(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y
 
 SurfacePlane create_plane(const Canvas& canvas, const PlaneUnit& element) {
   constexpr u32 kAlignment = 128;
-  const u32 width = canvas.width / element.across, height = canvas.height / element.down;
+  const u32 width = canvas.width / element.width, height = canvas.height / element.height;
   const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
   const u32 row = (width * element.bits + 7) / 8, rows = is_linear ? height : std::bit_ceil(height);
   const u32 bytes_per_row = is_linear ? (row + kAlignment - 1) / kAlignment * kAlignment : std::bit_ceil(row);
-  return {.width = element.across == 2 && element.components.size() == 4 ? canvas.width : width,
+  return {.width = element.width == 2 && element.components.size() == 4 ? canvas.width : width,
           .height = height,
           .bytes_per_row = bytes_per_row,
           .size = bytes_per_row * rows,
@@ -200,8 +205,8 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
     const SurfacePlane& plane = description.planes[element.plane];
     const u32 start =
         canvas.is_compressed ? +description.compression[element.plane].data_offset : +plane.offset;
-    for (u32 y = 0; y < canvas.height; y += element.down)
-      for (u32 x = 0; x < canvas.width; x += element.across) {
+    for (u32 y = 0; y < canvas.height; y += element.height)
+      for (u32 x = 0; x < canvas.width; x += element.width) {
         u64 word = 0;
         for (const Component& component : element.components)
           word |= encode_component(
@@ -209,7 +214,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
                       component_value(component.channel, painting(x + component.right, y), canvas.matrix),
                       can_exceed_white(canvas))
                   << component.shift;
-        const u64 place = element_bit_offset(plane, element.bits, x / element.across, y / element.down);
+        const u64 place = element_bit_offset(plane, element.bits, x / element.width, y / element.height);
         for (u64 bit = 0; bit < element.bits; bit += 8 - (place + bit) % 8) {
           const u64 at = place + bit;
           surface.memory.at<u8>(start + at / 8) |= static_cast<u8>(word >> bit << at % 8);

@@ -31,7 +31,7 @@ class FreeBlocks {
     }
     HeapBlock*& place = smaller ? smaller->larger : first_[bin];
     place = block;
-    block->set_free(size);
+    block->mark_free(size);
     block->smaller = smaller;
     block->larger = larger;
   }
@@ -59,7 +59,7 @@ class FreeBlocks {
     if (block->larger && block->larger->size() < size) return false;
     if (!block->is_valid()) [[unlikely]]
       block->stop();
-    block->set_free(size);
+    block->mark_free(size);
     return true;
   }
 
@@ -82,7 +82,7 @@ class FreeBlocks {
     else
       larger->smaller = block;
     first = block;
-    block->set_free(size);
+    block->mark_free(size);
     block->smaller = nullptr;
     block->larger = larger;
     return true;

@@ -74,7 +74,7 @@ inline bool KSQHeap::try_fast_release(void* block) {
         !FreeBlocks::stays_last_in_bin(previous, previous_block_size, previous_block_size + size))
       return false;
     next->set_previous_free(true);
-    previous->set_free(previous_block_size + size);
+    previous->mark_free(previous_block_size + size);
     return true;
   }
   if (!FreeBlocks::is_small(size) || !free_.insert_small(header, size)) return false;

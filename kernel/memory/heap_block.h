@@ -35,7 +35,7 @@ class HeapBlock {
   void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFreeFlag : word_ & ~kPreviousFreeFlag; }
 
   // A free block also contains its size at the end.
-  void set_free(u64 size) {
+  void mark_free(u64 size) {
     word_ = size | kFreeFlag;
     block_at_offset(size - 8)->word_ = size;
   }

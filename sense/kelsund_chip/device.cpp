@@ -112,7 +112,7 @@ struct MarkedPeriodsRequest {
 struct MarkedPeriodFlags {
   u8 first, second;
 };
-union MarkedPeriodRegister {
+union MarkedPeriodsRegister {
   u32 word = 0;
   Field32<0, 4> second_length;
   Field32<8, 12> first_length;
@@ -124,13 +124,13 @@ MarkedPeriodFlags kls_get_reg0f_flags() {
   // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
   if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarkedPeriods.address, 1))
     word = kls_registers.get(kKelsundMarkedPeriods);
-  const MarkedPeriodRegister marks{word};
+  const MarkedPeriodsRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
 CommStatus kls_set_reg0f(const MarkedPeriodsRequest& periods) {
   constexpr u32 kKept = 0x80E0;
   if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
-  MarkedPeriodRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
+  MarkedPeriodsRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
   marks.first = periods.first != 0;
   marks.second = periods.second != 0;
   marks.first_length = periods.first_length;

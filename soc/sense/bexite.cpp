@@ -23,7 +23,7 @@ enum Register : u32 {
 constexpr struct {
   u32 settings, levels;  // register numbers
 } kSlotGroupRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
-constexpr u32 kSlotCountMasks[] = {15, 7}, kMeasureBothHalvesBit = 2;
+constexpr u32 kSlotCountMasks[] = {15, 7}, kBothPhotodiodeHalves = 2;
 
 constexpr u16 kStartSequenceBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
@@ -81,7 +81,7 @@ void Bexite::on_frame_measured() { ++frames_; }
 // second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
   const u32 settings = get(0, kSlotGroupRegisters[resource].settings);
-  const u32 halves = (settings >> 12 & 3) == kMeasureBothHalvesBit ? 2 : 1;
+  const u32 halves = (settings >> 12 & 3) == kBothPhotodiodeHalves ? 2 : 1;
   const bool is_modulated = resource && !(settings >> 8 & 1);
   const u32 level = get(0, kSlotGroupRegisters[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-void BitWriter::flush_bits(u32 bits) {
+void BitWriter::store_waiting_bits(u32 bits) {
   const u32 bytes = (bits + 7) / 8;
   waiting_bits_ -= bits;
   const u32 word = __builtin_bswap32(static_cast<u32>(waiting_ >> waiting_bits_) << (32 - bits));
@@ -14,7 +14,7 @@ void BitWriter::flush_bits(u32 bits) {
 }
 
 u32 BitWriter::finish() {
-  if (waiting_bits_) flush_bits(waiting_bits_);
+  if (waiting_bits_) store_waiting_bits(waiting_bits_);
   return size_;
 }
 

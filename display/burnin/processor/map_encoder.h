@@ -17,7 +17,7 @@ class BitWriter {
   void write(u32 value, u32 bits) {  // `bits` is at most 32; `value` must not have more bits
     waiting_ = waiting_ << bits | value;
     waiting_bits_ += bits;
-    if (waiting_bits_ >= 32) flush_bits(32);
+    if (waiting_bits_ >= 32) store_waiting_bits(32);
   }
   u32 finish();  // fills up the last byte and returns the number of bytes
   bool all_data_fits() const { return all_data_fits_; }
@@ -26,7 +26,7 @@ class BitWriter {
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void flush_bits(u32 bits);  // moves this number of bits from `waiting_` to `space_`, oldest first
+  void store_waiting_bits(u32 bits);  // moves this number of bits from `waiting_` to `space_`, oldest first
 
   std::span<u8> space_;
   u32 size_ = 0;

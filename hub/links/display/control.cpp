@@ -124,11 +124,11 @@ class PYXControl final : public HMXService {
   }
 
   IoStatus start_repeated_echo(Reader data) {
-    const auto repetition = data.read<RepeatedDisplayEcho>();
-    if (data.failed() || data.remaining() || repetition.size > RepeatedDisplayEcho::kMaxSize)
+    const auto repetition = data.read<RepeatDisplayEchoRequest>();
+    if (data.failed() || data.remaining() || repetition.size > RepeatDisplayEchoRequest::kMaxSize)
       return HMX_failure(IoStatus::bad_argument);
     repetition_ = repetition;
-    if (repetition_.mode == RepeatedDisplayEcho::kRepeating) arm();
+    if (repetition_.mode == RepeatDisplayEchoRequest::kRepeating) arm();
     return IoStatus::ok;
   }
   void arm() {
@@ -141,7 +141,7 @@ class PYXControl final : public HMXService {
     Writer no_answer({});
     const Bytes data = std::as_bytes(std::span(repetition_.data)).first(repetition_.size);
     ignore(HMX_service_call(record, repetition_.command, data, no_answer));
-    if (repetition_.mode != RepeatedDisplayEcho::kRepeating) return;
+    if (repetition_.mode != RepeatDisplayEchoRequest::kRepeating) return;
     if (repetition_.counter < repetition_.size) ++repetition_.data[repetition_.counter];
     arm();
   }
@@ -151,7 +151,7 @@ class PYXControl final : public HMXService {
   std::array<DisplayEcho, kMaxStoredEchoes> echoes_{};
   u32 echo_count_ = 0;
   u64 answered_ = 0;  // time at which the display's coprocessor has sent the current echo
-  RepeatedDisplayEcho repetition_{};
+  RepeatDisplayEchoRequest repetition_{};
   TimerRunLoopEventSource repetition_timer_{};
 };
 

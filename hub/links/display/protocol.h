@@ -13,7 +13,7 @@ struct DisplayLinkMemory {
 enum DisplayControlCommand : u32 {
   kDisplayEcho = 0,          // payload: data that the display's coprocessor sends back
   kGetDisplayEchoes = 27,    // returns the DisplayEcho records of the received echoes
-  kRepeatDisplayEcho = 31,   // payload: RepeatedDisplayEcho
+  kRepeatDisplayEcho = 31,   // payload: RepeatDisplayEchoRequest
   kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
 };
 constexpr u16 kDisplayTestPacketType = 32;  // packet type
@@ -28,7 +28,7 @@ struct [[gnu::packed]] DisplayEcho {
 };
 static_assert(sizeof(DisplayEcho) == 89);
 
-struct RepeatedDisplayEcho {
+struct RepeatDisplayEchoRequest {
   static constexpr u32 kRepeating = 1, kMaxSize = 32;
 
   u32 mode;
@@ -39,4 +39,4 @@ struct RepeatedDisplayEcho {
   u32 size;
   u8 data[kMaxSize];
 };
-static_assert(sizeof(RepeatedDisplayEcho) == 60);
+static_assert(sizeof(RepeatDisplayEchoRequest) == 60);

@@ -36,7 +36,9 @@ class QVRMotionFrontEnd {
   float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const;
   float arm_tilt() const;  // tilt of the x axis, from all samples at 100 Hz
   // Returns how far the thumb's side of the wrist points up on average: 1 up, 0 horizontally, -1 down.
-  float thumb_tilt() const { return orientation_.sign_away_from_thumb() * axes50_.axes[1].mean(); }
+  float upward_thumb_component() const {
+    return orientation_.sign_away_from_thumb() * axes50_.axes[1].mean();
+  }
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
   Orientation orientation() const { return orientation_; }

@@ -5,11 +5,11 @@ void QVRStrideContext::consumeSpectra(const QVRSpectra& spectra) {
   running = QVR_band_sum(1, kSpectrumBinCount - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
 }
 
-void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_tilt) {
+void StrideLength::update_posture(bool is_stepping, bool had_steps, float upward_thumb_component) {
   constexpr s32 kCertain = 4, kForgotten = 5;
   if (is_stepping) {
     if (!had_steps) return;
-    if (thumb_tilt > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
+    if (upward_thumb_component > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
     idle_epochs_ = 0;
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
@@ -18,7 +18,8 @@ void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_
   }
 }
 
-void StrideLength::update_estimate(float deviation, bool is_running, float userHeight, float thumb_tilt) {
+void StrideLength::update_estimate(float deviation, bool is_running, float userHeight,
+                                   float upward_thumb_component) {
   constexpr float kMax = 244;
   // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;
@@ -34,7 +35,7 @@ void StrideLength::update_estimate(float deviation, bool is_running, float userH
   estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMax);
 
   float kept = 0;
-  if (vertical_carry_ && estimate_ < adapted_ && thumb_tilt > 0.1f)
-    kept = thumb_tilt >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * thumb_tilt, 0.95f);
+  if (vertical_carry_ && estimate_ < adapted_ && upward_thumb_component > 0.1f)
+    kept = upward_thumb_component >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * upward_thumb_component, 0.95f);
   adapted_ = kept * adapted_ + (1 - kept) * estimate_;
 }

@@ -16,10 +16,10 @@ class QVRStrideContext : public QVRSpectrumConsumer {
 
 class StrideLength {
  public:
-  // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough. `thumb_tilt`
-  // is described in activity/front_end.h.
-  void update_posture(bool is_stepping, bool had_steps, float thumb_tilt);
-  void update_estimate(float deviation, bool is_running, float userHeight, float thumb_tilt);
+  // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough.
+  // `upward_thumb_component` is described in activity/front_end.h.
+  void update_posture(bool is_stepping, bool had_steps, float upward_thumb_component);
+  void update_estimate(float deviation, bool is_running, float userHeight, float upward_thumb_component);
 
   float estimated_length() const { return estimate_; }  // step length of the last epoch, in centimetres
   float adapted_length() const { return adapted_; }

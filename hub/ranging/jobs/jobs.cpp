@@ -22,9 +22,9 @@ struct JobEntry {
   }
 };
 using enum ServiceRequest::Kind;
-#define SLOT(entry, ...) {&job_kinds::entry, __VA_ARGS__},
-const JobEntry kinds[] = {ALL_JOB_KINDS(SLOT)};
-#undef SLOT
+#define JOB_ENTRY(entry, ...) {&job_kinds::entry, __VA_ARGS__},
+const JobEntry kinds[] = {ALL_JOB_KINDS(JOB_ENTRY)};
+#undef JOB_ENTRY
 
 // Returns the slot of the first job that meets the condition.
 template <typename Condition>

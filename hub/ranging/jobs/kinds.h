@@ -57,17 +57,17 @@ enum JobOption : u32 {
 // - a combination of JobOption
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
-#define ALL_JOB_KINDS(SLOT)                                                                                  \
-  SLOT(generalized, nullptr, nullptr, 0, last_generalized_mode, -1, 0, IoStatus::no_resources)               \
-  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1,                                       \
-       kReservesSession | kReportsJobDetails, IoStatus::no_memory)                                           \
-  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsJobDetails,                   \
-       IoStatus::no_memory)                                                                                  \
-  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kReservesSession,               \
-       IoStatus::no_memory)                                                                                  \
-  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kReplacesExistingJob, \
-       IoStatus::no_memory)                                                                                  \
-  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kReplacesExistingJob, \
-       IoStatus::no_memory)
+#define ALL_JOB_KINDS(JOB_ENTRY)                                                                    \
+  JOB_ENTRY(generalized, nullptr, nullptr, 0, last_generalized_mode, -1, 0, IoStatus::no_resources) \
+  JOB_ENTRY(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1,                         \
+            kReservesSession | kReportsJobDetails, IoStatus::no_memory)                             \
+  JOB_ENTRY(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsJobDetails,     \
+            IoStatus::no_memory)                                                                    \
+  JOB_ENTRY(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kReservesSession, \
+            IoStatus::no_memory)                                                                    \
+  JOB_ENTRY(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0,         \
+            kReplacesExistingJob, IoStatus::no_memory)                                              \
+  JOB_ENTRY(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1,         \
+            kReplacesExistingJob, IoStatus::no_memory)
 
 DECLARE_SLOTS(job_kinds, JobKind, ALL_JOB_KINDS)

@@ -8,7 +8,7 @@
 namespace {
 // Moves a client's time by `later - earlier`, but not below 0. A `time` of 0 stays 0, because it means that the client
 // has not received a sample yet and gets the next one.
-u64 shift_time(u64 time, u64 later, u64 earlier) {
+u64 shift_due_time(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }
 
@@ -45,7 +45,7 @@ void HMX_bus_param_set(SensorClient& client, u32 property, u32 value) {
 }
 
 void SensorClient::reschedule(u32 new_sensor_interval) {
-  next_due = shift_time(next_due, sensor_interval / 2, new_sensor_interval / 2);
+  next_due = shift_due_time(next_due, sensor_interval / 2, new_sensor_interval / 2);
   sensor_interval = new_sensor_interval;
 }
 
@@ -79,7 +79,7 @@ bool SensorController::set(Client identity, u32 property, u32 value) {
 bool SensorController::request(Client identity, u32 interval) {
   SensorClient* const client = find_or_add_client(identity);
   if (!client) return false;
-  client->next_due = client->interval ? shift_time(client->next_due, interval, client->interval) : 0;
+  client->next_due = client->interval ? shift_due_time(client->next_due, interval, client->interval) : 0;
   client->interval = interval;
   client->reschedule(sensor.rates.report);
   earliest_due_ = kUnknownTime;
@@ -184,7 +184,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
     if (!client.is_used() || !(force || client.interval) || !needs_sample(client, time, force, report_flags))
       continue;
     if (!force) {
-      client.next_due = shift_time(time, client.interval, client.sensor_interval / 2);
+      client.next_due = shift_due_time(time, client.interval, client.sensor_interval / 2);
       earliest_due_ = kUnknownTime;
     }
     if (client.identity == counted_client) ++count;

@@ -81,7 +81,7 @@ Register read_queue_register(Registers engine, u32 queue) {
 void set_priority(Registers engine, u32 queue, u32 priority) {
   write(engine, PriorityRegister{priority}, queue * kQueueRegistersSize);
 }
-u64 queue_registers(Registers engine, u32 queue) {
+u64 queue_registers_address(Registers engine, u32 queue) {
   return engine.base + TaskPreparationRegister::offset + queue * kQueueRegistersSize;
 }
 }  // namespace
@@ -132,7 +132,7 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
       NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
     NEURAL_TRACE(*this, "Pushing a TD List with NID %d slot %d queue %d\n", network, slot, queue);
   }
-  const u64 block = queue_registers(registers(), queue);
+  const u64 block = queue_registers_address(registers(), queue);
   const auto set = [&](u32 offset, u32 value) { write_register32(block + offset, value); };
   const u32 first_size = request.tdSize / kWordSize - 1, address = static_cast<u32>(request.tdAddress);
   const SlotRegisters &own = kSlots[slot], &other = kSlots[slot ^ 1];
@@ -162,7 +162,7 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
 void CVrbTMDrvY59::ClearNID(u32 queue, u32 slot, u32 network) const {
   NetworkRegister ended;
   ended.NID = network;
-  write_register32(queue_registers(registers(), queue) + kSlots[slot].network, ended.word);
+  write_register32(queue_registers_address(registers(), queue) + kSlots[slot].network, ended.word);
 }
 
 u32 CVrbTMDrvY59::getTQCount(u32 queue) const {

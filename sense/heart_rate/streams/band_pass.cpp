@@ -22,22 +22,22 @@ BandPassStream::Filter::Filter() : Biquads(kFilterSections) {}
 
 // Sets the means and powers that normalise the first three rows. The means are smoothed over these rows. The powers are
 // the squares of the distances between the third row and the means.
-void BandPassStream::Normaliser::initialise(const std::array<Values, 3>& rows) {
+void BandPassStream::Normaliser::initialise(const std::array<ChannelValues, 3>& rows) {
   for (u32 i = 0; i < kChannelCount; ++i) {
     means_[i] = rows[0][i];
-    for (const Values& row : rows) update_average(means_[i], row[i]);
+    for (const ChannelValues& row : rows) update_average(means_[i], row[i]);
     const float distance = rows.back()[i] - means_[i];
     powers_[i] = distance * distance;
   }
 }
 
-float BandPassStream::Normaliser::value(const Values& values) const {
+float BandPassStream::Normaliser::value(const ChannelValues& values) const {
   float sum = 0;
   for (u32 i = 0; i < kChannelCount; ++i) sum += (values[i] - means_[i]) / std::sqrt(powers_[i] + 1e-8f);
   return sum / kChannelCount;
 }
 
-float BandPassStream::Normaliser::step(const Values& values) {
+float BandPassStream::Normaliser::step(const ChannelValues& values) {
   for (u32 i = 0; i < kChannelCount; ++i) {
     const float distance = values[i] - update_average(means_[i], values[i]);
     update_average(powers_[i], distance * distance);
@@ -62,7 +62,7 @@ void BandPassStream::settle_filters() {
   is_settled_ = true;
 }
 
-void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
+void BandPassStream::add_row(const ChannelValues& values, BandPassBlock* block) {
   const auto put = [&](float pulse) { block->rows[block->count++].pulse = float_to_q_sat(20, pulse); };
   if (first_count_ == first_rows_.size()) {
     put(normaliser_.step(values));
@@ -71,7 +71,7 @@ void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
   first_rows_[first_count_++] = values;
   if (first_count_ < first_rows_.size()) return;
   normaliser_.initialise(first_rows_);
-  for (const Values& row : first_rows_) put(normaliser_.value(row));
+  for (const ChannelValues& row : first_rows_) put(normaliser_.value(row));
   block->rows[0].flags |= BandPassBlock::kFirstSampleRow;
 }
 
@@ -85,7 +85,7 @@ bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, Band
   for (auto& row : block->rows) row.flags = flags;
   const u32 step = rate_ / BandPassBlock::kRowCount;
   for (u32 i = 0; i < rate_; ++i) {
-    Values values;
+    ChannelValues values;
     for (u32 channel = 0; channel < kChannelCount; ++channel)
       values[channel] = static_cast<float>(double{filter(channel, samples_[i].light[channel])} * kFilterGain);
     if ((i + 1) % step) continue;

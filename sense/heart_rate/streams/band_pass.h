@@ -43,15 +43,15 @@ class BandPassStream {
 
  private:
   static constexpr u32 kChannelCount = BandPassSample::kChannelCount;
-  using Values = std::array<float, kChannelCount>;
+  using ChannelValues = std::array<float, kChannelCount>;
   class Normaliser {
    public:
-    void initialise(const std::array<Values, 3>& rows);
-    float step(const Values& values);         // updates the means and powers, then returns value()
-    float value(const Values& values) const;  // returns the mean of the channels' normalised values
+    void initialise(const std::array<ChannelValues, 3>& rows);
+    float step(const ChannelValues& values);         // updates the means and powers, then returns value()
+    float value(const ChannelValues& values) const;  // returns the mean of the channels' normalised values
 
    private:
-    Values means_{}, powers_{};
+    ChannelValues means_{}, powers_{};
   };
   struct Filter : Biquads<5> {
     Filter();
@@ -59,7 +59,7 @@ class BandPassStream {
 
   float filter(u32 channel, float value);
   void settle_filters();
-  void add_row(const Values& values, BandPassBlock* block);
+  void add_row(const ChannelValues& values, BandPassBlock* block);
 
   const u32 rate_;
   std::array<BandPassSample, kMaxSampleRate> samples_;
@@ -67,6 +67,6 @@ class BandPassStream {
   bool is_settled_ = false;
   Filter filters_[kChannelCount];
   Normaliser normaliser_;
-  std::array<Values, 3> first_rows_;
+  std::array<ChannelValues, 3> first_rows_;
   u32 first_count_ = 0;
 };

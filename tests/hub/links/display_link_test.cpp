@@ -129,14 +129,14 @@ TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
 
 TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
   connect();
-  const RepeatedDisplayEcho repetition{.mode = RepeatedDisplayEcho::kRepeating,
-                                       .first_delay = 1000,
-                                       .period = 100'000,
-                                       .left = 3,
-                                       .counter = 0,
-                                       .command = kDisplayEcho,
-                                       .size = 1,
-                                       .data = {7}};
+  const RepeatDisplayEchoRequest repetition{.mode = RepeatDisplayEchoRequest::kRepeating,
+                                            .first_delay = 1000,
+                                            .period = 100'000,
+                                            .left = 3,
+                                            .counter = 0,
+                                            .command = kDisplayEcho,
+                                            .size = 1,
+                                            .data = {7}};
   EXPECT_EQ(control.command(kRepeatDisplayEcho, bytes_of(repetition)).status, IoStatus::ok);
   session.run_for(soc::kSecond);
   ASSERT_EQ(received.size(), 3u);

@@ -69,13 +69,13 @@ IoStatus set_frame_period(const u16& period) {
   return result_to_io_status(orvane_pri_period_set(period));
 }
 
-IoStatus read_window(Writer& answer) {
+IoStatus read_chip_window(Writer& answer) {
   static u16 words[kWindowWordCount];
   if (!orvane_pri.read_port(kWindowPort, words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
-IoStatus write_window(std::span<const u8> data) {
+IoStatus write_chip_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
@@ -327,7 +327,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x31, {}, writes<apply_settings>(), require_direct_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x33, reads<period>(), writes<set_frame_period>(), require_direct_mode},
-    {0x42, reads<read_window>(), writes<write_window>(), require_direct_mode},
+    {0x42, reads<read_chip_window>(), writes<write_chip_window>(), require_direct_mode},
     {0x48, reads<monitoring>(), writes<override_saturation_monitoring>()},
     {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
     {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},

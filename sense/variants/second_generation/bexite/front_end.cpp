@@ -71,7 +71,7 @@ CommStatus BexiteFrontEnd::read_registers(u32 address, std::span<u16> values) {
   if (values.empty() || address + values.size() > kRegisters) return CommStatus::failed;
   return restart_if_failed(chip_.read(address, values));
 }
-CommStatus BexiteFrontEnd::read_window(std::span<u16, 256> window) {
+CommStatus BexiteFrontEnd::read_chip_window(std::span<u16, 256> window) {
   return restart_if_failed(chip_.read_port(kBexiteWindowPort, window));
 }
 

@@ -88,7 +88,7 @@ class BexiteFrontEnd final : public FrontEnd {
 
   // These two functions are only used by the host's requests.
   CommStatus read_registers(u32 address, std::span<u16> values);
-  CommStatus read_window(std::span<u16, 256> window);
+  CommStatus read_chip_window(std::span<u16, 256> window);
 
   BexiteCommandBatch batch{};
   BexiteTrims trims;

@@ -35,7 +35,7 @@ CommStatus get(bool exists, const RegisterField& field, u8* value) {
 // The channel registers of the second resource, which measures the skin contact, directly follow those of the first
 // one, which measures the heart rate. This function moves their contents when the number of slots of the first resource
 // changes.
-void move_second_resource_channels(u32 from, u32 to) {
+void move_skin_contact_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {
     // Begins at the end towards which the channels move, so that no channel is overwritten before it has moved.
@@ -72,7 +72,7 @@ CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
 
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
   if (resource >= kBexiteResourceCount || count > kBexiteMaxSlots[resource]) return CommStatus::bad_argument;
-  if (!resource && moves_channels) move_second_resource_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
+  if (!resource && moves_channels) move_skin_contact_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
   return set(true, resource, kBexiteSlotCount[resource], count);
 }
 

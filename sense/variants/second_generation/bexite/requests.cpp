@@ -199,15 +199,15 @@ IoStatus read_registers(const RegisterRange& range) {
   }));
 }
 
-IoStatus read_window(Writer& answer) {
+IoStatus read_chip_window(Writer& answer) {
   static u16 words[kWindowWordCount];
-  if (!bexite_pri.read_window(words)) return IoStatus::error;
+  if (!bexite_pri.read_chip_window(words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
 // Adds a window (a block of words for the chip's window port) to the host's commands. Commands that are already in the
 // list are sent before it.
-IoStatus write_window(std::span<const u8> data) {
+IoStatus write_chip_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteCommandBatch& batch = bexite_pri.batch;
@@ -308,7 +308,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x3E, reads<read_saturation_settings>(), writes<set_saturation_settings>()},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
     {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
-    {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
+    {0x42, reads<read_chip_window>(), writes<write_chip_window>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_frame_period<1>>(), require_manual_mode},
     {0x44, reads<skin_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
     indexed_request<get_slot_count_or_led<1, bexite_pri_get_gain_field>,

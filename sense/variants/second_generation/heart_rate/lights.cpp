@@ -33,11 +33,11 @@ constexpr AlgorithmLights make_band_pass_lights() {
   result.recorded = kRecordedBandPassCodes;
   return result;
 }
-constexpr AlgorithmLights kSpotMeasurementLights = make_lights(kSpotChannelCodes, 0x2000),
-                          kRotatedSpotMeasurementLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
+constexpr AlgorithmLights kNormalWatchSpotLights = make_lights(kSpotChannelCodes, 0x2000),
+                          kRotatedWatchSpotLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
-const AlgorithmLights* spot_lights = &kRotatedSpotMeasurementLights;
+const AlgorithmLights* spot_lights = &kRotatedWatchSpotLights;
 
 constexpr u8 kUnknownWristSide = 2;
 }  // namespace
@@ -51,7 +51,7 @@ const AlgorithmLights& drossel_lights() {
   if (contact.first_photodiode == kUnknownWristSide || contact.second_photodiode == kUnknownWristSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
-  spot_lights = is_turned ? &kRotatedSpotMeasurementLights : &kSpotMeasurementLights;
+  spot_lights = is_turned ? &kRotatedWatchSpotLights : &kNormalWatchSpotLights;
   return *spot_lights;
 }
 
