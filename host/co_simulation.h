@@ -1,4 +1,4 @@
-// Runs several images in common simulated time (soc/chip_coupling.h): one in the middle, connected to each of its
+// Runs several images in common simulated time (soc/connected_chips.h): one in the middle, connected to each of its
 // neighbours. If any of them stops, the run ends with an exception that gives the reason.
 //
 //   host::CoSimulation simulation(hub.session, sensing.session, display.session);
@@ -8,7 +8,7 @@
 #include <map>
 
 #include "host/session.h"
-#include "soc/chip_coupling.h"
+#include "soc/connected_chips.h"
 
 namespace host {
 

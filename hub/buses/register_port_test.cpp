@@ -12,8 +12,8 @@
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
+#include "soc/chip_with_fifo.h"
 #include "soc/command_bus.h"
-#include "soc/fifo_chip.h"
 #include "soc/sequencer.h"
 
 namespace {

@@ -100,7 +100,7 @@ class Core {
   void raise_serror() { monitor_.serror = 1; }
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<SleepMode()> on_wait;          // called at every wait; by default, the core keeps its state
-  // Returns the time until which the core may run ahead of coupled cores (chip_coupling.h).
+  // Returns the time until which the core may run ahead of coupled cores (connected_chips.h).
   std::function<Time()> run_limit;
   // Called by memory() before the simulator accesses the core's memory. A ConnectedChips then copies the memory
   // that another core has changed.

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "soc/chip_interface.h"
-#include "soc/register_chip.h"
+#include "soc/chip_with_registers.h"
 
 namespace soc {
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "hub/sensors/light/lux.h"
-#include "soc/fifo_chip.h"
+#include "soc/chip_with_fifo.h"
 
 namespace soc {
 

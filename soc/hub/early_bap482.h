@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "soc/fifo_chip.h"
+#include "soc/chip_with_fifo.h"
 #include "soc/hub/wrist.h"
 
 namespace soc {

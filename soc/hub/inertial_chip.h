@@ -4,7 +4,7 @@
 #include <array>
 
 #include "hub/sensors/inertial/fifo_registers.h"
-#include "soc/fifo_chip.h"
+#include "soc/chip_with_fifo.h"
 #include "soc/hub/wrist.h"
 
 namespace soc {

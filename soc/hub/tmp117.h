@@ -1,7 +1,7 @@
 // Model of the temperature sensor TMP117, which is connected by a two-wire bus.
 #pragma once
 #include "soc/alarm.h"
-#include "soc/register_chip.h"
+#include "soc/chip_with_registers.h"
 
 namespace soc {
 

@@ -11,8 +11,8 @@
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
+#include "soc/chip_with_registers.h"
 #include "soc/command_bus.h"
-#include "soc/register_chip.h"
 
 // Replacements for guarded stacks, power management and reports of the image.
 u64 _ksq_stack_guard_remap(u64 stack, u64) { return stack; }

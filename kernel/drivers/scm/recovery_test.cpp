@@ -4,8 +4,8 @@
 #include "kernel/drivers/scm/two_wire_interface.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/registers.h"
+#include "soc/chip_with_registers.h"
 #include "soc/command_bus.h"
-#include "soc/register_chip.h"
 #include "soc/sequencer.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "kernel/native/chip.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
-#include "soc/register_chip.h"
+#include "soc/chip_with_registers.h"
 #include "soc/sequencer.h"
 
 namespace {

@@ -1,10 +1,10 @@
-// needs: soc/register_chip.cpp
-#include "soc/register_chip.h"
+// needs: soc/chip_with_registers.cpp
+#include "soc/chip_with_registers.h"
 
 #include <gtest/gtest.h>
 
 #include "kernel/native/chip.h"
-#include "soc/fifo_chip.h"
+#include "soc/chip_with_fifo.h"
 
 namespace {
 constexpr u32 kStart = 1 << 8, kStop = 1 << 9, kRead = 1 << 10;

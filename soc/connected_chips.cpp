@@ -1,4 +1,4 @@
-#include "soc/chip_coupling.h"
+#include "soc/connected_chips.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "soc/fifo_chip.h"
+#include "soc/chip_with_fifo.h"
 
 namespace soc {
 

@@ -5,7 +5,7 @@
 #include <deque>
 
 #include "soc/alarm.h"
-#include "soc/register_chip.h"
+#include "soc/chip_with_registers.h"
 
 namespace soc {
 

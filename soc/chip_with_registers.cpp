@@ -1,4 +1,4 @@
-#include "soc/register_chip.h"
+#include "soc/chip_with_registers.h"
 
 namespace soc {
 
