@@ -7,16 +7,18 @@
 #include "gpu/reports/log.h"
 
 namespace {
-using SamplePeriodTicks = WordRegister<0x4300>;  // in ticks
+using SamplePeriodTicks = WordRegister<0x4300>;
 using FirstSample = WordRegister<0x4310>;
 using SamplingEnable = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
-// The periods are in microseconds; kTicksPerMicrosecond is the number of ticks per microsecond.
-constexpr u32 kMaxPeriodTicks = 0xFFFF, kDefaultPeriodMicroseconds = 125, kTicksPerMicrosecond = 24;
+constexpr u32 kTicksPerMicrosecond = 24;
 
-u32 sample_period() {
-  const u32 requested = kpqStateArea->settings.power_sample_period;
-  return requested ? requested : kDefaultPeriodMicroseconds;
+// Returns the host's period, limited to what fits in the register.
+u32 sample_period_ticks() {
+  constexpr u64 kDefaultMicroseconds = 125, kMaxTicks = 0xFFFF;
+  const u64 requested = kpqStateArea->settings.power_sample_period;
+  return static_cast<u32>(
+      std::min((requested ? requested : kDefaultMicroseconds) * kTicksPerMicrosecond, kMaxTicks));
 }
 }  // namespace
 
@@ -24,20 +26,19 @@ void begin_power_samples() {
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
   write(controller, SamplingEnable{1});
-  write(controller, SamplePeriodTicks{static_cast<u32>(
-                        std::min<u64>(u64{sample_period()} * kTicksPerMicrosecond, kMaxPeriodTicks))});
+  write(controller, SamplePeriodTicks{sample_period_ticks()});
   write(controller, FirstSample{0});
   write(controller, Control{3});
 }
 
 void end_power_samples() {
   using SamplingFinishRequest = WordRegister<0x10D00>;
-  constexpr u64 kPeriods = 65, kShortest = 1000;
+  constexpr u64 kPeriods = 65, kMinTimeout = 1000;
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
   write(kpqGpu, SamplingFinishRequest{1});
   write(controller, Control{0});
-  const u64 timeout = std::max(kPeriods * std::min(sample_period(), kMaxPeriodTicks), kShortest);
+  const u64 timeout = std::max(kPeriods * sample_period_ticks() / kTicksPerMicrosecond, kMinTimeout);
   if (!poll([] { return !(read<SamplingFinishRequest>(kpqGpu).word & 1); }, timeout) && !kpqRecoveryFlag)
     kpqLog("ERROR: CPMS poll timeout.");
   write(controller, Control{0});

@@ -385,6 +385,10 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   count(program, true, 0, 0);
   run(program);
   EXPECT_EQ(machine.power_controller.get(kPeriod), kTicks);
+  control(GpuDeviceControl::kStopSampling);
+  run({});
+  driver.read_new_reports();
+  for (const std::string& line : driver.log) EXPECT_FALSE(line.starts_with("ERROR")) << line;
 }
 
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
