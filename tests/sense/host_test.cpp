@@ -75,6 +75,16 @@ TEST_F(SensingHostTest, FinishesAPartlySentPacketBeforeUsingHostMemory) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
+// The host has read the first part of a packet that does not fit into its ring. The new ring contains all of this packet.
+TEST_F(SensingHostTest, RepeatsAPartlyReadPacketInANewRing) {
+  constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
+  host.receive_through_ring(64);
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kLinkCounters});
+  machine.session.run_for(2 * soc::kMillisecond);
+  host.receive_through_ring(4096);
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
 // The firmware notifies the host through the FIFO of packets in the ring. The host has not read the FIFO's packets yet
 // when the first packet is written to the ring.
 TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOthers) {

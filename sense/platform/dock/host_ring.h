@@ -4,6 +4,12 @@
 // The ring begins with two u32 indices: the firmware's, which writes, and the host's, which reads. They are offsets in
 // the data that follows them, and must be 0 when the host announces the ring. The size includes them.
 //
+// Packets can be larger than the ring. If the host has read only a part of a packet when the packets' destination
+// changes, the new destination receives the complete packet again, and the host must discard that part.
+//
+// While the ring is full, the firmware checks only once a millisecond whether the host has read it. So a ring for 100
+// bytes transports at most 100 kilobytes a second. If the devices report more than that, even replies do not arrive.
+//
 // The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also
 // sends the packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the
 // ring then.
