@@ -76,7 +76,8 @@ struct BootRectangle {
   s32 x, y;
 };
 struct BootLayer {
-  u32 unused, index;
+  u32 unused;
+  u32 index;  // from front to back, the layers are 1, 0 and 2; at most two of them can be visible
   BootSurface surface;
   BootRectangle source, destination;
   u32 unused2;

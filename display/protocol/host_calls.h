@@ -17,7 +17,8 @@
 // (kernel/protocol/ioreport_format.h) have endpoints of their own.
 //
 // If the panel does not answer when it gets power for the first time, it counts as missing until the coprocessor is
-// reset. Frames are then reported as shown, although there is no picture.
+// reset. Frames are then reported as shown, although there is no picture. A panel that loses its power or resets itself
+// while it is on stays dark until the host switches the display off and on again.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

@@ -15,6 +15,9 @@
 // that wait until an external display is connected and has a mode. After it was switched on, the display is black until
 // the host submits its layers again; a background colour alone does not light the panel. In always-on mode, disabling
 // the display does not end swaps with a presentation time: they wait until the display is enabled again.
+//
+// At most two layers can be visible. Layer 2 is in front of layer 0, and layer 0 is in front of layer 1. Layer 3 is not
+// displayed unless it has a passthrough format (surface.h), although swaps with it are reported as displayed.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -90,7 +93,7 @@ struct [[gnu::packed]] GXVSwap {
   // Masks of layers: `enabled` contains the layers that the swap changes, and `completed` those of them whose pixels
   // are ready. When the remaining ones become ready, the host reports this with Gexpo::swap_signal().
   u32 enabled, completed;
-  u32 colour;  // background colour behind all layers, as 0x00RRGGBB; the first layer is in front of the others
+  u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
   u32 rotation[kSwapLayerCount];
   u16 edges[8];
