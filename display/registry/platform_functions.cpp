@@ -74,7 +74,6 @@ GXVStatus PlatformFunctionRelay::callPlatformFunction(u32 handle, u32 function, 
 void PlatformFunctionRelay::complete(u32 function, u64 value, u64 result) {
   if (function == kLcd) {
     if (u64* const place = std::exchange(lcd_result_, nullptr)) *place = result;
-    if (lcd_completion_) lcd_completion_(value != 0);
   } else if (function == kCompensation) {
     if (u64* const place = std::exchange(compensation_result_, nullptr)) *place = static_cast<u32>(value);
   }

@@ -46,7 +46,6 @@ class PlatformFunctionRelay {
 
   GXVStatus bind(u32 service, const char* name, u32 function, UPVAFProxy::BoundCallback bound);
   GXVStatus callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input, u64* result);
-  void set_lcd_completion(std::function<void(bool)> completion) { lcd_completion_ = std::move(completion); }
 
   // Called by the host when a binding is complete or a function has returned its result.
   void allocate_record_callback(u32 id, bool is_bound, u32 function);
@@ -58,7 +57,6 @@ class PlatformFunctionRelay {
   _ksq_lock lock_;  // protects `bindings_`
   std::array<UPVAFProxy::BoundCallback, kMaxBindings> bindings_;
   u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
-  std::function<void(bool)> lcd_completion_;
 };
 
 }  // namespace GXV
