@@ -132,7 +132,10 @@ bool VideoInterfaceYOKA::set_link(Link* link) {
 
 bool VideoInterfaceYOKA::open_link() {
   if (!is_open_) is_open_ = link_->open(client_);
-  if (!is_open_) log_error("%s: YOKAVideoInterface open failed\n", "open_yoka_gated");
+  if (is_open_)
+    supports_always_on_ = link_->supportsPSR();
+  else
+    log_error("%s: YOKAVideoInterface open failed\n", "open_yoka_gated");
   return is_open_;
 }
 
@@ -287,7 +290,7 @@ bool VideoInterfaceYOKA::is_display_connected() const {
   return gate_.runAction([this] { return is_connected_; });
 }
 bool VideoInterfaceYOKA::supports_always_on() const {
-  return gate_.runAction([this] { return link_ && link_->supportsPSR(); });
+  return gate_.runAction([this] { return supports_always_on_; });
 }
 
 namespace {

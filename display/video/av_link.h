@@ -94,6 +94,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool is_power_requested_ = false, is_always_on_ = false;
+  // Whether the display can refresh itself. Stays valid while the display is off and therefore has no link.
+  bool supports_always_on_ = false;
   // `is_connected_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
   bool is_connected_ = false, has_used_link_ = false;
   bool is_open_ = false, is_prepared_ = false;

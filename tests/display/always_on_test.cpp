@@ -171,6 +171,25 @@ TEST(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDispl
   EXPECT_EQ(display.pipe.picture.at(0, 0), 3u);
 }
 
+TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  driver.switch_power(false);
+  display.session.run_for(soc::kSecond / 2);
+  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostStatus());
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
+  driver.enable(false);
+  display.session.run_for(soc::kSecond / 2);
+  EXPECT_TRUE(display.panel.is_on());
+  EXPECT_FALSE(display.link.is_up());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
+}
+
 TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
   host::DisplayMachine display;
   display.boot();
