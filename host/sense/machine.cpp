@@ -44,8 +44,9 @@ std::unique_ptr<soc::TouchController> make_touch_controller(SensingMachine& mach
   const auto call = [&sequencer = machine.sequencer](bool calls) {
     sequencer.set_trigger(kTouchTriggerLine, calls);
   };
-  return image == "sensefw_wx72" ? soc::make_raw_touch_controller(machine.chip, call)
-                                 : soc::make_clean_touch_controller(machine.chip, call);
+  if (image == "sensefw_wx72") return soc::make_raw_touch_controller(machine.chip, call);
+  if (image == "sensefw_wx76") return soc::make_contact_touch_controller(machine.chip, call);
+  return soc::make_clean_touch_controller(machine.chip, call);
 }
 std::unique_ptr<soc::FrontEndChip> make_front_end(soc::ChipInterface& chip, soc::Skin& skin,
                                                   std::string_view image) {

@@ -1,7 +1,11 @@
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "sense/touch/clean/frames.h"
 #include "sense/touch/clean_link/packets.h"
+#include "sense/touch/contacts/contact_report.h"
 #include "soc/append.h"
 #include "soc/sense/touch_controller.h"
 
@@ -93,8 +97,49 @@ class CleanTouchController : public TouchController {
   CleanPacket reply_{.phase = CleanPacket::read, .is_event = 0, .type = CleanPacket::reply, .length = 0};
   u8 sequence_ = 0, report_sequence_ = 0;
 };
+
+// Finds the contacts itself and reports them in the host's format, followed by one report without contacts.
+class ContactTouchController final : public CleanTouchController {
+ public:
+  using CleanTouchController::CleanTouchController;
+
+ private:
+  Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
+    using enum ContactPhase;
+    std::vector<ReportedContact> contacts;
+    for (std::size_t i = 0; i < std::max(fingers.size(), touching_.size()); ++i) {
+      const bool is_new = i >= touching_.size(), is_lifted = i >= fingers.size();
+      const ContactPhase phase = is_lifted ? lifted : is_new ? just_accepted : accepted;
+      const Finger& finger = is_lifted ? touching_[i] : fingers[i];
+      contacts.push_back({.id = static_cast<u8>(i + 1),
+                          .phase = static_cast<u8>(phase),
+                          .status = i ? ContactStatus::additional_finger : ContactStatus::first_finger,
+                          .position = {in_hundredths(finger.x), in_hundredths(finger.y)}});
+    }
+    touching_ = fingers;
+    if (contacts.empty() && !std::exchange(has_contacts_, false)) return {};
+    has_contacts_ = !contacts.empty();
+    Bytes bytes;
+    append(bytes, FrameReportHeader{.frame_number = next_sequence_number(),
+                                    .time = static_cast<u32>(seconds * 1000),
+                                    .frame_flags = 0,
+                                    .image_setting = 0,
+                                    .contacts = static_cast<u8>(contacts.size()),
+                                    .flags = 0});
+    for (const ReportedContact& contact : contacts) append(bytes, contact);
+    return bytes;
+  }
+  static s16 in_hundredths(double millimetres) { return static_cast<s16>(std::lround(100 * millimetres)); }
+
+  std::vector<Finger> touching_;
+  bool has_contacts_ = false;  // whether the last report contained contacts
+};
 }  // namespace
 
+std::unique_ptr<TouchController> make_contact_touch_controller(ChipInterface& chip,
+                                                               TouchController::SignalCallback on_signal) {
+  return std::make_unique<ContactTouchController>(chip, std::move(on_signal));
+}
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
                                                              TouchController::SignalCallback on_signal) {
   return std::make_unique<CleanTouchController>(chip, std::move(on_signal));

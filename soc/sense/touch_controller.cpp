@@ -29,7 +29,8 @@ void TouchController::scan_glass() {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const std::vector<Finger> fingers = fingers_(seconds);
   if (requests_touch_state || !fingers.empty() || !may_sleep()) restart_sleep_timer();
-  if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting) waiting_.push_back(frame(seconds, fingers));
+  if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting)
+    if (Bytes next = frame(seconds, fingers); !next.empty()) waiting_.push_back(std::move(next));
   signal();
   alarm_.set(kScanPeriod);
 }

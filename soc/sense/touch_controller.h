@@ -47,6 +47,7 @@ class TouchController : public SequencerLink {
   // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
   virtual bool may_sleep() const = 0;
+  // Returns the frame or report about the latest scan. It is empty if there is nothing to report.
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
   virtual Bytes answer_transfer(std::span<const u8> header) = 0;  // all data that this transfer returns
   virtual void receive_transfer(std::span<const u8> transfer) = 0;
@@ -85,5 +86,8 @@ std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip,
 // A controller whose frames contain only the effect of touches
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
                                                              TouchController::SignalCallback on_signal);
+// A controller with the same protocol that finds the contacts itself
+std::unique_ptr<TouchController> make_contact_touch_controller(ChipInterface& chip,
+                                                               TouchController::SignalCallback on_signal);
 
 }  // namespace soc

@@ -955,42 +955,62 @@ TEST_P(GestureTest, HostLearnsThatThePalmOnTheDisplayIsGone) {
   EXPECT_EQ(phase(), ContactPhase::lifted);
 }
 
-TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
-  host::SensingMachine machine("sensefw_wx76");
-  machine.session.boot();
-  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
-  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
-  machine.session.run_for(1300 * soc::kMillisecond);
-  u32 frames = 0;
-  for (const host::SensingReport& report : machine.host.reports)
-    frames += report.interface == kTouch && report.bytes[0] == 0x91 && report.bytes.size() == 198;
-  EXPECT_GT(frames, 8u);
+struct ForwardedTouches : testing::Test {
+  ForwardedTouches() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kTouch); });
+    EXPECT_EQ(host.trigger(kTouch), IoStatus::ok);
+    machine.session.run_for(1300 * soc::kMillisecond);
+  }
+
+  host::SensingMachine machine{"sensefw_wx76"};
+  host::SensingHost& host = machine.host;
+};
+
+TEST_F(ForwardedTouches, FollowAFinger) {
+  const double start = static_cast<double>(machine.chip.now()) / soc::kSecond + 0.1;
+  const auto finger_at = [start](double seconds) { return soc::Finger{4 + 30 * (seconds - start), 15}; };
+  machine.touch->scan([&](double seconds) {
+    return seconds < start || seconds > start + 0.3 ? std::vector<soc::Finger>{}
+                                                    : std::vector{finger_at(seconds)};
+  });
+  std::vector<ContactPhase> life;
+  host.on_report = [&](const host::SensingReport& report) {
+    const auto touches = host::parse_touches(report);
+    if (!touches) return;
+    const bool is_touched = !touches->contacts.empty();
+    const ContactPhase phase = is_touched ? touches->contacts[0].phase : ContactPhase::none;
+    if (life.empty() || life.back() != phase) life.push_back(phase);
+    if (phase != ContactPhase::accepted) return;
+    EXPECT_NEAR(touches->contacts[0].x, finger_at(touches->seconds).x, 0.1);
+    EXPECT_NEAR(touches->contacts[0].y, 15, 0.1);
+  };
+  machine.session.run_for(600 * soc::kMillisecond);
+  using enum ContactPhase;
+  EXPECT_EQ(life, (std::vector{just_accepted, accepted, lifted, none}));
+}
+
+TEST_F(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
+  std::vector<Bytes> sent, received;
+  for (const u8 report : {0x43, 0x45, 0x54, 0x60, 0x91}) {
+    sent.emplace_back(198, report);
+    machine.touch->queue_payload(sent.back());
+  }
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kTouch) received.push_back(report.bytes);
+  };
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(received, sent);
 }
 
 // The controller reports contacts only while there are some, so it does not repeat that the last finger was lifted.
-TEST(ForwardedTouches, ReportALiftedFingerToAHostThatSlept) {
-  host::SensingMachine machine("sensefw_wx76");
-  machine.session.boot();
-  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
-  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+TEST_F(ForwardedTouches, ReportALiftedFingerToAHostThatSlept) {
+  host.sleep_for(8 * soc::kSecond);
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   machine.session.run_for(5 * soc::kSecond);
-  machine.host.sleep_for(8 * soc::kSecond);
-  const auto report = [&](u8 contacts) {
-    Bytes bytes;
-    soc::append(bytes, FrameReportHeader{.frame_number = 0,
-                                         .time = 0,
-                                         .frame_flags = 0,
-                                         .image_setting = 0,
-                                         .contacts = contacts,
-                                         .flags = 0});
-    bytes.resize(bytes.size() + contacts * sizeof(ReportedContact));
-    machine.touch->queue_payload(bytes);
-    machine.session.run_for(17 * soc::kMillisecond);
-  };
-  for (u32 i = 0; i < 300; ++i) report(1);
-  report(0);
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
   machine.session.run_for(4 * soc::kSecond);
-  const auto last = last_touches(machine.host);
+  const auto last = last_touches(host);
   ASSERT_TRUE(last);
   EXPECT_TRUE(last->contacts.empty());
 }
