@@ -3,9 +3,11 @@
 // message; until then, the host must not use the buffer.
 //
 // CVRB_CMD_STOP and CVRB_CMD_SUSPEND wait until all calls are done; if the engine hangs, they fail after about two
-// seconds. Then CVRB_CMD_SUSPEND lets the core sleep, and its reply arrives after the host has started the core again.
-// CVRB_CMD_POWER_DOWN ends the firmware at once: it has no reply, calls end without an event, and the host has to load
-// the image again. ScratchRegister (boot.h) shows when the host can switch off the core.
+// seconds. Once all calls are done, CVRB_CMD_SUSPEND lets the core sleep, and its reply arrives after the host has
+// started the core again. CVRB_CMD_POWER_DOWN ends the firmware at once: it has no reply, calls end without an event,
+// and the host has to load the image again. It does not stop the engine, which stays on and may still write to the
+// buffers of calls, so the host should send CVRB_CMD_STOP first. ScratchRegister (boot.h) shows when the host can
+// switch off the core.
 #pragma once
 #include "common/types.h"
 
