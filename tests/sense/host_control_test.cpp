@@ -39,6 +39,21 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
+// Each check whether the host has read its ring needs power from the always-on processor.
+TEST_F(HostControlTest, RarelyChecksTheFullRingOfASleepingHost) {
+  constexpr u8 kVersion = 0xD0;
+  host.receive_through_ring(256);
+  host.sleep_for(soc::kSecond);
+  for (int i = 0; i < 20; ++i) host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
+  machine.session.run_for(soc::kSecond / 2);
+  always_on.power_requests.clear();
+  machine.session.run_for(soc::kSecond / 4);
+  EXPECT_GT(always_on.power_requests.size(), 0u) << "the ring is full";
+  EXPECT_LT(always_on.power_requests.size(), 25u);
+  machine.session.run_for(soc::kSecond / 3);
+  talk();
+}
+
 // While the firmware still copies an answer to the host's ring, the host announces another ring.
 TEST_F(HostControlTest, AnswersInTheNewRingIfTheHostReplacesItsRing) {
   constexpr u8 kTimebase = 0xD6;

@@ -92,12 +92,15 @@ void tl_scm_hal_send_dummy_pkt() {
   fifo_ends_with_packet = false;
 }
 
-// Notifies the host that its ring is full, and waits for a moment. Returns true if the packets' destination has changed
-// meanwhile: to a new ring in the host's memory, to the dock FIFO, or back.
-bool wait_for_space_in_host_ring() {
-  constexpr u64 kPause = 1000;
+// Pauses between two checks whether the host has read its full ring, in microseconds. Each check wakes the host's memory
+// and the always-on processor, so the pauses become longer while the host sleeps.
+constexpr u64 kMinPause = 1000, kMaxPause = 32'000;
+
+// Notifies the host that its ring is full, and waits. Returns true if the packets' destination has changed meanwhile: to
+// a new ring in the host's memory, to the dock FIFO, or back.
+bool wait_for_space_in_host_ring(u64 pause) {
   tl_scm_hal_send_dummy_pkt();
-  KSQ_scheduler_pause(kPause);
+  KSQ_scheduler_pause(pause);
   return tl_scm_select_packet_destination();
 }
 
@@ -106,6 +109,7 @@ bool wait_for_space_in_host_ring() {
 bool send_packets(PacketRing& ring) {
   const bool had_data = ring.used();
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
+  u64 pause = kMinPause;
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_ring_is_used() && tl_scm_remote_ring_is_replaced()) {
@@ -117,8 +121,10 @@ bool send_packets(PacketRing& ring) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
         tl_scm_remote_publish_written_bytes(begun);
-      } else if (wait_for_space_in_host_ring()) {
-        begun = 0;
+        pause = kMinPause;
+      } else {
+        if (wait_for_space_in_host_ring(pause)) begun = 0;
+        pause = std::min(2 * pause, kMaxPause);
       }
     } else {
       const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockAlignment - 1), kDockAlignment);
