@@ -41,7 +41,7 @@ class Sideband {
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
-  ProducerRequest device_motion_{channels::device_motion, kZeroLatency};
+  ProducerRequest device_motion_{channels::device_motion};
   u16 requested_signals_ = 0, overridden_ = 0;  // flags of the enum RequestedSignal
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;

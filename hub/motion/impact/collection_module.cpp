@@ -72,11 +72,11 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   ImpactCollection collection_{rings, *this};
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
-  ChannelReader<AccelerometerSample> fast_acceleration_{channels::fast_accelerometer, kZeroLatency};
+  ChannelReader<AccelerometerSample> fast_acceleration_{channels::fast_accelerometer};
   ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   ChannelReader<CompassSample> field_{channels::compass};
   ChannelReader<PressureSample> pressure_{channels::pressure};
-  ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kZeroLatency};
+  ChannelReader<DeviceMotionSample> motion_{channels::device_motion};
   ChannelReader<TesselAxisRecord> axes_{channels::impact_axes};
   Subscription<TesselTriggerResult> trigger_{topics::impact};
 };

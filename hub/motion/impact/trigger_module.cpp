@@ -56,12 +56,16 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     if (const auto record = axes_.add(entry)) channels::impact_axes.push(*record);
   }
 
+  // The core need not wake for each sample. However, the trigger stores at most 150 ms of each stream until it has
+  // aligned both, so their samples must not arrive much later than each other.
+  static constexpr u32 kMaxLatency = 40'000;  // in microseconds
+
   bool has_attitude_ = false;
   bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
-  ChannelReader<AccelerometerSample> acceleration_{channels::fast_accelerometer, kZeroLatency};
-  ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kZeroLatency};
+  ChannelReader<AccelerometerSample> acceleration_{channels::fast_accelerometer, kMaxLatency};
+  ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kMaxLatency};
 };
 
 constinit QVRHMXTesselTrigger impact_trigger;

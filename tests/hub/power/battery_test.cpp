@@ -6,6 +6,9 @@
 
 #include "common/reader.h"
 #include "host/hub/sensing_coprocessor.h"
+#include "hub/motion/attitude/gyro_protocol.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/impact/protocol.h"
 #include "hub/sensors/properties.h"
 
 namespace {
@@ -77,6 +80,21 @@ TEST_F(CoreWakeups, AreRareAfterTheHostHasUsedDeviceMotion) {
   const u32 before = naps();
   machine.session.run_for(kSeconds * soc::kSecond);
   EXPECT_LE(naps() - before, 30 * kSeconds);
+}
+
+// The detection of impacts can be on during a whole ride, and the baseband can request device motion for a long time.
+TEST_F(CoreWakeups, AreRareWhileImpactsAreDetected) {
+  machine.board.start_movements({{Wrist::still, 100}});
+  const auto send_command = [this](const auto& command) {
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
+              IoStatus::ok);
+  };
+  send_command(GyroBiasFit{});
+  send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
+  EXPECT_LE(wakeups_a_second(), 60);
+  send_command(ImpactCommand{.kind = ImpactCommand::kReset});
+  send_command(SidebandOverride{.is_on = 1, .value = 8});  // like a request of the baseband
+  EXPECT_LE(wakeups_a_second(), 60);
 }
 
 // While the sensing coprocessor measures the heart rate, it receives 100 samples of the accelerometer a second. It
