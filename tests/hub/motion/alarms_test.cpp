@@ -6,6 +6,7 @@
 
 #include "host/hub/machine.h"
 #include "host/hub/motion_reports.h"
+#include "hub/motion/context/sedentary_alarm.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
 
@@ -66,5 +67,28 @@ TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
   EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty());
   machine.session.run_for(5 * kSecond);
   EXPECT_EQ(host::reports_of<MotionAlarmReport>(motion).size(), 1u);
+}
+
+TEST_F(MotionAlarms, StandReminderWakesTheHostAndThenRewardsAWalk) {
+  using Alarm = QVRSedentaryAlarmRecord;
+  machine.board.start_movements(
+      {{Wrist::raised, 1}, {Wrist::still, 25}, {Wrist::lowered, 1}, {Wrist::walking, 60}});
+  EXPECT_EQ(send_command(SedentaryAlarmParams{.period = 120,
+                                              .reminder_interval = 20,
+                                              .auto_reschedule = 1,
+                                              .window = 60,
+                                              .threshold = 60,
+                                              .steps = 20}),
+            IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(25 * kSecond);
+  machine.driver.start();
+  machine.session.run_for(25 * kSecond);
+  EXPECT_EQ(std::ranges::count_if(motion.reports, &host::HubReport::has_woken_host), 1);
+  const auto reports = host::reports_of<SedentaryReport>(motion);
+  ASSERT_EQ(reports.size(), 2u);
+  EXPECT_EQ(reports[0].type, Alarm::reminder_while_idle);
+  EXPECT_NEAR(reports[0].time_to_period_start, -20, 3);
+  EXPECT_EQ(reports[1].type, Alarm::stand_credit);
 }
 }  // namespace

@@ -277,6 +277,12 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   EXPECT_EQ(report.flags & (kAttitudeReady | kHasHeading | kHasCalibration),
             kAttitudeReady | kHasHeading | kHasCalibration);
 
+  machine.board.environment.compass.disturbance = {420, 50, 0};  // a magnet comes near
+  machine.session.run_for(2 * kSecond);
+  const auto beside_magnet = Reader(service.reports.back().data).read<HeadingReport>();
+  EXPECT_NEAR(std::remainder(beside_magnet.heading - heading(service.reports.back().time), 360), 0, 10);
+  machine.board.environment.compass.disturbance = {120, -50, 0};
+
   // The calibration is less accurate in directions in which the compass has not been turned.
   for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {

@@ -77,4 +77,28 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
     EXPECT_EQ(triggers, 1u) << "start " << start;
   }
 }
+
+TEST(Impact, IsDetectedWhenTheWearerHitsTheGround) {
+  constexpr double kBeforeFall = 5, kFall = 0.4;  // in seconds
+  constexpr u8 kHardBlow = 2;
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{})).status, IoStatus::ok);
+  EXPECT_EQ(
+      motion.command(kMotionCommandCode, bytes_of(ImpactCommand{.kind = ImpactCommand::kEnable})).status,
+      IoStatus::ok);
+  const double impact = static_cast<double>(machine.chip.now()) / 1e9 + kBeforeFall + kFall;
+  machine.board.start_movements(
+      {{Wrist::lowered, 1}, {Wrist::walking, kBeforeFall - 1}, {Wrist::tumbling, 10}});
+  machine.session.run_for(7 * kSecond);
+  std::vector<TesselTriggerResult> triggers;
+  for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))
+    if (record.stream == TesselRecord::kTrigger)
+      std::memcpy(&triggers.emplace_back(), record.data, sizeof triggers[0]);
+  ASSERT_EQ(triggers.size(), 1u);
+  EXPECT_EQ(triggers[0].path, kHardBlow);
+  EXPECT_NEAR(static_cast<double>(triggers[0].time) / 1e6 - impact, 0.6, 0.05);
+}
 }  // namespace
