@@ -4,7 +4,7 @@
 // that, "devmotion" still keeps the gyroscope on for ten seconds.
 //
 // The user acceleration is that of the accelerometer's filtered samples, so it lags behind the attitude (kFilterEnabled
-// in hub/sensors/properties.h).
+// in hub/sensors/properties.h). Like those samples, it is opposite to the acceleration of the device's movement.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 

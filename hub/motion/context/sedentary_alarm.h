@@ -7,11 +7,16 @@
 #include "common/types.h"
 #include "hub/motion/maths/ring_buffer.h"
 
+// Starts the stand reminder, or changes its settings; a `period` of 0 stops it. After a reminder, no other reminder
+// follows before a report of another type or a stop. A host that starts each period itself should therefore stop the
+// stand reminder first.
 struct [[gnu::packed]] SedentaryAlarmParams {
   static constexpr u8 kCode = 13;
   u8 code = kCode;
-  s16 start_offset;  // in seconds from now
-  u16 period, reminder_interval;
+  s16 start_offset;               // in seconds from now
+  u16 period, reminder_interval;  // in seconds
+  // Whether the next period begins when this one ends. Otherwise, a credit does not end the period: a reminder can still
+  // follow, and further credits are reported until the host stops the stand reminder.
   u8 auto_reschedule;
   u16 window, threshold;  // in seconds
   u8 steps, pushes;

@@ -41,8 +41,8 @@ struct [[gnu::packed]] MotionAlarmReport {
 // Reports an alarm of the stand reminder.
 struct [[gnu::packed]] SedentaryReport {
   u8 code = 20;
-  s16 time_to_period_start;
-  u8 type;
+  s16 time_to_period_start;  // in seconds; negative, since the period has already started
+  u8 type;                   // a QVRSedentaryAlarmRecord::Type (context/sedentary_alarm.h)
   u8 wakes;
   u8 unused[3]{};
 };

@@ -1,4 +1,6 @@
-// Messages between the host and the modules that detect and collect impacts.
+// Messages between the host and the modules that detect and collect impacts. No impact is detected before the host has
+// sent GyroBiasFit (attitude/gyro_protocol.h), and there is no pressure before it has set the pressure sensor's property
+// kCompensation (hub/sensors/kinds/pressure.h).
 #pragma once
 #include <cstring>
 
@@ -65,7 +67,8 @@ struct [[gnu::packed]] TesselRecord {
 };
 static_assert(sizeof(TesselRecord) == 210);
 
-// Entries of the streams. The pressure stream consists of PressureSample records.
+// Entries of the streams. The pressure stream consists of PressureSample records. The stored entries
+// are sent first, and only as fast as new ones arrive, so the host receives those of the impact up to 25 seconds later.
 struct [[gnu::packed]] CollectedVector {
   float x, y, z;
   u64 time;
@@ -82,7 +85,7 @@ struct TesselTriggerResult {
   u8 path;
   u8 forced;
   u8 unused1[6];
-  u64 time;
+  u64 time;  // when the impact was detected, 0.6 s after a hard blow
   u8 unused2[16];
   // Thresholds and measured accelerations in g, for bit 0 of `path` (coupled) and bit 1 (uncoupled). The members whose
   // names end with "change" contain the change of speed, as the mean acceleration within 0.3 s.

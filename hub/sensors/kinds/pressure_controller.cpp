@@ -124,7 +124,7 @@ void PressureController::on_acceleration(void* self, const HMX_report& report) {
   controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
     if (!controller.is_running_) return;
     controller.accelerations_.push(acceleration);
-    controller.pair_samples_with_temperatures();
+    controller.pair_samples_with_accelerations();
   });
 }
 
@@ -136,7 +136,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
     count_delayed_sample();
   }
   waiting_.add({force, flags, report});
-  pair_samples_with_temperatures();
+  pair_samples_with_accelerations();
 }
 
 void PressureController::count_delayed_sample() {
@@ -152,14 +152,14 @@ bool PressureController::is_sample_overdue(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kMaxBatchTime < time;
 }
 
-void PressureController::pair_samples_with_temperatures() {
-  while (!waiting_.is_empty() && pair_next_sample_with_temperature()) {
+void PressureController::pair_samples_with_accelerations() {
+  while (!waiting_.is_empty() && pair_next_sample_with_acceleration()) {
   }
 }
 
 // Corrects the oldest pressure sample with the last acceleration before it. Returns false if a later acceleration may
 // still arrive.
-bool PressureController::pair_next_sample_with_temperature() {
+bool PressureController::pair_next_sample_with_acceleration() {
   const u64 time = waiting_[0].report.header.time;
   bool has_later = false;
   const SensorReport* before = nullptr;

@@ -50,8 +50,8 @@ class PressureController : public SensorController {
   static void on_acceleration(void* self, const HMX_report& report);
   bool is_sample_overdue(u64 time) const;
   void count_delayed_sample();
-  bool pair_next_sample_with_temperature();
-  void pair_samples_with_temperatures();
+  bool pair_next_sample_with_acceleration();
+  void pair_samples_with_accelerations();
   void deliver_compensated_sample(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};
