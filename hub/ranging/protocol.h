@@ -152,9 +152,9 @@ enum class HostReportKind : u32 {
   error = 225,                // RhuneErrorRecord
   job_event = 226,            // RhuneJobEvent
   debug_result = 227,         // u16 ticket, RhunePacketRecord
-  event205 = 228,             // RhunePacketRecord, u64 size
+  unknown_event205 = 228,     // RhunePacketRecord, u64 size
   hello = 229,                // RhunePacketRecord
-  event209 = 230,             // like event205
+  unknown_event209 = 230,     // like unknown_event205
   generalized_status = 231,   //
   bluetooth_packet = 232,     // the packet (64 bytes), u64 length
   power_statistics = 233,     //

@@ -39,7 +39,7 @@ enum SensorProperty : u32 {
   kHostRequests = 67,
   kTestMode = 80,
   kModeRequest = 84,  // its meaning depends on the chip
-  kSetting88 = 88,
+  kUnknownSetting88 = 88,
   kModeOverride = 89,
   kVendorNumber = 90,  // value: u16
   kProductNumber = 91,

@@ -155,7 +155,7 @@ enum NeuralProperty : u32 {
   kReportPower = 0x1601,
   kTracePointTypes = 0x1602,
   kTraceFlushTime = 0x1603,
-  kProperty1604 = 0x1604,  // has no effect
+  kUnusedProperty1604 = 0x1604,  // has no effect
 };
 struct PropertyRecord {
   u32 stream;

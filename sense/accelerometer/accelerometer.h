@@ -33,7 +33,7 @@ constexpr u8 kAccelLatencyInSamples = 4;
 // Returns 1 if there are too many clients.
 u32 accel_svc_register_client(accel_callback callback, accel_client client);
 void accel_svc_client_enable(u8 client, u32 enable);
-enum AccelClientField : u32 { kAccelClientEnabled, kAccelClientFlag1, kAccelClientFlag2 };
+enum AccelClientField : u32 { kAccelClientEnabled, kUnknownAccelClientFlag1, kUnknownAccelClientFlag2 };
 bool accel_svc_has_client(u8 client);
 void accel_svc_set_client_field(u8 client, AccelClientField field, u8 value);
 // `client` is the number of the requester, for example an algorithm's `alg_id`. `option` is the latency in sample

@@ -82,8 +82,8 @@ bool accel_svc_has_client(u8 client) {
 void accel_svc_set_client_field(u8 client, AccelClientField field, u8 value) {
   for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id != client) continue;
-    (field == kAccelClientEnabled ? each.settings.enabled : each.settings.flags[field - kAccelClientFlag1]) =
-        value;
+    (field == kAccelClientEnabled ? each.settings.enabled
+                                  : each.settings.flags[field - kUnknownAccelClientFlag1]) = value;
   }
 }
 

@@ -82,11 +82,11 @@ bool is_status_good(KelsundStatus status) {
     bool happened;
     KelsundError error;
     bool is_bad;
-  } checks[] = {{status.error10 != 0, kKelsundStatusBit10, true},
-                {status.error12 != 0, kKelsundStatusBit12, true},
-                {status.error15 != 0, kKelsundStatusBit15, true},
-                {status.error11 != 0, kKelsundStatusBit11, true},
-                {status.bit9 != 0, kKelsundStatusBit9, false}};
+  } checks[] = {{status.error10 != 0, kUnknownKelsundStatusBit10, true},
+                {status.error12 != 0, kUnknownKelsundStatusBit12, true},
+                {status.error15 != 0, kUnknownKelsundStatusBit15, true},
+                {status.error11 != 0, kUnknownKelsundStatusBit11, true},
+                {status.bit9 != 0, kUnknownKelsundStatusBit9, false}};
   bool is_bad = false;
   for (const auto& [happened, error, counts] : checks) {
     if (!happened) continue;
@@ -130,16 +130,16 @@ void update_sample_scale() {
 
 enum EntryFlag : u32 {
   kRunLine2IsLow = 0x40,
-  kSampleBit59 = 0x100,
+  kUnknownSampleBit59 = 0x100,
   kInFirstMarkedPeriod = 0x200,
   kInSecondMarkedPeriod = 0x400,
   kCalibrated = 0x800
 };
 enum EntryDetailFlag : u32 {
-  kDetailBit1 = 0x2,
+  kUnknownDetailBit1 = 0x2,
   kOutOfRange = 0x4,
-  kDetailBit5 = 0x20,
-  kDetailStatusBit9 = 0x40,
+  kUnknownDetailBit5 = 0x20,
+  kUnknownDetailStatusBit9 = 0x40,
   kCrownHeld = 0x80
 };
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
@@ -148,7 +148,8 @@ constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 KelsundEntryHeader common_entry_header() {
   return {.flags = flag_if(!is_run_line_2_high, kRunLine2IsLow) | flag_if(is_calibrated, kCalibrated) |
                    flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
-          .detail = flag_if(status_of(frame).bit9, kDetailStatusBit9) | flag_if(frame.is_held, kCrownHeld)};
+          .detail =
+              flag_if(status_of(frame).bit9, kUnknownDetailStatusBit9) | flag_if(frame.is_held, kCrownHeld)};
 }
 
 u32 confirm_pending_mode() {
@@ -180,11 +181,11 @@ void kelsund_frame_report(bool is_after_restart) {
     entry.head.flags |= flag_if(is_first, stream_flags & kKelsundFirstEntry) |
                         flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
                         flag_if(is_last, stream_flags & kKelsundLastEntry) |
-                        flag_if(sample.bit59, kSampleBit59) |
+                        flag_if(sample.bit59, kUnknownSampleBit59) |
                         flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstMarkedPeriod) |
                         flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondMarkedPeriod);
-    entry.head.detail |= flag_if(sample.detail_bit1, kDetailBit1) | flag_if(is_out, kOutOfRange) |
-                         flag_if(sample.detail_bit5, kDetailBit5);
+    entry.head.detail |= flag_if(sample.detail_bit1, kUnknownDetailBit1) | flag_if(is_out, kOutOfRange) |
+                         flag_if(sample.detail_bit5, kUnknownDetailBit5);
     report.append(entry, info, sample_time);
   }
 }

@@ -118,7 +118,7 @@ TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
                       chip.set_power(true);
                     }},
                    {kBadChecksums, [&] { chip.wrong_answers = 1; }},
-                   {kStatusBit14, [&] { chip.faults = 1 << 14; }}};
+                   {kUnknownStatusBit14, [&] { chip.faults = 1 << 14; }}};
   for (const auto& [error, fail] : kFailures) {
     measure();
     machine.session.run_for(5 * kPeriod);

@@ -178,8 +178,8 @@ IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, 
   const u32 id = record.id();
   switch (id) {
     case kRangingComplete: return handle_completion(record);
-    case kEvent205: publish(HostReportKind::event205, record, size); return IoStatus::ok;
-    case kEvent209: publish(HostReportKind::event209, record, size); return IoStatus::ok;
+    case kUnknownEvent205: publish(HostReportKind::unknown_event205, record, size); return IoStatus::ok;
+    case kUnknownEvent209: publish(HostReportKind::unknown_event209, record, size); return IoStatus::ok;
     case kSharedSessionUpdated: finish_shared_session_update(); return IoStatus::ok;
     case kGeneralizedSessionUpdated: return handle_session_update(record);
     case kBluetoothTime: {

@@ -64,7 +64,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
                              .watermark = host_watermark_});
     case kTestMode: return HMX_reply_u32(out, static_cast<u32>(controller->test_mode));
     case kModeRequest: return HMX_reply_u32(out, controller->modeRequest());
-    case kSetting88: return HMX_reply_u32(out, setting88_);
+    case kUnknownSetting88: return HMX_reply_u32(out, setting88_);
     case kVendorNumber: return HMX_reply_u16(out, kGenericVendorNumber);
     case kProductNumber: return HMX_reply_u16(out, kGenericProductNumber);
     case kSampleInterval: return HMX_reply_u32(out, rates.sample);
@@ -148,7 +148,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kUncalibratedDelivery: set_delivery_of_uncalibrated_samples(value); return IoStatus::ok;
     case kTestMode: return set_test_mode(data);
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
-    case kSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
+    case kUnknownSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
     case kModeOverride: mode_override_ = value; return update_mode();
     case kSampleInterval: return set_secondary_interval(value, client);
     default: return HMXService::setProperty(key, data, client);

@@ -41,8 +41,8 @@ IoStatus Hscdtd602a::read_cross_axis_matrix() {
 }
 
 IoStatus Hscdtd602a::write_settings() {
-  const IoStatus status = write(kSetting14, 7);
-  return status == IoStatus::ok ? write(kSetting15, 4) : status;
+  const IoStatus status = write(kUnknownSetting14, 7);
+  return status == IoStatus::ok ? write(kUnknownSetting15, 4) : status;
 }
 
 IoStatus Hscdtd602a::wake() {

@@ -12,8 +12,8 @@ enum Register : u32 {
   kRevision = 0x02,
   kCoils = 0x11,
   kTestControl = 0x12,
-  kSetting14 = 0x14,
-  kSetting15 = 0x15,
+  kUnknownSetting14 = 0x14,
+  kUnknownSetting15 = 0x15,
   kFifoControl = 0x16,
   kControl = 0x17,
   kFifoStatus = 0x25,  // two bytes, followed by the frames

@@ -37,8 +37,8 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
 // Functions that start the chip.
 
 IoStatus Tld3170::write_initial_settings() {
-  const IoStatus status = write_and_wait(kSetting14, 7);
-  return status == IoStatus::ok ? write_and_wait(kSetting15, 4) : status;
+  const IoStatus status = write_and_wait(kUnknownSetting14, 7);
+  return status == IoStatus::ok ? write_and_wait(kUnknownSetting15, 4) : status;
 }
 IoStatus Tld3170::write_final_settings() {
   constexpr std::pair<u32, u32> kSettings[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};

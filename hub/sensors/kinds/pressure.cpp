@@ -33,12 +33,12 @@ u32 to_controller_property(u32 key) {
 IoStatus Pressure::getProperty(u32 key, Writer& out, Client client) {
   constexpr u32 kOldChipRecord = 32;
   switch (key) {
-    case kPressureSetting4: return reply_number(out, &Pressure::getChipValue4);
+    case kUnknownPressureSetting4: return reply_number(out, &Pressure::getChipValue4);
     case kUncorrected: return HMX_reply_u32(out, output_mode == OutputMode::uncorrected);
     case kOldChipRecord:
     case kPressureChipRecord: return getChipRecord(out);
-    case kPressureSetting209: return reply_number(out, &Pressure::getChipValue209);
-    case kPressureSetting210: return reply_number(out, &Pressure::getChipValue210);
+    case kUnknownPressureSetting209: return reply_number(out, &Pressure::getChipValue209);
+    case kUnknownPressureSetting210: return reply_number(out, &Pressure::getChipValue210);
     case kCompensation:
     case kCompensationEnabled:
     case kCompensationSupported:
@@ -59,15 +59,15 @@ IoStatus Pressure::setProperty(u32 key, Bytes data, Client client) {
   const u32 value = reader.read<u32>();
   const auto if_complete = [&](auto set) { return reader.failed() ? IoStatus::bad_argument : set(); };
   switch (key) {
-    case kPressureSetting4: return if_complete([&] { return setChipValue4(value); });
+    case kUnknownPressureSetting4: return if_complete([&] { return setChipValue4(value); });
     case kUncorrected:
       return if_complete(
           [&] { return set_output_mode(value ? OutputMode::uncorrected : OutputMode::processed); });
     case kPressureCalibration: return setCalibrationRecord(data);
     case kRawOutput:
       return if_complete([&] { return set_output_mode(value ? OutputMode::raw : OutputMode::processed); });
-    case kPressureSetting209: return if_complete([&] { return setChipValue209(value); });
-    case kPressureSetting210: return if_complete([&] { return setChipValue210(value); });
+    case kUnknownPressureSetting209: return if_complete([&] { return setChipValue209(value); });
+    case kUnknownPressureSetting210: return if_complete([&] { return setChipValue210(value); });
     case kCompensation:
     case kCompensationEnabled: return controller->setProperty(to_controller_property(key), data);
     default: return FervonSensor::setProperty(key, data, client);

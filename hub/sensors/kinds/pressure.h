@@ -4,12 +4,12 @@
 #include "hub/sensors/kinds/pressure_controller.h"
 
 enum PressureProperty : u32 {
-  kPressureSetting4 = 4,
+  kUnknownPressureSetting4 = 4,
   kUncorrected = 10,
   kPressureCalibration = 11,
   kPressureChipRecord = 208,  // property 32 returns the same
-  kPressureSetting209 = 209,
-  kPressureSetting210 = 210,
+  kUnknownPressureSetting209 = 209,
+  kUnknownPressureSetting210 = 210,
   // Value: PressureCompensation. Until the host has set it, the vertical filter and the recordings of impacts get no
   // pressure. The next three properties also belong to the compensation.
   kCompensation = 211,

@@ -153,7 +153,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);
       apMode = static_cast<u8>(value);
       return IoStatus::ok;
-    case kLightSetting217: setting217_ = static_cast<u8>(value); return IoStatus::ok;
+    case kUnknownLightSetting217: setting217_ = static_cast<u8>(value); return IoStatus::ok;
     case kFirstSharedWord:
     case kSecondSharedWord: return set_shared_word(key - kFirstSharedWord, data);
     case kLogLevel:

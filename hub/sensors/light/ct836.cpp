@@ -84,8 +84,8 @@ IoStatus Ct836::turn_on(u8 mode) {
 IoStatus Ct836::begin(u32 interval) {
   const bool is_usual = mode_ == kBurst || (mode_ == kMeasuring && !is_factory_mode_);
   if (!is_usual) is_one_shot_mode_ = false;
-  IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
-  if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
+  IoStatus status = is_usual ? write(kUnknownSetting4, 0x11) : IoStatus::ok;
+  if (status == IoStatus::ok && is_usual) status = write(kUnknownSetting5, 0x07);
   gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGainBit) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
   if (status == IoStatus::ok)
@@ -300,10 +300,10 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
       if (is_primary_client(client)) primaryActive = value;
       return request(value);
     case kCrosstalkMode: return set_crosstalk_mode(data, client);
-    case kSetting4Byte: {
+    case kUnknownSetting4Byte: {
       if (data.size() != 1) return HMX_failure(IoStatus::bad_argument);
-      const IoStatus status = write(kSetting4, value);
-      return status == IoStatus::ok ? write(kSetting5, 0x07) : status;
+      const IoStatus status = write(kUnknownSetting4, value);
+      return status == IoStatus::ok ? write(kUnknownSetting5, 0x07) : status;
     }
     case kGain: return set_gain(data);
     case kLocalCrosstalk: {

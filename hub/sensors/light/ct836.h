@@ -16,7 +16,7 @@ class Ct836 final : public AmbientLight {
     kStartOneShot = 214,
     kRequestedMode = 215,
     kCrosstalkMode = 232,
-    kSetting4Byte = 234,
+    kUnknownSetting4Byte = 234,
     kGain = 235,            // u32: 1, 2 or 4; 0: the chip's lowest gain, which is below 1
     kCorrectedLight = 236,  // value: HMX_light_sample
     kLocalCrosstalk = 237,  // value: LocalCrosstalk

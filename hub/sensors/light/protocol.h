@@ -14,7 +14,7 @@ enum LightProperty : u32 {
   kLightConstant30 = 30,
   kLightConstant46 = 46,
   kApMode = 215,
-  kLightSetting217 = 217,
+  kUnknownLightSetting217 = 217,
   kFirstSharedWord = 218,
   kSecondSharedWord = 219,
   kLogLevel = 225,

@@ -48,7 +48,7 @@ void CQTXController::propertyWrite(u32 property, u32 value) {
         engine.powerDownQtx();
       return;
     case kTraceFlushTime:
-    case kProperty1604: CRPCClient::instance->PropertyWrite(property, value); return;
+    case kUnusedProperty1604: CRPCClient::instance->PropertyWrite(property, value); return;
     default: ZQM_ERROR(*this, "Unknown property");
   }
 }

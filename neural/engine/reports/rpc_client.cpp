@@ -197,7 +197,7 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
       log_debug(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
       if (value < kMaxFlushTime) trace_flush_time_ = value;
       return 0;
-    case kProperty1604:
+    case kUnusedProperty1604:
       if (value <= 1) property_1604_ = value ? 255 : 0;
       return 0;
     default: return -1;

@@ -17,11 +17,11 @@ bool merva_status_count(u16 status) {
   constexpr struct {
     u8 bit;
     MervaChipCounter counter;
-  } kBits[] = {{1, kMervaStatusBit1},
-               {2, kMervaStatusBit2},
-               {3, kMervaStatusBit3},
-               {4, kMervaStatusBit4},
-               {6, kMervaStatusBit6}};
+  } kBits[] = {{1, kUnknownMervaStatusBit1},
+               {2, kUnknownMervaStatusBit2},
+               {3, kUnknownMervaStatusBit3},
+               {4, kUnknownMervaStatusBit4},
+               {6, kUnknownMervaStatusBit6}};
   if (!status) return false;
   for (const auto& [bit, counter] : kBits)
     if (status >> bit & 1) merva_increment_counter(counter);

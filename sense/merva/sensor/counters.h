@@ -5,12 +5,12 @@
 #include "common/saturating.h"
 
 enum MervaChipCounter : u32 {
-  kMervaStatusBit2,
-  kMervaStatusBit6,
+  kUnknownMervaStatusBit2,
+  kUnknownMervaStatusBit6,
   kMervaRestarts,
-  kMervaStatusBit1,
-  kMervaStatusBit4,
-  kMervaStatusBit3,
+  kUnknownMervaStatusBit1,
+  kUnknownMervaStatusBit4,
+  kUnknownMervaStatusBit3,
   kMervaErrorFrames,  // frames whose status contains an error
   kMervaPowerCycles,
   kMervaChipCounterCount

@@ -28,9 +28,9 @@ IoStatus handle_client_command(const ClientCommand& request) {
     constexpr struct {
       AccelClientField which;
       u8 value;
-    } kCommands[] = {{kAccelClientFlag1, 0},
-                     {kAccelClientFlag1, 1},
-                     {kAccelClientFlag2, 1},
+    } kCommands[] = {{kUnknownAccelClientFlag1, 0},
+                     {kUnknownAccelClientFlag1, 1},
+                     {kUnknownAccelClientFlag2, 1},
                      {kAccelClientEnabled, 0},
                      {kAccelClientEnabled, 1}};
     if (!accel_svc_has_client(client)) return IoStatus::error;

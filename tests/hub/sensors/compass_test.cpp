@@ -116,7 +116,7 @@ TEST_P(Compass, MeasurementsResumeWhenTheChipAnswersAgain) {
 TEST_P(Compass, AddsDiagnosticDataOnRequest) {
   constexpr u32 kBytes = 181;
   request(10'000);
-  EXPECT_EQ(compass.set(kSetting88, u8{1}), IoStatus::ok);
+  EXPECT_EQ(compass.set(kUnknownSetting88, u8{1}), IoStatus::ok);
   measure();
   const auto reports = run_for(20 * soc::kMillisecond);
   ASSERT_FALSE(reports.empty());

@@ -137,7 +137,7 @@ IoStatus Bmi262::start(RunLoop& main) {
 }
 
 IoStatus Bmi262::write_fixed_settings() {
-  constexpr std::pair<u32, u8> kSettings[] = {{kSetting11, 0x10}, {kSetting14, 7}};
+  constexpr std::pair<u32, u8> kSettings[] = {{kUnknownSetting11, 0x10}, {kUnknownSetting14, 7}};
   for (const auto& [number, value] : kSettings)
     if (const IoStatus status = writeRegister(number, bytes_of(value)); status != IoStatus::ok)
       return HMX_failure(status);

@@ -8,8 +8,8 @@
 using namespace bmi284;
 
 namespace {
-constexpr u16 kShadowedRegisters[] = {kWatermark,  kPower,     kAccelerometer, kGyroscope,
-                                      kDecimation, kSetting50, kDataInterrupt};
+constexpr u16 kShadowedRegisters[] = {
+    kWatermark, kPower, kAccelerometer, kGyroscope, kDecimation, kUnknownSetting50, kDataInterrupt};
 constexpr u16 kDumpedRegisters[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x50, 0x52, 0x54, 0x58};
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};

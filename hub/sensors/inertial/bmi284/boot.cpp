@@ -68,7 +68,7 @@ IoStatus Bmi284::boot() {
   if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
                                           {bmi284::kGyroscope, kGyroscopeSetting},
-                                          {kSetting50, 7},
+                                          {kUnknownSetting50, 7},
                                           {kDataInterrupt, 0},
                                           {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   return registers_.write(settings);

@@ -19,7 +19,7 @@ enum Register : u32 {
   kGyroscope = 0x22,
   kDecimation = 0x24,
   kLatestSampleData = 0x40,  // the last sample: temperature and the accelerometer's axes
-  kSetting50 = 0x50,
+  kUnknownSetting50 = 0x50,
   kDataInterrupt = 0x52,
   kFifo = 0x5A,
   kTrimAddress = 0x188,

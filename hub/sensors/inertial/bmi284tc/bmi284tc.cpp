@@ -10,8 +10,8 @@ using namespace bmi284tc;
 
 namespace {
 constexpr u16 kShadowedRegisters[] = {kWatermark,           kPower,      bmi284tc::kAccelerometer,
-                                      bmi284tc::kGyroscope, kDecimation, kSetting118,
-                                      kSetting11A};
+                                      bmi284tc::kGyroscope, kDecimation, kUnknownSetting118,
+                                      kUnknownSetting11A};
 constexpr u16 kDumpedRegisters[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x118, 0x11A, 0x142, 0x1C4};
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 5}, {10000, 4}, {5000, 3}, {2500, 2}, {1250, 1}};

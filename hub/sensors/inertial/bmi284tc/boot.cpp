@@ -79,7 +79,7 @@ IoStatus Bmi284tc::check_trim_words() {
   std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
   write_and_wait(kPage, kPageClosedValue);
-  words[kSettingsTrimWordIndex] |= settings_trim_bits(read(kSetting16), read(kRestart));
+  words[kSettingsTrimWordIndex] |= settings_trim_bits(read(kUnknownSetting16), read(kRestart));
   return verify_trim_checksum(words, expected);
 }
 
@@ -144,8 +144,8 @@ IoStatus Bmi284tc::boot() {
   set_up_temperature_compensation();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},
-                                          {kSetting118, 7},
-                                          {kSetting11A, 4},
+                                          {kUnknownSetting118, 7},
+                                          {kUnknownSetting11A, 4},
                                           {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);

@@ -12,15 +12,15 @@ enum Register : u32 {
   kDeviceId = 0x02,
   kTrimChecksum = 0x04,
   kRestart = 0x12,
-  kSetting16 = 0x16,
+  kUnknownSetting16 = 0x16,
   kWatermark = 0x1C,
   kPower = 0x1E,
   kAccelerometer = 0x20,
   kGyroscope = 0x22,
   kDecimation = 0x24,
   kSiliconVersion = 0x9A,
-  kSetting118 = 0x118,
-  kSetting11A = 0x11A,
+  kUnknownSetting118 = 0x118,
+  kUnknownSetting11A = 0x11A,
   kStartPending = 0x142,
   kFifo = 0x1C6,
   kSerialNumberWord = 0x480,
@@ -40,8 +40,8 @@ constexpr u16 kPageOpenValue = 0xC001, kPageClosedValue = 0xC000;
 // The factory data is in consecutive registers, whose numbers are all even.
 constexpr u32 kTrimWordCount = 63, kSettingsTrimWordIndex = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// The factory word with the index kSettingsTrimWordIndex lacks some bits, which are in the registers kSetting16 and
-// kRestart. Returns these bits.
+// The factory word with the index kSettingsTrimWordIndex lacks some bits, which are in the registers kUnknownSetting16
+// and kRestart. Returns these bits.
 constexpr u16 settings_trim_bits(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }

@@ -75,7 +75,7 @@ IoStatus EarlyBap482::start(RunLoop& main) {
 IoStatus EarlyBap482::wake() {
   constexpr u8 kSetting = 0x40, kInterruptOn = 12, kOtherInterruptOn = 14;
   const IoStatus status = write_and_verify(kInterrupt, options_.trigger ? kOtherInterruptOn : kInterruptOn);
-  return status == IoStatus::ok ? write_and_verify(kSetting19, kSetting) : status;
+  return status == IoStatus::ok ? write_and_verify(kUnknownSetting19, kSetting) : status;
 }
 
 IoStatus EarlyBap482::stop_measuring(u8& measurement) {

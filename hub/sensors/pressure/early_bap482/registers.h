@@ -7,7 +7,7 @@ namespace early_bap482 {
 enum Register : u32 {
   kDeviceId = 0x00,
   kSample = 0x04,  // the sample begins in this register
-  kSetting19 = 0x19,
+  kUnknownSetting19 = 0x19,
   kRate = 0x1B,
   kFilter = 0x1C,
   kMeasurement = 0x1D,

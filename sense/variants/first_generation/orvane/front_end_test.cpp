@@ -232,7 +232,7 @@ TEST_F(OrvaneTest, RestartsTheChipAgainIfItsRestartReportsAFault) {
   front_end.injections.status12 = 2;
   board.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
-  EXPECT_EQ(count(kStatusBit12), 2u);
+  EXPECT_EQ(count(kUnknownStatusBit12), 2u);
   EXPECT_EQ(count(kResets), 2u);
 }
 

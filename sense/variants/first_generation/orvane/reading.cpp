@@ -18,17 +18,17 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
     OrvaneErrorCounter error;
     bool is_bad = true;
   } kChecks[] = {
-      {has(6), kStatusBit6},
-      {(status[1] & 1) != 0, kSecondStatusBit0},
-      {has(12), kStatusBit12},
-      {has(13), kStatusBit13},
+      {has(6), kUnknownStatusBit6},
+      {(status[1] & 1) != 0, kUnknownSecondStatusBit0},
+      {has(12), kUnknownStatusBit12},
+      {has(13), kUnknownStatusBit13},
       {is_started && !(monitors[1] & 1), kMonitor1Unhealthy},
       {is_started && !(monitors[2] & 1), kMonitor2Unhealthy},
-      {has(2), kStatusBit2},
-      {has(1), kStatusBit1},
-      {has(10), kStatusBit10},
-      {has(11), kStatusBit11, false},
-      {has(15), kStatusBit15, false},
+      {has(2), kUnknownStatusBit2},
+      {has(1), kUnknownStatusBit1},
+      {has(10), kUnknownStatusBit10},
+      {has(11), kUnknownStatusBit11, false},
+      {has(15), kUnknownStatusBit15, false},
   };
   bool is_good = true;
   for (const auto& [happened, error, is_bad] : kChecks) {
@@ -43,10 +43,10 @@ namespace {
 void count_monitored_tag_errors(OrvaneErrors& errors, OrvaneTag tag) {
   if (tag.saturated) errors.count(kMonitoredSlotSaturations);
   if (tag.error9) {
-    errors.count(kTagBit9);
-    errors.count(tag.saturated ? kTagBit9Saturated : kTagBit9Unsaturated);
+    errors.count(kUnknownTagBit9);
+    errors.count(tag.saturated ? kUnknownTagBit9Saturated : kUnknownTagBit9Unsaturated);
   } else if (tag.saturated) {
-    errors.count(kSaturatedWithoutTagBit9);
+    errors.count(kSaturatedWithoutUnknownTagBit9);
   }
 }
 }  // namespace
@@ -61,9 +61,9 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
     const bool is_monitored = settings.slots[pattern.slots[tag.entry]].is_monitored;
     if (is_monitored && !may_saturate) count_monitored_tag_errors(errors, tag);
     if (!is_monitored && tag.saturated) errors.count(kSaturations);
-    if (tag.error8) errors.count(kTagBit8);
-    if (tag.error29) errors.count(kTagBit29);
-    if (tag.error28) errors.count(kTagBit28);
+    if (tag.error8) errors.count(kUnknownTagBit8);
+    if (tag.error29) errors.count(kUnknownTagBit29);
+    if (tag.error28) errors.count(kUnknownTagBit28);
     is_good &= !tag.error28;
   }
   return is_good;

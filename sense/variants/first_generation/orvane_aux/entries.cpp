@@ -29,11 +29,16 @@ enum EntryFlag : u32 {
   kSecondSourceSelected = 0x80,
   kInFirstWindow = 0x200,
   kInSecondWindow = 0x400,
-  kTagBit39 = 0x4000,
+  kUnknownTagBit39 = 0x4000,
   kSingleMeasurement = 0x6000,
   kStepsEnabled = 0x8000
 };
-enum EntryDetailFlag : u32 { kDetailBit1 = 2, kDetailBit2 = 4, kDetailBit6 = 64, kTimeSyncLost = 128 };
+enum EntryDetailFlag : u32 {
+  kUnknownDetailBit1 = 2,
+  kUnknownDetailBit2 = 4,
+  kUnknownDetailBit6 = 64,
+  kTimeSyncLost = 128
+};
 
 Info make_report_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
@@ -43,8 +48,8 @@ Info make_report_info(const kelsund_record& record) {
 
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 u32 tag_detail_flags(const auto& tag) {
-  return flag_if(tag.detail_bit1, kDetailBit1) | flag_if(tag.detail_bit2, kDetailBit2) |
-         flag_if(tag.detail_bit6, kDetailBit6);
+  return flag_if(tag.detail_bit1, kUnknownDetailBit1) | flag_if(tag.detail_bit2, kUnknownDetailBit2) |
+         flag_if(tag.detail_bit6, kUnknownDetailBit6);
 }
 u32 time_sync_flag(const kelsund_record& record) {
   return flag_if(record.flags & kKelsundTimeSyncLost, kTimeSyncLost);
@@ -108,7 +113,7 @@ Entry make_entry(const kelsund_record::Sample& sample) {
   const u64 value = sample.measured.value;
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
-                   .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kTagBit39),
+                   .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kUnknownTagBit39),
                    .detail = tag_detail_flags(tag)},
           .a = static_cast<s16>(signed_value<10>(tag.a)),
           .b = static_cast<s16>(signed_value<10>(tag.b)),

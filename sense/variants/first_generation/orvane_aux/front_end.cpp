@@ -234,10 +234,14 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
     AuxErrorCounter error;
     bool is_bad;
   } kChecks[] = {
-      {status.error1 != 0, kAuxStatusBit1, true},       {status.error2 != 0, kAuxStatusBit2, true},
-      {status.error4 != 0, kAuxStatusBit4, true},       {status.error5 != 0, kAuxStatusBit5, true},
-      {status.error6 != 0, kAuxStatusBit6, true},       {status.warning7 != 0, kAuxStatusBit7, false},
-      {status.warning8 && runs, kAuxStatusBit8, false}, {status.warning9 && runs, kAuxStatusBit9, false},
+      {status.error1 != 0, kUnknownAuxStatusBit1, true},
+      {status.error2 != 0, kUnknownAuxStatusBit2, true},
+      {status.error4 != 0, kUnknownAuxStatusBit4, true},
+      {status.error5 != 0, kUnknownAuxStatusBit5, true},
+      {status.error6 != 0, kUnknownAuxStatusBit6, true},
+      {status.warning7 != 0, kUnknownAuxStatusBit7, false},
+      {status.warning8 && runs, kUnknownAuxStatusBit8, false},
+      {status.warning9 && runs, kUnknownAuxStatusBit9, false},
   };
   bool is_good = true;
   for (const auto& [happened, error, is_bad] : kChecks) {

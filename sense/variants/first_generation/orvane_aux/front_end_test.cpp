@@ -80,7 +80,7 @@ TEST_F(AuxiliaryTest, RestartsTheChipOnlyAfterTheSecondBadFrame) {
     EXPECT_EQ(front_end.errors.log[kAuxResets], before + restarts);
     EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
   }
-  EXPECT_EQ(front_end.errors.log[kAuxStatusBit2], 2u);
+  EXPECT_EQ(front_end.errors.log[kUnknownAuxStatusBit2], 2u);
 }
 
 TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {

@@ -19,14 +19,14 @@ bool bexite_check_status(const BexiteFrame& frame) {
   const auto has = [=](u32 bit, BexiteErrorCounter counted) {
     return count_error_if(status >> bit & 1, counted);
   };
-  bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
-                count_error_if(error >= 0x4000, kErrorWordsWithHighBits) |
-                count_error_if(error & 0xFC, kErrorWordsWithLowBits) | has(7, kStatusBit7);
+  bool is_bad = has(15, kUnknownStatusBit15) | has(2, kUnknownStatusBit2) | has(14, kUnknownStatusBit14) |
+                has(9, kUnknownStatusBit9) | count_error_if(error >= 0x4000, kErrorWordsWithHighBits) |
+                count_error_if(error & 0xFC, kErrorWordsWithLowBits) | has(7, kUnknownStatusBit7);
   if (status >> 8 & 1 && bexite_pri_ext_needed()) {
     bexite_count_error(kIgnoredStatusErrors);
     is_bad = false;
   }
-  return !(is_bad | has(10, kStatusBit10) | has(1, kStatusBit1));
+  return !(is_bad | has(10, kUnknownStatusBit10) | has(1, kUnknownStatusBit1));
 }
 
 bool bexite_check_samples(const BexiteFrame& frame) {
