@@ -22,6 +22,8 @@ struct merva_report_header {
 };
 static_assert(sizeof(merva_report_header) == 16);
 
+// Sent at most once for each frame of the display. While the display sends no frames, the steps add up until the next
+// one, unless the host lets a timer pace these reports (0x03).
 struct MervaTurnReport {
   merva_report_header header;
   // Steps since the previous report. After a rest, the first four steps are lost, and after a change of direction up to
