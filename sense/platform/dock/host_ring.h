@@ -7,9 +7,9 @@
 // Packets can be larger than the ring. If the host has read only a part of a packet when the packets' destination
 // changes, the new destination receives the complete packet again, and the host must discard that part.
 //
-// While the ring is full, the firmware checks after one millisecond whether the host has read it, and then more and more
-// rarely, at least every 32 milliseconds. So a ring for 100 bytes transports at most 100 kilobytes a second. If the
-// devices report more than that, even replies do not arrive.
+// While the ring is full, the firmware checks after one millisecond whether the host has read it, and then more and
+// more rarely, at least every 32 milliseconds. So a ring for 100 bytes transports at most 100 kilobytes a second. If
+// the devices report more than that, even replies do not arrive.
 //
 // The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also
 // sends the packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the
