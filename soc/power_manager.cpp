@@ -18,8 +18,9 @@ bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
 PowerManager::PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
     : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
 
-void PowerManager::connect(u64 offset, std::function<void()> on_power_off) {
-  blocks_[offset].push_back(std::move(on_power_off));
+void PowerManager::connect(u64 offset, std::function<void()> on_power_off,
+                           std::function<void()> on_power_on) {
+  blocks_[offset].push_back({std::move(on_power_off), std::move(on_power_on)});
 }
 
 u64 PowerManager::read(u64 offset, int width) {
@@ -36,8 +37,9 @@ void PowerManager::write(u64 offset, int width, u64 value) {
     state.events = before.events & ~state.events;
     state.busy = 0;
     set(offset, state.word);
-    if (before.actual && !state.actual)
-      for (const auto& on_power_off : blocks_[offset]) on_power_off();
+    const bool was_on = before.actual, is_on = state.actual;
+    if (was_on != is_on)
+      for (const Block& block : blocks_[offset]) (is_on ? block.on_power_on : block.on_power_off)();
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusyBit);
   }

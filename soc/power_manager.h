@@ -39,14 +39,17 @@ class PowerManager : public Storage {
   void check_power_on(u64 offset) const;
   void raise_events(u64 offset, u32 events);  // sets event bits in a power-state register
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
-  // Registers a function that is called when the device of a power-state register is switched off. It should reset the
-  // device's registers.
-  void connect(u64 offset, std::function<void()> on_power_off);
+  // Registers functions that are called when the device of a power-state register is switched off or on. The first one
+  // should reset the device's registers.
+  void connect(u64 offset, std::function<void()> on_power_off, std::function<void()> on_power_on = [] {});
 
  private:
   std::vector<Range> power_states_, configurations_;
   std::set<u64> held_;
-  std::map<u64, std::vector<std::function<void()>>> blocks_;  // indexed by the power-state register's offset
+  struct Block {
+    std::function<void()> on_power_off, on_power_on;
+  };
+  std::map<u64, std::vector<Block>> blocks_;  // indexed by the power-state register's offset
 };
 
 // Wraps the registers of a device. Accesses without power throw.

@@ -52,7 +52,9 @@ void Watch::connect_sensing() {
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemorySize).address,
                      kSensingMemorySize);
-  sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
+  hub.chip.power_manager.connect(
+      chip::always_on_power_state(chip::kShimPowerDevice), [this] { sensing->dma.set_power(false); },
+      [this] { sensing->dma.set_power(true); });
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->skin.acceleration = [this](double seconds) {

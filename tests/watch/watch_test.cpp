@@ -136,6 +136,19 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   EXPECT_EQ(watch.detent_count(), reported_detents() - detents_before);
 }
 
+// The sensing image copies its reports to the host's memory with a DMA controller that the always-on image powers. This
+// power is off while the always-on image starts.
+TEST_F(WatchTest, TouchesAreReportedWhileTheAlwaysOnImageRestarts) {
+  watch.sensing->host.receive_through_ring(8192);
+  watch.run_for(soc::kSecond);
+  watch.reload_firmware(watch.hub);
+  for (u32 touches = 1; touches <= 3; ++touches) {
+    watch.touch({11, 15}, 0.1);
+    watch.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(watch.reported.touches, touches);
+  }
+}
+
 // The always-on image plays a click for each detent of the crown. It needs no help from its host for this.
 TEST_F(WatchTest, WearerFeelsTheCrownsDetentsAlsoWhileTheHostSleeps) {
   constexpr HapticChannelSettings kClick{.gains = {80 << 16, 0}, .assets = {0, kNoAsset}};

@@ -97,8 +97,8 @@ void mbox_ll_restart() {
 }
 
 bool mbox_ll_is_open(u32 interface) {
-  const mbox_ll_endpoint* const endpoint = endpoint_for(interface);
-  return endpoint && endpoint->is_open();
+  mbox_ll_endpoint* const endpoint = endpoint_for(interface);
+  return endpoint && endpoint->has_usable_rings();
 }
 
 MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts) {

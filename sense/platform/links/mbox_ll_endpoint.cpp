@@ -36,6 +36,12 @@ constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
           ring.endpoint->on_ring_corrupted(ring, source, line);
         },
 };
+
+// The other side clears its memory when it restarts.
+bool is_cleared(const SharedRing& ring) {
+  const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
+  return std::all_of(ring.base, ring.base + ring.data, is_nothing);
+}
 }  // namespace
 
 void SharedRingMemory::map_memory(u64 physical, u64 size) {
@@ -49,11 +55,9 @@ void SharedRingMemory::map_memory(u64 physical, u64 size) {
   memory = {static_cast<std::byte*>(address), size};
 }
 
-// Handles an invalid ring. If its memory contains only zeros, the other side was restarted, and the link begins again;
-// otherwise the image stops.
+// Handles an invalid ring. If the other side was restarted, the link begins again; otherwise the image stops.
 void mbox_ll_endpoint::on_ring_corrupted(const SharedRing& ring, const char* source, u32 line) {
-  const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
-  if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) {
+  if (is_cleared(ring)) {
     mbox_ll_restart();
     return;
   }
@@ -132,6 +136,15 @@ MboxSendResult mbox_ll_endpoint::send(u32 interface, std::span<const PayloadPart
   ++log_.without_space;
   ++mbox_ll_link_errors.without_space;
   return kMboxNoSpace;
+}
+
+bool mbox_ll_endpoint::has_usable_rings() {
+  const LockGuard guard(sending_);
+  if (!is_open()) return false;
+  mbox_ll_mc_assume_subrange(&transmit_, 0, transmit_.data);
+  if (!is_cleared(transmit_)) return true;
+  mbox_ll_restart();
+  return false;
 }
 
 bool mbox_ll_endpoint::store_record(u32 interface, std::span<const PayloadPart> parts) {

@@ -26,6 +26,7 @@ bool is_linked;  // the link has been open at least once
 
 _ksq_lock request_lock;  // guards the flags below
 bool is_requested, last_sent, awaits_answer;
+bool has_lost_power;  // the always-on processor has restarted, and has not answered the repeated request yet
 
 union HostMemoryAccess {  // shows whether copies to the host's memory are under way
   static constexpr u64 offset = 0;
@@ -41,6 +42,7 @@ void finish() {
 // Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
 void send_request() {
   if (last_sent == is_requested) {
+    has_lost_power = false;
     finish();
     return;
   }
@@ -62,12 +64,16 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   const LockGuard guard(request_lock);
-  if (status) last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
+  if (status)
+    last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
+  else
+    has_lost_power = false;
   if (last_sent || !is_requested) finish();
 }
 
 void on_link_closed() {
   const LockGuard guard(request_lock);
+  has_lost_power = is_requested;
   last_sent = false;
 }
 
@@ -140,7 +146,11 @@ void gp_dma_power_request(u32 client, u32 on) {
   ++on_count;
 }
 
-bool dram_is_reachable() { return has_begun && gp_dma_power_ready(); }
+bool dram_is_reachable() {
+  if (!has_begun || !gp_dma_power_ready()) return false;
+  const LockGuard guard(request_lock);
+  return !has_lost_power;
+}
 
 void dram_vote(u32 client, u32 on) {
   if (client != kDramDock) return;
