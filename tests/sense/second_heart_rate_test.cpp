@@ -60,6 +60,27 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
+// Before a workout, the host ends the continuous measurement and raises the limit for single beats. The measurement
+// ends some frames later, at a time that depends on the phase of its frames.
+TEST(SecondGenerationHeartRate, EndOfTheContinuousModeKeepsANewLimit) {
+  constexpr u8 kLimit = 0x70;
+  const Bytes kWorkout{1, 200, 0}, kDefault{1, 150, 1};
+  Wearer wearer("sensefw_wx74");
+  for (const soc::Time phase : {0, 30, 60, 90}) {
+    wearer.set(kMode, {kContinuous});
+    wearer.machine.session.run_for(soc::kSecond + phase * soc::kMillisecond);
+    wearer.set(kMode, {0});
+    wearer.set(kLimit, kWorkout);
+    wearer.machine.session.run_for(soc::kSecond / 2);
+    EXPECT_EQ(wearer.host.get(kTelurix, kLimit).data, kWorkout) << phase;
+  }
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(soc::kSecond);
+  wearer.set(kMode, {0});
+  wearer.machine.session.run_for(soc::kSecond / 2);
+  EXPECT_EQ(wearer.host.get(kTelurix, kLimit).data, kDefault) << "earlier settings end with the measurement";
+}
+
 // While too much light saturates the photodiodes, no beats are found. The times of later beats must include this gap.
 TEST(SecondGenerationHeartRate, BeatTimesStayCorrectAfterTooMuchLight) {
   constexpr u8 kBeats = 6;

@@ -73,6 +73,8 @@ namespace {
 
 IoStatus set_tachogram_settings(const TachogramSettings& settings) {
   if (!settings.reports_per_second || !settings.max_beats_per_minute) return IoStatus::bad_argument;
+  // A mode ends some frames after the host has requested that. Its end must not overwrite these settings.
+  scheduler.keeps_tachogram_settings = optical_is_mode_change_pending();
   tachogram_configure_params(settings);
   return IoStatus::ok;
 }

@@ -49,6 +49,7 @@ void HeartRateScheduler::start() {
   gap_verdict = kGapVerdictMissing;
   verdict = {};
   check = {};
+  keeps_tachogram_settings = false;
   is_on_ = true;
   accel_svc_post(1);
 }
@@ -60,7 +61,7 @@ void HeartRateScheduler::stop() {
   if (run_.kind != kContinuousMeasurement && run_.kind == run_.next)
     telurix_episode_end_report(
         {.duration = run_.elapsed * (sensing_second / kTachogramSampleRate), .code = 0});
-  tachogram_configure_params(kDefaultTachogramSettings);
+  if (!keeps_tachogram_settings) tachogram_configure_params(kDefaultTachogramSettings);
   accel_svc_post(0);
 }
 

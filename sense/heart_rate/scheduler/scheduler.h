@@ -120,6 +120,9 @@ class HeartRateScheduler {
   HeartRateCheckState check{};
   HeartRateCheckVerdict verdict{};
   u8 gap_verdict = kGapVerdictMissing;
+  // Whether stop() keeps the Tachogram's settings instead of restoring the default. The host has sent them for the next
+  // mode.
+  bool keeps_tachogram_settings = false;
   u8 reports[kSchedulerReportCount] = {};
   MotionContext motion;
 
