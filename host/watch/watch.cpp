@@ -52,9 +52,12 @@ void Watch::connect_sensing() {
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemorySize).address,
                      kSensingMemorySize);
+  const auto switch_dma_power = [this](bool on) {
+    sensing->always_on.on_dma_power(on);  // does nothing in the first generation
+  };
   hub.chip.power_manager.connect(
-      chip::always_on_power_state(chip::kShimPowerDevice), [this] { sensing->dma.set_power(false); },
-      [this] { sensing->dma.set_power(true); });
+      chip::always_on_power_state(chip::kShimPowerDevice), [=] { switch_dma_power(false); },
+      [=] { switch_dma_power(true); });
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->skin.acceleration = [this](double seconds) {
