@@ -7,6 +7,8 @@
 
 namespace soc {
 
+// Something that touches the glass. Its size grows with its force: up to 4 N, it is a finger, and with 60 N, a palm. In
+// between, it is larger than a fingertip, and the raw glass's firmware does not accept it as a touch.
 struct Finger {
   double x, y;       // millimetres from the first node
   double force = 1;  // newtons

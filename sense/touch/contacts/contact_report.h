@@ -6,6 +6,10 @@
 // If the touch controller does not answer, the firmware requests a reset of it, which only the host can perform: kComm
 // sends the report {0xA0, kTouch, 0xA7}. When the controller has restarted, the device sends {0x60, 0x10, 0, 0}. All
 // its settings have their default values then, so the host has to send them again.
+//
+// A palm or a sleeve that covers the glass is reported in every frame. On the raw glass, this is also true while the
+// device only reports gestures. There, it ends after eleven seconds, when the firmware regards the object as a part of
+// the glass.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
@@ -38,6 +42,10 @@ struct FrameReportHeader {
 static_assert(sizeof(FrameReportHeader) == 25);
 
 // A touch that wakes the display. A report with its contact follows.
+//
+// Fast swipes are only reported if they are long, because the firmware needs at least five frames to recognise a swipe,
+// and frames are 17 ms apart. A vertical swipe needs 18 mm at 100 mm/s, 20 mm at 200 mm/s and 26 mm at 300 mm/s. A
+// horizontal one needs 2 mm more, so the glass is too narrow for those above 200 mm/s.
 #pragma pack(push, 1)
 struct GestureEvent {
   enum Code : u8 { kTap = 8, kSwipe = 9, kHold = 10 };
