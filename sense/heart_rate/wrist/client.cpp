@@ -50,11 +50,11 @@ static_assert(sizeof(WearScoreReport) == 35);
 struct MotionReport {
   u8 id = 0x52;
   u16 sequence;
-  u64 time;
+  u64 time;  // of the newest acceleration; the filters delay `samples`, the last of which is 3.8 seconds older
   u8 one = 1;
   // Bit 0: this is the last report and has no samples; bits 1 and 2: WearDetector::State of `classifier.detectors[0]`.
   u32 flags;
-  s32 samples[Decimator::kAxisCount][Decimator::kBlockSize];
+  s32 samples[Decimator::kAxisCount][Decimator::kBlockSize];  // eight per second, in 1/2^26 g
 };
 static_assert(sizeof(MotionReport) == 112);
 struct DecimatorReport {
