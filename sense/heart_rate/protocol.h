@@ -1,5 +1,9 @@
 // The main modes of the heart-rate device (kTelurix), and its reports with results. The unit of `time` and `elapsed` is
 // 1/24,000,000 s in the first generation, and 1/32768 s in the second.
+//
+// A mode begins some frames after its request, with report 0x43. When kContinuousMode begins, the device resets the
+// host's activity data (0x88 and 0x8D) and verdicts (0x9A, 0x9C and 0x9E), so the host has to send these after that
+// report.
 #pragma once
 #include "common/types.h"
 
@@ -15,9 +19,9 @@ struct HeartRateReport {
   u64 time;
   u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
   u64 elapsed;   // since the start of the measurement
-  // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch was
-  // taken off. The second generation measures the light only eight times a second in this mode. Therefore, it can report
-  // rates above 160 as much lower ones, even with a high confidence.
+  // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch
+  // was taken off. The second generation measures the light only eight times a second in this mode. Therefore, it can
+  // report rates above 160 as much lower ones, even with a high confidence.
   u8 heart_rate;
   u8 best, valid;
   u8 confidence;    // 0 to 255

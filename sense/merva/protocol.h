@@ -27,7 +27,8 @@ static_assert(sizeof(merva_report_header) == 16);
 struct MervaTurnReport {
   merva_report_header header;
   // Steps since the previous report. After a rest, the first four steps are lost, and after a change of direction up to
-  // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or report all steps (0x40).
+  // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or report all steps
+  // (0x40).
   s16 steps;
   u64 elapsed;  // time since the previous report, including any rest before the first step
   u8 zero;
@@ -41,7 +42,8 @@ struct MervaOrientationReport {
   u64 time;
   // The firmware detects from a turn of the crown how the watch is worn. `steps` is the length of this turn; its sign
   // is the direction. Only turns in the positive direction are reported, or only those in the negative one if the host
-  // has inverted the direction (0x46). If the host lets both directions count (0x48), turns in both are reported.
+  // has inverted the direction (0x46). If the host lets both directions count (0x48), turns in both are reported. That
+  // request also resets the minimum number of steps (0x45).
   s8 steps;
   u16 duration;  // in milliseconds
 };
