@@ -20,8 +20,9 @@ class FastAccelerometer final : public QVRMotionModule {
     const auto* settings = command.as<FastAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
+    range_ = settings->range;
     set_property(kBandwidth, settings->bandwidth);
-    set_property(kRange, settings->range);
+    set_property(kRange, range_);
   }
 
  private:
@@ -42,6 +43,7 @@ class FastAccelerometer final : public QVRMotionModule {
   void update_accelerometer_request() {
     constexpr u32 kInterval = 1250, kFastBandwidth = 400, kSlowBandwidth = 48;
     if (watcher_.pendingCount()) {
+      set_property(kRange, range_);
       ignore(accelerometer_.request_samples(kInterval, watcher_.max_latency()));
       ignore(accelerometer_.setProperty(kBandwidth, kFastBandwidth));
     } else {
@@ -52,6 +54,8 @@ class FastAccelerometer final : public QVRMotionModule {
 
   QVRHMXServiceInterface accelerometer_;
   QVREventGroupWatcher watcher_{channels::fast_accelerometer};
+  // In g. The impact of a fall exceeds 16 g, and thus the default range of some chips.
+  u32 range_ = 32;
 };
 
 constinit FastAccelerometer fast_accelerometer;

@@ -53,6 +53,23 @@ TEST(FallDetection, SendsAnAlert) {
             1);
 }
 
+// This chip's default range is only 8 g.
+TEST(FallDetection, MeasuresTheWholeImpactWithABmi262) {
+  host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::InertialSensor::bmi262});
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{})).status, IoStatus::ok);
+  const Configuration configuration{.fall_statistics = 3, .detects_falls = 1};
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::tumbling, 20}});
+  machine.session.run_for(9 * kSecond);
+  const auto impacts = host::reports_of<ImpactReport>(motion);
+  ASSERT_FALSE(impacts.empty());
+  EXPECT_EQ(impacts[0].impact.isFall, 1);
+  EXPECT_GT(impacts[0].impact.peakMagnitude(), 50);
+}
+
 // At rest, the gyroscope is off. Its samples from the movement before must not appear in the recording of an impact.
 TEST(FallDetection, RecordsOnlyCurrentRotationRates) {
   host::HubMachine machine;
