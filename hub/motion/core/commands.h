@@ -82,7 +82,8 @@ struct [[gnu::packed]] SetAlarm {
     kOnFoot = 13,             // walks or runs
     kStanding = 14,
     kSimulatedPosture = 16,
-    // These alarms ignore `duration`. They fire each time until they are cleared, and do not wake the host.
+    // These alarms also fire when the wearer walks down, and ignore `duration`. They fire each time until they are
+    // cleared, and do not wake the host.
     kClimbStarted = 20,
     kClimbEnded = 21,
   };

@@ -31,7 +31,8 @@ struct [[gnu::packed]] GestureControlCommand {
     // g. This needs 400 samples of the accelerometer a second, and wakes the core 200 times a second.
     kDetectMotionBursts = 3,
     kDetectWristRaises = 4,
-    // Raises may wake the host. Without this, they are not reported to a host that is awake either.
+    // Raises may wake the host, unless `option` is 0. By default, they may not, and are not reported to a host that is
+    // awake either.
     kAllowHostWake = 6,
     kReportsWhileAsleep = 8,
   };
