@@ -18,9 +18,9 @@ class AlwaysOnProcessor {
 
   std::deque<LinkEndpoint> links;  // motion, power of shared blocks, and detents
 
-  // Returns the wrist's acceleration in g. The default is a wrist at rest, where only gravity acts.
+  // Returns the wrist's acceleration in g. The default is a wrist at rest with the display up, where only gravity acts.
   using Acceleration = std::array<double, 3>;
-  std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
+  std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, -1}; };
   u32 sample_period() const { return period_; }  // in microseconds; 0: samples are not requested
 
   // The wearer's activity, as this processor recognises it. The coprocessor receives it only while it requests it. The

@@ -132,7 +132,7 @@ inline void ObservedWatch::reset_environment() {
   machine_.touch->scan([](double) { return std::vector<soc::Finger>{}; });
   machine_.touch->is_silent = false;
   machine_.optical_front_end->is_silent = false;
-  machine_.always_on.acceleration = [](double) { return host::AlwaysOnProcessor::Acceleration{0, 0, 1}; };
+  machine_.always_on.acceleration = [](double) { return host::AlwaysOnProcessor::Acceleration{0, 0, -1}; };
   if (machine_.crown) {
     machine_.crown->hold(false);
     machine_.crown->sensor.is_silent = false;

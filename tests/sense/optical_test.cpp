@@ -981,7 +981,7 @@ TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
     const MotionSample& motion = all[i].motion.at(1);
     EXPECT_EQ(motion.status, kMotionValid);
     EXPECT_EQ(motion.rate, 128);
-    EXPECT_EQ(motion.z, 65536) << "gravity";
+    EXPECT_EQ(motion.z, -65536) << "gravity";
   }
   for (const CommInterface other : {kFerrane, kVandrel})
     EXPECT_EQ(host.set(other, 0x00, {1}).status, IoStatus::not_permitted) << int{other};

@@ -30,6 +30,10 @@ struct Vandrel : testing::Test {
     constexpr u8 kLevels = 0xC0;
     return host.get(kComm, kLevels).data[0];
   }
+  // Episodes end after half of their time if the display does not face up.
+  void turn_display_down() {
+    machine.always_on.acceleration = [](double) { return host::AlwaysOnProcessor::Acceleration{0, 0, 1}; };
+  }
   std::map<u8, std::vector<Bytes>> reports;  // the reports by their number
 
   host::SensingMachine machine{"sensefw_wx72"};
@@ -112,21 +116,30 @@ TEST_F(Vandrel, ContinuesUntilTheHostStopsIt) {
     EXPECT_LT(light / 256, -kRange / 5);
     EXPECT_GT(light / 256, -kRange);
   }
-  EXPECT_EQ(row.motion[2], 65536) << "gravity";
+  EXPECT_EQ(row.motion[2], -65536) << "gravity";
   ASSERT_GE(reports[kMotion].size(), 2u);
-  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10);
+  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), -65536, 10);
+}
+
+TEST_F(Vandrel, MeasuresAnEpisodeOnceTheWristHasRested) {
+  set(kMode, {2});
+  machine.session.run_for(30 * soc::kSecond);
+  EXPECT_TRUE(reports[kBegins].empty());
+  machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(reports[kBegins].size(), 1u);
+  EXPECT_GT(reports[kRow].size(), 100u);
 }
 
 TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   constexpr u8 kAutoStart = 0x90;
+  turn_display_down();
   set(kAutoStart, {1, 1});
   set(kMode, {2});
   machine.session.run_until([&] { return !reports[kBegins].empty(); }, 5 * soc::kSecond);
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(reports[kEnds].empty());
   EXPECT_EQ(level(), 2);
-  machine.session.run_until([&] { return !reports[kEnds].empty(); },
-                            40 * soc::kSecond);  // the episode ends early, since the wrist is not held level
+  machine.session.run_until([&] { return !reports[kEnds].empty(); }, 40 * soc::kSecond);
   EXPECT_EQ(reports[kBegins].size(), 1u);
   EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
@@ -137,6 +150,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
 // While the host sleeps, frames fill the buffer. The episode's reports must reach the host nevertheless.
 TEST_F(Vandrel, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kAutoStart = 0x90, kFrames = 0x05, kRawFrames = 0x6B, kGains = 0x02;
+  turn_display_down();
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kRawFrames, {1}).status, IoStatus::ok);
   const auto sleep_for = [&](u64 seconds, u8 delay) {
@@ -214,7 +228,7 @@ TEST_F(Vandrel, ChecksForWristMovementDuringSkinContactDetection) {
   set(kMode, {2});
   machine.session.run_until([&] { return reports[kMotion].size() == 2; }, 60 * soc::kSecond);
   ASSERT_EQ(reports[kMotion].size(), 2u);
-  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10) << "gravity";
+  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), -65536, 10) << "gravity";
 }
 
 // In direct mode, the host controls the front end itself and cannot select a measurement. The answer is "not permitted"
