@@ -13,8 +13,8 @@
 //    next driver must enable it and switch it on. The same applies if the previous driver has crashed,
 // 7. calls quiesce before the host sleeps.
 //
-// The panel is dark until the host sets its brightness (display/ambient_light/commands.h). The host should show its first
-// picture before that, because the panel's memory contains no picture until then. Brightness and statistics
+// The panel is dark until the host sets its brightness (display/ambient_light/commands.h). The host should show its
+// first picture before that, because the panel's memory contains no picture until then. Brightness and statistics
 // (kernel/protocol/ioreport_format.h) have endpoints of their own.
 //
 // If the panel does not answer when it gets power for the first time, it counts as missing until the coprocessor is
