@@ -63,6 +63,8 @@ enum Opcode : u32 {
   // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,
   kPause = 9,
+  // Refused with kWrongState if the endpoint has no buffers any more: a kQuery during the pause can complete the last
+  // one.
   kResume = 10,
   // Requests to the statistics endpoint
   kResetStatistics = 15,
