@@ -340,6 +340,10 @@ constexpr u32 kVertexRegistersOf32Bits[] = {0x14C88, 0x10130, 0x10120, 0x10128, 
                                             0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
 constexpr u32 kVertexRegistersOf64Bits[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
                                             0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
+// Bit 0 of this register must be set if the host may skip pixel work (GpuFragmentStart::is_skipped) whose vertex work
+// has run. Otherwise, that vertex work keeps its pages of the parameter buffer. If it needs more pages than there are,
+// no other work runs any more.
+constexpr u32 kPixelReturnModeRegister = 0x14648;
 constexpr u32 kPixelRegistersOf32Bits[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
                                            0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
                                            0x15358, 0x14658, 0x14610, 0x14648, 0x16030};

@@ -24,6 +24,7 @@ void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& w
   it.is_skipped = work.is_skipped;
   it.stop_requested = 0;
   describe(work, kPixelRegistersOf64Bits, it.long_words);
+  value_for(kPixelReturnModeRegister, kPixelRegistersOf32Bits, it.words) = 1;
   it.stream = make_stream(
       parameters,
       GpuFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart),

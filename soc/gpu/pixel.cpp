@@ -10,8 +10,8 @@ constexpr u64 kModeRegister = 0x10038, kModeWithoutParameterBufferBit = 1 << 1, 
 // The work's remaining time and identifier: the model stores them in kStoredStateRegisters when the work ends, and
 // reads them from kRestoredStateRegisters when the work continues.
 constexpr u64 kStoredStateRegisters[] = {0x16300, 0x16308}, kRestoredStateRegisters[] = {0x16100, 0x16108};
-constexpr u64 kPageCountRegister =
-    0x14528;  // register in which the model stores the number of pages to return
+// The number of pages that the next pixel work returns. Writing 1 to kReturnPagesRegister returns them without any work.
+constexpr u64 kPageCountRegister = 0x14528, kReturnPagesRegister = 0x14688;
 
 // Registers from which the model takes the description of the work.
 constexpr u64 kDurationRegister = 0x10008, kIdentifierRegister = 0x10018;
@@ -45,6 +45,7 @@ void GpuPixel::on_register_written(u64 offset, u64 value) {
   Instance& it = *instances_[bank_.selected_instance()];
   if (it.begin.handle_write(offset, value)) return;
   if (offset == kKickRegister && value & 1) kick(it);
+  if (offset == kReturnPagesRegister && value & 1) gpu_.buffers.free_pages(selected_slot(), take_page_count());
   if (offset == kStopRegister && value & 1 && it.job.is_running() && !it.job.hangs())
     end(bank_.selected_instance(), true);
 }
@@ -57,13 +58,22 @@ void GpuPixel::reset() {
   }
 }
 
+u32 GpuPixel::selected_slot() const { return static_cast<u32>(gpu_.get(kParameterBufferRegister) & 0xFF); }
+
+// Returns the number of pages that the work has to return, which is 0 from then on.
+u32 GpuPixel::take_page_count() {
+  const u32 pages = static_cast<u32>(gpu_.get(kPageCountRegister));
+  gpu_.set(kPageCountRegister, 0);
+  return gpu_.get(kModeRegister) & kModeWithoutParameterBufferBit ? 0 : pages;
+}
+
 void GpuPixel::kick(Instance& it) {
   const u64 mode = gpu_.get(kModeRegister);
   const bool is_resumed = mode & kModeResumeBit;
   it.duration = gpu_.get(is_resumed ? kRestoredStateRegisters[0] : kDurationRegister, 8);
   it.identifier = gpu_.get(is_resumed ? kRestoredStateRegisters[1] : kIdentifierRegister, 8);
-  it.slot = static_cast<u32>(gpu_.get(kParameterBufferRegister) & 0xFF);
-  it.pages = mode & kModeWithoutParameterBufferBit ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
+  it.slot = selected_slot();
+  it.pages = take_page_count();
   if (!is_resumed && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
 }

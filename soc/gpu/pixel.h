@@ -1,5 +1,5 @@
 // The pixel data master, with three instances. When pixel work ends, it returns the pages that the corresponding vertex
-// work has taken.
+// work has taken. The firmware can also return these pages without running the pixel work.
 #pragma once
 #include <memory>
 
@@ -31,6 +31,8 @@ class GpuPixel {
     u32 slot = 0, pages = 0;
   };
 
+  u32 selected_slot() const;
+  u32 take_page_count();
   void kick(Instance& it);
   // Returns the pages once the firmware has released the buffer, then ends the work.
   void return_pages(u32 number);
