@@ -29,6 +29,9 @@ struct MervaTurnReport {
   // Steps since the previous report. After a rest, the first four steps are lost, and after a change of direction up to
   // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or report all steps
   // (0x40).
+  //
+  // The sensor's frame rate follows the crown's speed. If the host selects a fixed rate (0x02) that is too low for the
+  // speed, steps are lost or even counted backwards: with the lowest rate, at more than 5 turns a second.
   s16 steps;
   u64 elapsed;  // time since the previous report, including any rest before the first step
   u8 zero;
