@@ -25,8 +25,8 @@ extern VandrelSettings vandrel_settings;
 // In the mode kVandrelMeasuringInEpisodes, the device measures for about 25 seconds at a time. Such an episode begins
 // when the wrist has rested with the display up for 35 seconds, and the previous episodes are long enough ago.
 //
-// The device only considers those episodes whose times the host has sent back with request 0x93: u8 is_anchor, u64 time.
-// If the host never does that, an episode takes place every minute while the wrist rests.
+// The device only considers episodes whose times the host has sent back with request 0x93: u8 is_anchor, u64 time. If
+// the host never does that, an episode takes place every minute while the wrist rests.
 enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuringContinuously, kVandrelMeasuringInEpisodes };
 u8 vandrel_mode();
 
