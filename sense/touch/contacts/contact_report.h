@@ -10,6 +10,11 @@
 // A palm or a sleeve that covers the glass is reported in every frame. On the raw glass, this is also true while the
 // device only reports gestures. There, it ends after eleven seconds, when the firmware regards the object as a part of
 // the glass.
+//
+// The firmware of the raw glass cannot detect a finger that is on the glass while it measures the values of the
+// untouched glass. It reports the finger as lifted, and then ignores it until it touches the glass again. This happens
+// if the host changes whether it expects a hand (request 0xA8) or requests a new measurement (0xA0), and in the first
+// 0.3 seconds after the removal of an object that has covered the glass for more than eleven seconds.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
