@@ -65,7 +65,7 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 //
 // 1. Unless the host has requested the recovery, the firmware sends a GpuRecoveryReport.
 // 2. The firmware sets `host_requested` and `recovery_pending`, which the host has to poll. It waits for the host
-//    without a time limit.
+//    without a time limit; its core is busy and no work runs until the host answers.
 // 3. If `host_requested` is 1, the host discards all its work: it empties the rings, and resets the records of its
 //    channels and parameter buffers.
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
