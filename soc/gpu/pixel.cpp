@@ -45,7 +45,8 @@ void GpuPixel::on_register_written(u64 offset, u64 value) {
   Instance& it = *instances_[bank_.selected_instance()];
   if (it.begin.handle_write(offset, value)) return;
   if (offset == kKickRegister && value & 1) kick(it);
-  if (offset == kReturnPagesRegister && value & 1) gpu_.buffers.free_pages(selected_slot(), take_page_count());
+  if (offset == kReturnPagesRegister && value & 1)
+    gpu_.buffers.free_pages(selected_slot(), take_page_count());
   if (offset == kStopRegister && value & 1 && it.job.is_running() && !it.job.hangs())
     end(bank_.selected_instance(), true);
 }

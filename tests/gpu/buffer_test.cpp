@@ -232,10 +232,8 @@ TEST_F(GpuBuffers, GetTheirPagesBackFromFramesThatAreNotRendered) {
   machine.session.boot();
   for (const u32 pages : {20, 150}) {
     const host::GpuVertexResults geometry = machine.driver.add_geometry(buffer);
-    const host::GpuStamp drawn = vertices.submit({.duration = 50 * soc::kMicrosecond,
-                                                  .geometry = &geometry,
-                                                  .pages = pages,
-                                                  .rendered_by = &pixels});
+    const host::GpuStamp drawn = vertices.submit(
+        {.duration = 50 * soc::kMicrosecond, .geometry = &geometry, .pages = pages, .rendered_by = &pixels});
     ASSERT_TRUE(wait_for(pixels.submit(
         {.duration = soc::kMicrosecond, .after = {drawn}, .geometry = &geometry, .is_skipped = true})));
     EXPECT_EQ(pages_in_use(), 0u);

@@ -91,7 +91,8 @@ struct RandomGpuWork : testing::Test {
       machine.session.run_for(any(30'000));
     }
     stamps.push_back(queue.submit(work));
-    unreached[&queue].push_back({stamps.back(), work.after, work.identifier, work.duration != 0});
+    unreached[&queue].push_back(
+        {stamps.back(), work.after, work.identifier, work.duration != 0 && !work.is_skipped});
     return stamps.back();
   }
 
@@ -107,7 +108,9 @@ struct RandomGpuWork : testing::Test {
                                                     .pages = any(60),
                                                     .rendered_by = pixels,
                                                     .partial_render_needs_permission = any(2) == 0});
-    submit(*pixels, {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry});
+    submit(
+        *pixels,
+        {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry, .is_skipped = any(5) == 0});
   }
 
   void run(u32 items) {
