@@ -129,6 +129,10 @@ class ContactTouchController final : public CleanTouchController {
     for (const ReportedContact& contact : contacts) append(bytes, contact);
     return bytes;
   }
+  void clear_contacts() override {
+    touching_.clear();
+    has_contacts_ = false;
+  }
   static s16 in_hundredths(double millimetres) { return static_cast<s16>(std::lround(100 * millimetres)); }
 
   std::vector<Finger> touching_;
