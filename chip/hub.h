@@ -37,7 +37,7 @@ constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
 constexpr u32 kSequencerCount = 5, kSpiCount = 3, kTwoWireBusCount = kSequencerCount - kSpiCount;
 constexpr u64 kPinsAddress = kAlwaysOnPeripheralsAddress + 0x8000;
 constexpr u64 sequencer(u32 number) { return kAlwaysOnPeripheralsAddress + 0x2'0000 + 0x4000 * u64{number}; }
-constexpr u64 serial_interface(u32 sequencer) {
+constexpr u64 serial_interface_address(u32 sequencer) {
   return kAlwaysOnPeripheralsAddress + 0x4'0000 + 0x4000 * u64{sequencer};
 }
 // Returns the interrupt line with which a sequencer reports finished runs. The line after it reports results that have
@@ -47,14 +47,14 @@ constexpr u32 serial_interface_interrupt(u32 sequencer) { return sequencer_inter
 constexpr u32 kFirstPinInterrupt = 0x1'002D;
 
 // The two-wire bus that the firmware drives without a sequencer
-constexpr u64 kCommandBusAddress = serial_interface(5), kCommandBusSize = 0x1000;
+constexpr u64 kCommandBusAddress = serial_interface_address(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusInterrupt = 0x1'0019;
 
 // The always-on processor's part of the DMA shim, and the baseband's UART. The shim transfers the UART's data.
 constexpr u64 kAlwaysOnShimAddress = kAlwaysOnPeripheralsAddress + 0x10'0000,
               kAlwaysOnShimControlAddress = kAlwaysOnShimAddress + 0xF'C000;
 constexpr u32 kAlwaysOnShimInterrupt = 0x1'0055;  // the first of three lines
-constexpr u64 kBasebandUartAddress = serial_interface(6);
+constexpr u64 kBasebandUartAddress = serial_interface_address(6);
 constexpr u32 kBasebandUartInterrupt = 0x1'0054, kBasebandShimChannel = 0;
 constexpr u32 kBasebandUartPowerDevice = 1, kShimPowerDevice = 77;  // devices of the power manager
 constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandPowerStatePin = 66;

@@ -67,7 +67,7 @@ constexpr u32 kCrownSequencerInterrupt = 0x1'0003;
 constexpr u64 kDisplaySyncAddress = 0x2'4D01'8004, kDisplaySyncSize = 8;
 constexpr u32 kDisplaySyncInterrupt = 0x1'0017;
 constexpr u64 kSyncClockAddress = 0x2'4D07'8000,
-              kSyncClockSize = 0x28;  // followed by the timer of the watchdog
+              kSyncClockRegistersSize = 0x28;  // followed by the timer of the watchdog
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifoOffset = 0x2'8000,
@@ -76,7 +76,7 @@ constexpr u32 kDockInterrupt = 0x1'0035, kDockInstanceIndex = 2;
 constexpr u64 kSensingPinsAddress = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinInterrupt = 0x1'002D;
 // Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
-constexpr u64 watchdog_timer(const SensingAddressMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }
+constexpr u64 watchdog_timer_address(const SensingAddressMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }
 constexpr u64 kPoweredDomainsRegister = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
 // link.

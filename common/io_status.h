@@ -12,7 +12,7 @@ enum class [[nodiscard]] IoStatus : u32{
     not_privileged = 0xE000'02C1,
     bad_argument = 0xE000'02C2,
     locked = 0xE000'02C4,
-    exclusive = 0xE000'02C5,
+    exclusive_access = 0xE000'02C5,
     wrong_magic = 0xE000'02C6,
     unsupported = 0xE000'02C7,
     no_mapping = 0xE000'02C9,

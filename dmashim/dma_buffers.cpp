@@ -72,7 +72,7 @@ void DmaEndpoint::map_next_page(u32 cache_line) {
     if (channel_.type == kSpi || channel_.type == kUart)
       for (u32 at = 0; at < page.length; at += 64) __builtin_prefetch(page.bytes() + at, 0, 0);
   }
-  const BriefInterruptGuard masked;
+  const UnmeasuredInterruptGuard masked;
   shim_queue_.push(&page);
   if (state_ != kStatePaused) shim_channel_kick(&channel_);
 }

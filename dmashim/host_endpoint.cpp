@@ -10,7 +10,7 @@ constinit EndpointList active_endpoints, inactive_endpoints;
 constinit HostEndpoint default_endpoint{0};
 
 namespace {
-constexpr u32 kActivatedEventCode = 0x81000010, kDeactivatedEventCode = 0x81000014;
+constexpr u32 kChannelActivatedEventCode = 0x81000010, kChannelDeactivatedEventCode = 0x81000014;
 
 HostEndpoint* table[kEndpointCount];
 
@@ -79,7 +79,7 @@ void ep_reply_error(HostEndpoint* endpoint, HostMessage request, u32 code, u32 v
 
 void ep_activate(HostEndpoint* endpoint) {
   if (endpoint->active) return;
-  _ksq_kdebug_record(kActivatedEventCode, 1, endpoint->index);
+  _ksq_kdebug_record(kChannelActivatedEventCode, 1, endpoint->index);
   inactive_endpoints.remove(endpoint);
   active_endpoints.append(endpoint);
   endpoint->active = true;
@@ -87,7 +87,7 @@ void ep_activate(HostEndpoint* endpoint) {
 
 void ep_deactivate(HostEndpoint* endpoint) {
   if (!endpoint->active) return;
-  _ksq_kdebug_record(kDeactivatedEventCode, 1, endpoint->index);
+  _ksq_kdebug_record(kChannelDeactivatedEventCode, 1, endpoint->index);
   active_endpoints.remove(endpoint);
   inactive_endpoints.append(endpoint);
   endpoint->active = false;

@@ -20,7 +20,7 @@
 
 namespace {
 constexpr u32 kSleepEventCode = 0x81000008, kWakeEventCode = 0x8100000C;
-constexpr u64 kWrapperSize = 0x80000;
+constexpr u64 kShimRegistersSize = 0x80000;
 constexpr u32 kMaxLoggedMessages = 64, kMaxTracedEvents = 1024;
 
 _ksq_semaphore work;
@@ -84,7 +84,7 @@ u32 dmashim_crashlog_writer(void*, u8* output, u32 capacity) {
 
 void start_devices() {
   KSQ_dev_configure_mmio(&KSQ_dev_platform, __ksq_patch_KSQ_cpu_wrapper_physical_address.read(),
-                         kWrapperSize);
+                         kShimRegistersSize);
   KSQ_dev_platform.cpu_physical_address = __ksq_patch_KSQ_cpu_physical_address.read();
   const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");

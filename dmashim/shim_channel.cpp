@@ -124,18 +124,18 @@ void shim_channel_irq_off(const ShimChannel* channel) {
 }
 
 void shim_channel_enable(const ShimChannel* channel) {
-  const BriefInterruptGuard masked;
+  const UnmeasuredInterruptGuard masked;
   if (!channel->is_enabled()) shim_channel_irq_on(channel);
 }
 bool shim_channel_disable(const ShimChannel* channel) {
-  const BriefInterruptGuard masked;
+  const UnmeasuredInterruptGuard masked;
   const bool was_enabled = channel->is_enabled();
   if (was_enabled) shim_channel_irq_off(channel);
   return was_enabled;
 }
 
 void shim_channel_kick(ShimChannel* channel) {
-  const BriefInterruptGuard masked;
+  const UnmeasuredInterruptGuard masked;
   if (!channel->current && channel->endpoint->has_current_page()) channel->arm_for_current_page();
   shim_channel_enable(channel);
 }

@@ -53,10 +53,10 @@ struct ShimChannel {
   PageRecord* finished = nullptr;  // transferred completely, but not yet returned to the endpoint
 
   // Statistics of the channel's interrupt service, which are only read with a debugger.
-  struct ServiceRecord {
+  struct InterruptServiceRecord {
     u64 start, duration, bytes;
   };
-  RecentRecords<ServiceRecord, 16> services;
+  RecentRecords<InterruptServiceRecord, 16> services;
   u32 max_level = 0;
   u64 xrun_count = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
 

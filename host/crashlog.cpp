@@ -24,7 +24,7 @@ std::vector<u64> read_addresses(Reader& data, std::size_t count = ~std::size_t{0
   return addresses;
 }
 
-void read_message(CrashLog& log, Reader data) {
+void read_message_section(CrashLog& log, Reader data) {
   data.read<u32>();
   std::string& text = log.message.empty() ? log.message : log.application_text;
   text = text_of(data.read_bytes(data.remaining()));
@@ -48,7 +48,7 @@ void read_registers(CrashLog& log, Reader data) {
 void read_call_stack(CrashLog& log, Reader data) {
   const auto head = data.read<CrashCallStack>();
   log.calls = {.thread = head.thread == CrashCallStack::kNoThread ? std::nullopt : std::optional(head.thread),
-               .in_handler = head.flags == CrashCallStack::kCrashedInHandlerFlags,
+               .in_handler = head.flags == CrashCallStack::kHandlerCrashFlags,
                .addresses = read_addresses(data)};
   while (!log.calls->addresses.empty() && log.calls->addresses.back() == 0) log.calls->addresses.pop_back();
 }
@@ -61,7 +61,7 @@ void read_threads(CrashLog& log, Reader data) {
   }
 }
 
-void read_mailbox(CrashLog& log, Reader data) {
+void read_mailbox_section(CrashLog& log, Reader data) {
   const auto status = data.read<CrashMailbox>();
   log.routes.push_back({status, read_records<MessageLogEntry>(data)});
 }
@@ -74,13 +74,13 @@ constexpr struct {
   std::size_t smallest;
   void (*read)(CrashLog&, Reader);
 } kSectionReaders[] = {
-    {kCrashMessage, sizeof(u32), read_message},
+    {kCrashMessage, sizeof(u32), read_message_section},
     {kCrashVersion, 16, read_version},
     {kCrashTime, sizeof(u64), read_time},
     {kCrashRegisters, sizeof(CrashRegisters), read_registers},
     {kCrashCallStack, sizeof(CrashCallStack), read_call_stack},
     {kCrashThreads, 0, read_threads},
-    {kCrashMailbox, sizeof(CrashMailbox), read_mailbox},
+    {kCrashMailbox, sizeof(CrashMailbox), read_mailbox_section},
     {kCrashMemoryMap, 0, read_memory_map},
     {kCrashPowerCounters, sizeof(CrashPowerCounters), read_power_counters},
 };

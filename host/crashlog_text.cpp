@@ -13,7 +13,7 @@ std::string hex(u64 value) { return print("%#lx", value); }
 
 std::string reason(const CrashLog& log) {
   std::string text = "crash log: " + crash_reason(log.kind.type);
-  if (log.time) text += " after " + seconds_of_ticks(*log.time) + " s";
+  if (log.time) text += " after " + format_ticks_as_seconds(*log.time) + " s";
   text += '\n';
   if (!log.message.empty()) text += "  " + log.message + (log.message.back() == '\n' ? "" : "\n");
   if (!log.version.empty()) text += "  " + log.version + '\n';
@@ -47,7 +47,7 @@ class AddressTranslator {
     std::string text;
     for (const u64 address : addresses) {
       const auto lines = lines_.at(address);
-      if (lines.empty()) text += "    " + function_or_backtrace_error(address) + '\n';
+      if (lines.empty()) text += "    " + function_name_or_error_text(address) + '\n';
       for (const std::string& line : lines) text += "    " + line + '\n';
     }
     return text;
@@ -64,7 +64,7 @@ class AddressTranslator {
     for (const auto& thread : log.threads) add(thread.calls);
     return all;
   }
-  std::string function_or_backtrace_error(u64 address) const {
+  std::string function_name_or_error_text(u64 address) const {
     switch (address) {
       case kChainTooLong: return "...";
       case kChainHasNullFrame: return "(end of the stack)";
@@ -125,7 +125,7 @@ std::string describe_route(const CrashLog::Route& route, const ProtocolDescripti
   for (std::size_t i = all.size() > kMaxMessages ? all.size() - kMaxMessages : 0; i < all.size(); ++i) {
     const bool received = (all[i].time & kMessageDirectionMask) == kMessageReceived;
     const u32 endpoint = static_cast<u32>(all[i].endpoint);
-    text += print("  %s %s %-13s %s\n", seconds_of_ticks(all[i].time).c_str(), received ? "->" : "<-",
+    text += print("  %s %s %-13s %s\n", format_ticks_as_seconds(all[i].time).c_str(), received ? "->" : "<-",
                   endpoint_name(endpoint, known_protocols).c_str(),
                   describe(received, endpoint, all[i].payload, known_protocols).c_str());
   }

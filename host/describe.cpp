@@ -85,7 +85,7 @@ std::string describe_syslog_word(bool from_host, u64 word) {
   const SyslogNotification notice{word};
   switch (notice.type) {
     case kSyslogEntryReady: return describe_value(from_host ? "has read entry" : "entry", notice.index);
-    case kSyslogGeometry:
+    case kSyslogBufferLayout:
       return from_host ? print("log parameters %#lx", word & 0x3FFF'FFFF)
                        : print("%lu entries with %lu characters", +notice.entry_count, +notice.text_size);
     case kBufferSizeInPages:
@@ -118,7 +118,7 @@ std::string describe_kdebug_word(bool from_host, u64 message) {
       return describe_address(print("%lu events", +word.capacity).c_str(), word.ring_page << 12);
     case kKdebugFilterAddress: return describe_address("event filter", word.value);
     case kKdebugReady: return describe_value("events up to", word.value);
-    case kKdebugTimeType: return describe_value("time stamps of type", word.value);
+    case kKdebugTimeTypeChanged: return describe_value("time stamps of type", word.value);
     default: return describe_unknown_word(message);
   }
 }

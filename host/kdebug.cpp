@@ -10,7 +10,7 @@ namespace host {
 std::string to_text(const KdebugEvent& event) {
   const KdebugId id{event.id};
   return print("%s class 0x%02x, subclass 0x%02x, code 0x%04x  %#x %#x %#x %#x, thread %#x",
-               seconds_of_ticks(event.time).c_str(), +id.event_class, +id.subclass, +id.code,
+               format_ticks_as_seconds(event.time).c_str(), +id.event_class, +id.subclass, +id.code,
                event.arguments[0], event.arguments[1], event.arguments[2], event.arguments[3], event.thread);
 }
 
@@ -54,7 +54,7 @@ void Kdebug::receive(const KdebugWord& word) {
       ring_ = memory_.at(word.ring_page << 12, capacity_ * sizeof(KdebugEvent));
       return read();
     case kKdebugFilterAddress: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
-    case kKdebugTimeType: time_type_ = word.value; return;
+    case kKdebugTimeTypeChanged: time_type_ = word.value; return;
     case kKdebugReady:
       ready_ = static_cast<u32>(word.value);
       if (ring_.bytes.empty())

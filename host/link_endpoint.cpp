@@ -73,7 +73,7 @@ void LinkEndpoint::read(Ring& ring) {
   }
 }
 
-const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
+const iop_ringbuffer_callbacks LinkEndpoint::kRingBufferCallbacks = {
     .invalidate = [](void*, u32, u32) {},
     .clean = [](void*, u32, u32) {},
     .notify = [](void* ring,
@@ -106,9 +106,9 @@ void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory,
   const bool transmits = !is_kept && (command == kLinkRingFromOwner) == config.owns_ring_memory();
   Ring& shared = transmits ? transmit_ : receive_;
   Ring& ring = is_kept ? stored_ : shared;
-  iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
+  iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingBufferCallbacks,
                       initialize, format_.layout, format_.geometry);
-  if (transmits) bell_ = RingDoorbell(ring.data_size / 2);
+  if (transmits) bell_ = RingBufferDoorbell(ring.data_size / 2);
 }
 
 void LinkEndpoint::on_activity_changed(LinkActivity activity) {

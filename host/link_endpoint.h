@@ -41,7 +41,7 @@ class LinkEndpoint : public LinkConversation {
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint;
   };
-  static const iop_ringbuffer_callbacks kRingCallbacks;
+  static const iop_ringbuffer_callbacks kRingBufferCallbacks;
 
   void handle_word(LinkWord word);
   void ring_doorbell(const RingWrite& write);
@@ -63,7 +63,7 @@ class LinkEndpoint : public LinkConversation {
   const LinkMemory own_;
   Buffer provided_;
   Ring receive_{{}, this}, stored_{{}, this}, transmit_{{}, this};
-  RingDoorbell bell_;
+  RingBufferDoorbell bell_;
   bool is_reading_ = true;
 };
 

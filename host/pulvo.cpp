@@ -34,7 +34,7 @@ struct Record {
     u64 value = first;
     for (const u32 word : more) {
       if (bits < 64) value |= u64{PulvoWord{word}.continuation} << bits;
-      bits += PulvoWord::kContinuationBits;
+      bits += PulvoWord::kContinuationBitCount;
     }
     return value;
   }
@@ -54,15 +54,15 @@ class TraceDecoder {
     const PulvoWord& head = record.head;
     if (!head.starts_record) return;  // a continuation of a record whose start is lost
     if (head.sync_mark == PulvoWord::kSyncMark)
-      synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
+      synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBitCount));
     else if (head.switch_mark == PulvoWord::kContextSwitchMark)
-      add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
+      add_context_run(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBitCount));
     else if (head.mask_mark == PulvoWord::kInterruptsMaskedMark ||
              head.mask_mark == PulvoWord::kInterruptsUnmaskedMark)
       records.push_back({head.mask_mark == PulvoWord::kInterruptsMaskedMark
                              ? TraceRecord::interrupts_masked
                              : TraceRecord::interrupts_unmasked,
-                         switch_time_ + record.time(head.mask_time, PulvoWord::kMaskingTimeBits)});
+                         switch_time_ + record.time(head.mask_time, PulvoWord::kMaskingTimeBitCount)});
     else if (head.data_mark == PulvoWord::kDataMark)
       records.push_back({.kind = TraceRecord::application_data,
                          .time = switch_time_ + record.data_time(),
@@ -126,7 +126,7 @@ std::string to_text(std::span<const TraceRecord> records,
                     const std::function<std::string(u32 context)>& name) {
   TableRows rows;
   for (const auto& [kind, time, context, run_time, data] : records) {
-    rows.push_back({seconds_of_ticks(time)});
+    rows.push_back({format_ticks_as_seconds(time)});
     switch (kind) {
       case TraceRecord::context_ended:
         rows.back().push_back(name(context));

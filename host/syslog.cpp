@@ -31,7 +31,7 @@ Syslog::Syslog(Endpoint& endpoint, const soc::Core& core, SharedMemory& memory)
 void Syslog::receive(u64 word) {
   const SyslogNotification notice{word};
   switch (notice.type) {
-    case kSyslogGeometry:
+    case kSyslogBufferLayout:
       entry_count_ = notice.entry_count;
       text_size_ = notice.text_size;
       return;

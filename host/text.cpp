@@ -30,7 +30,7 @@ std::string seconds(u64 nanoseconds) {
   return print("%lu.%06lu", nanoseconds / 1'000'000'000, nanoseconds / 1'000 % 1'000'000);
 }
 
-std::string seconds_of_ticks(u64 ticks) { return seconds(ticks / kTicksPerMicrosecond * 1'000); }
+std::string format_ticks_as_seconds(u64 ticks) { return seconds(ticks / kTicksPerMicrosecond * 1'000); }
 
 std::string unpack_characters(u64 packed, int size) {
   std::string text;

@@ -17,8 +17,8 @@ std::string text_of(const char (&field)[size]) {
 
 [[gnu::format(printf, 1, 2)]] std::string print(const char* format, ...);
 
-std::string seconds(u64 nanoseconds);     // for example "0.001234"
-std::string seconds_of_ticks(u64 ticks);  // converts ticks of the firmware's 24 MHz timebase
+std::string seconds(u64 nanoseconds);            // for example "0.001234"
+std::string format_ticks_as_seconds(u64 ticks);  // converts ticks of the firmware's 24 MHz timebase
 // Unpacks a name or tag whose first character is in the highest byte.
 std::string unpack_characters(u64 packed, int size = 8);
 

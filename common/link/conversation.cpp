@@ -4,8 +4,9 @@
 
 struct LinkConversation::Step {
   // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
-  // while_open_if_client_controls: in the same states, but only in links with LinkActivation::controlled_by_client.
-  enum ValidStates : u8 { single_state, while_open, while_open_if_client_controls };
+  // while_open_if_controlled_by_client: in the same states, but only in links with
+  // LinkActivation::controlled_by_client.
+  enum ValidStates : u8 { single_state, while_open, while_open_if_controlled_by_client };
 
   LinkCommand command;
   State state;
@@ -16,7 +17,7 @@ struct LinkConversation::Step {
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
     {kLinkGo, waiting_for_go_message, &LinkConversation::begin_memory_setup},
-    {kLinkClientMemory, waiting_for_memory, &LinkConversation::handle_client_memory},
+    {kLinkClientMemory, waiting_for_memory, &LinkConversation::handle_client_memory_message},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
     {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
     {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
@@ -25,14 +26,15 @@ constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring_description},
     {kLinkSetupComplete, waiting_for_owner, &LinkConversation::handle_setup_complete},
     {kLinkClientReady, waiting_for_client, &LinkConversation::handle_client_ready},
-    {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::while_open_if_client_controls},
+    {kLinkStart, waiting_for_start, &LinkConversation::handle_start,
+     Step::while_open_if_controlled_by_client},
     {kLinkStarted, waiting_for_start_confirmation, &LinkConversation::handle_started, Step::while_open},
-    {kLinkStop, started, &LinkConversation::handle_stop, Step::while_open_if_client_controls},
-    {kLinkStopped, waiting_for_stop_confirmation, &LinkConversation::handle_stopped},
-    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::while_open_if_client_controls},
-    {kLinkQuiesced, waiting_for_stop_confirmation, &LinkConversation::handle_stopped},
-    {kLinkShutDown, started, &LinkConversation::handle_shut_down},
-    {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done},
+    {kLinkStop, started, &LinkConversation::handle_stop, Step::while_open_if_controlled_by_client},
+    {kLinkStopped, waiting_for_stop_confirmation, &LinkConversation::handle_stopped_message},
+    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::while_open_if_controlled_by_client},
+    {kLinkQuiesced, waiting_for_stop_confirmation, &LinkConversation::handle_stopped_message},
+    {kLinkShutDown, started, &LinkConversation::handle_shut_down_message},
+    {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done_message},
     {kLinkRingFull, started, &LinkConversation::handle_ring_full, Step::while_open},
     {kLinkSpaceAvailable, started, &LinkConversation::handle_space_available, Step::while_open},
 };
@@ -91,10 +93,10 @@ bool LinkConversation::receive(LinkWord word) {
   if (is_opening_word(word)) report_shutdown_and_reset();
   for (const Step& step : kSteps) {
     if (step.command != word.command) continue;
-    const bool is_in_place =
-        step.state == state_ || (is_open() && (step.valid_states == Step::while_open ||
-                                               (step.valid_states == Step::while_open_if_client_controls &&
-                                                config.activation == LinkActivation::controlled_by_client)));
+    const bool is_in_place = step.state == state_ ||
+                             (is_open() && (step.valid_states == Step::while_open ||
+                                            (step.valid_states == Step::while_open_if_controlled_by_client &&
+                                             config.activation == LinkActivation::controlled_by_client)));
     return is_in_place && (this->*step.handle)(word);
   }
   return false;
@@ -119,7 +121,7 @@ bool LinkConversation::begin_memory_setup(LinkWord) {
   return true;
 }
 
-bool LinkConversation::handle_client_memory(LinkWord word) {
+bool LinkConversation::handle_client_memory_message(LinkWord word) {
   if (!config.owns_ring_memory() || !word.value) return false;
   const auto memory = map(word.value, config.rings.total());
   if (memory.size() < config.rings.total()) return false;
@@ -295,7 +297,7 @@ bool LinkConversation::handle_quiesce(LinkWord) {
   return confirm_activity_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
 }
 
-bool LinkConversation::handle_stopped(LinkWord) {
+bool LinkConversation::handle_stopped_message(LinkWord) {
   state_ = stopped;
   on_stopped();
   if (is_start_requested_) start();  // start() was called in the meantime
@@ -303,7 +305,7 @@ bool LinkConversation::handle_stopped(LinkWord) {
 }
 
 // Records that the other side wrote before its shutdown are still read.
-bool LinkConversation::handle_shut_down(LinkWord) {
+bool LinkConversation::handle_shut_down_message(LinkWord) {
   if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   set_activity(LinkActivity::shutting_down);
@@ -313,7 +315,7 @@ bool LinkConversation::handle_shut_down(LinkWord) {
   return true;
 }
 
-bool LinkConversation::handle_shut_down_done(LinkWord) {
+bool LinkConversation::handle_shut_down_done_message(LinkWord) {
   if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   reset_state();

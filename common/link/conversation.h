@@ -163,7 +163,7 @@ class LinkConversation {
   bool handle_ready(LinkWord);
   bool begin_memory_setup(LinkWord);
   void lay_out_rings(std::span<std::byte> memory, u64 offset);
-  bool handle_client_memory(LinkWord word);
+  bool handle_client_memory_message(LinkWord word);
   bool handle_memory_request(LinkWord word);
   bool handle_memory_from_owner(LinkWord word);
   bool handle_ring_description(LinkWord word);
@@ -172,10 +172,10 @@ class LinkConversation {
   bool handle_start(LinkWord);
   bool handle_started(LinkWord);
   bool handle_stop(LinkWord);
-  bool handle_stopped(LinkWord);
+  bool handle_stopped_message(LinkWord);
   bool handle_quiesce(LinkWord);
-  bool handle_shut_down(LinkWord);
-  bool handle_shut_down_done(LinkWord);
+  bool handle_shut_down_message(LinkWord);
+  bool handle_shut_down_done_message(LinkWord);
   bool handle_ring_full(LinkWord word);
   bool handle_space_available(LinkWord);
 

@@ -4,7 +4,7 @@
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 
-class RingDoorbell {
+class RingBufferDoorbell {
  public:
   static constexpr u16 kNever = 0xFFFF;
 
@@ -12,7 +12,7 @@ class RingDoorbell {
     bool new_records, nearly_full;
   };
 
-  constexpr explicit RingDoorbell(u32 threshold = 0) : threshold_(threshold) {}
+  constexpr explicit RingBufferDoorbell(u32 threshold = 0) : threshold_(threshold) {}
 
   // Returns the reasons to notify the reader after a record was written.
   [[nodiscard]] Reasons on_record_written(const RingWrite& write) {

@@ -28,7 +28,7 @@ struct RingRecord {
   u32 tag;
 };
 
-// Flags of a record for RingDoorbell. kRingWithoutDoorbell: the reader need not be notified of this record.
+// Flags of a record for RingBufferDoorbell. kRingWithoutDoorbell: the reader need not be notified of this record.
 // kRingDoorbellNow: the reader is notified immediately, even if there is normally one notification for several records.
 enum RingFlag : u32 { kRingWithoutDoorbell = 1 << 0, kRingDoorbellNow = 1 << 2 };
 

@@ -284,7 +284,7 @@ struct Rings {
     return rings;
   }
   Ring ring{16 * 64 + 192};
-  RingDoorbell bell{8 * 64};
+  RingBufferDoorbell bell{8 * 64};
 };
 
 TEST(Doorbell, NotifiesTheReaderIfTheRingWasEmpty) {
@@ -300,7 +300,7 @@ TEST(Doorbell, RingsOnceForSeveralRecords) {
   EXPECT_EQ(rings.of({0, 0, 0, 0, 0, kRingDoorbellNow, 0, kRingWithoutDoorbell, 0}, true), "---n-n---");
   EXPECT_TRUE(rings.bell.flush());
   EXPECT_FALSE(rings.bell.flush());
-  rings.bell.coalesced = RingDoorbell::kNever;
+  rings.bell.coalesced = RingBufferDoorbell::kNever;
   EXPECT_EQ(rings.of({0, kRingDoorbellNow, 0}, true), "---");
 }
 }  // namespace

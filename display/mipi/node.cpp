@@ -8,15 +8,15 @@
 namespace {
 constinit VelkoPYXSynopsysMIPIDSIController mipi_controller;
 
-constexpr auto kLargePanelTimingData = to_data(kLargePanelTiming),
-               kSmallPanelTimingData = to_data(kSmallPanelTiming);
-constexpr auto kLinkData = to_data(kPanelLinkSettings);
-constexpr auto kPhyData = to_data(kPanelPhySettings);
-constexpr auto kResetSwitchData = to_data(kPanelReset), kClockSwitchData = to_data(kPanelClock),
-               kVddSwitchData = to_data(kPanelVdd), kDvddSwitchData = to_data(kPanelDvdd),
-               kVciSwitchData = to_data(kPanelVci);
-constexpr auto kUnlockCommandData = to_data(PanelRegister{0xB0, chip::kPanelUnlockKey}),
-               kLockCommandData = to_data(PanelRegister{0xB0, chip::kPanelLockKey});
+constexpr auto kLargePanelTimingData = to_zlk_data(kLargePanelTiming),
+               kSmallPanelTimingData = to_zlk_data(kSmallPanelTiming);
+constexpr auto kLinkData = to_zlk_data(kPanelLinkSettings);
+constexpr auto kPhyData = to_zlk_data(kPanelPhySettings);
+constexpr auto kResetSwitchData = to_zlk_data(kPanelReset), kClockSwitchData = to_zlk_data(kPanelClock),
+               kVddSwitchData = to_zlk_data(kPanelVdd), kDvddSwitchData = to_zlk_data(kPanelDvdd),
+               kVciSwitchData = to_zlk_data(kPanelVci);
+constexpr auto kUnlockCommandData = to_zlk_data(PanelRegister{0xB0, chip::kPanelUnlockKey}),
+               kLockCommandData = to_zlk_data(PanelRegister{0xB0, chip::kPanelLockKey});
 
 constexpr DataWord kTrueValue(1u), kFalseValue(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.

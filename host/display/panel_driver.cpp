@@ -95,7 +95,7 @@ IoStatus PanelDriver::start() {
 IoStatus PanelDriver::stop() {
   if (!link_) return IoStatus::not_ready;
   IoStatus status = IoStatus::ok;
-  for (const PowerStep step : {before_stop, stop_, complete})
+  for (const PowerStep step : {before_stop, stop_panel, complete})
     if (const IoStatus answer = run(step); status == IoStatus::ok) status = answer;
   return status;
 }

@@ -32,7 +32,7 @@ class PanelDriver {
     start_ = 15,
     after_start = 16,
     before_stop = 17,
-    stop_ = 18,
+    stop_panel = 18,
     complete = 19
   };
 

@@ -60,7 +60,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
   context_->targets = targets_;
 }
 
-GpuSharedTarget GpuQueue::add_target(u32 commands) {
+GpuSharedTarget GpuQueue::add_render_target(u32 commands) {
   const GpuSharedTarget target{driver_.pool.add<GpuWorkTarget>(), driver_.pool.add<u32>()};
   *target.commands.record = commands;
   target.record->stamp_word = target.commands;

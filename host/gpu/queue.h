@@ -65,7 +65,7 @@ class GpuQueue {
   void submit_barriers(const GpuWork& work);
   void submit_command(u64 address);  // submits any command, even an invalid one
   bool is_empty() const { return ring_->read == next_command_; }
-  GpuSharedTarget add_target(u32 commands);
+  GpuSharedTarget add_render_target(u32 commands);
   void discard_work();  // marks all stamps as reached
 
   GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntryCount work items

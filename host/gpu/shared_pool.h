@@ -43,11 +43,11 @@ class SharedMemoryPool {
   }
 
  private:
-  static constexpr u64 kAlignment = 64, kRangeSize = 1 << 20;
+  static constexpr u64 kAlignment = 64, kMinRangeSize = 1 << 20;
 
   Range allocate(u64 size) {
     size = (size + kAlignment - 1) / kAlignment * kAlignment;
-    if (size > free_.bytes.size()) free_ = allocate_range_(std::max(size, kRangeSize));
+    if (size > free_.bytes.size()) free_ = allocate_range_(std::max(size, kMinRangeSize));
     const Range allocated{free_.bytes.first(size), free_.firmware_address};
     free_ = {free_.bytes.subspan(size), free_.firmware_address + size};
     return allocated;

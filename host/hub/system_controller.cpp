@@ -11,7 +11,7 @@ namespace {
 constexpr u32 kRingSize = 4096, kInterruptNumber = 0x70, kInterruptLine = 0x1'0000 | kInterruptNumber;
 constexpr u32 kDoorbellOffset = 0x20, kDoorbellValue = 1;
 
-const iop_ringbuffer_callbacks kRingCallbacks = {
+const iop_ringbuffer_callbacks kRingBufferCallbacks = {
     .invalidate = [](void*, u32, u32) {},
     .clean = [](void*, u32, u32) {},
     .abort =
@@ -38,8 +38,9 @@ IoStatus SystemController::connect() {
 
   HubService& control = driver_.service("smc-control");
   if (const IoStatus status = control.set(kControllerLink, descriptor); status != IoStatus::ok) return status;
-  iop_ringbuffer_init(&receive_, this, memory.bytes.data(), kRingSize, &kRingCallbacks, false);
-  iop_ringbuffer_init(&transmit_, this, memory.bytes.data() + kRingSize, kRingSize, &kRingCallbacks, false);
+  iop_ringbuffer_init(&receive_, this, memory.bytes.data(), kRingSize, &kRingBufferCallbacks, false);
+  iop_ringbuffer_init(&transmit_, this, memory.bytes.data() + kRingSize, kRingSize, &kRingBufferCallbacks,
+                      false);
   if (const IoStatus status = control.set(kControllerEnable, u8{1}); status != IoStatus::ok) return status;
   report(kControllerReady);
   return IoStatus::ok;

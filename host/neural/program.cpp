@@ -29,7 +29,7 @@ NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
 NeuralProgram::NeuralProgram(SharedMemory& memory, u32 tasks)
     : NeuralProgram(memory, NeuralFile({.operations = {{.tasks = std::vector<NeuralTask>(tasks)}}})) {}
 
-NeuralCall::operator ProcedureCall() const {
+NeuralProgramCall::operator ProcedureCall() const {
   ProcedureCall call{};
   call.program = program;
   call.process = process;

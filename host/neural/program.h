@@ -4,7 +4,7 @@
 //   const host::NeuralProgram content(machine.session.memory, 3);
 //   const u32 program = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
 //   const u32 process = machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program}).record.process;
-//   const host::NeuralCall call{program, process, 2, 1, input.address, output.address};
+//   const host::NeuralProgramCall call{program, process, 2, 1, input.address, output.address};
 //   bool has_ended = false;
 //   machine.host.on_event = [&](const ProgramEvent& event) { has_ended = event.status != kCallStarted; };
 //   machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
@@ -29,7 +29,7 @@ class NeuralProgram {
   Buffer generic, kernel, text, operations, procedures, kernel_properties, descriptors;
 };
 
-struct NeuralCall {
+struct NeuralProgramCall {
   u32 program, process;
   u32 priority;  // 2 (most urgent) to 7
   u64 uuid;

@@ -98,8 +98,9 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(chip::kSensingPinsAddress, soc::Pins::kWindowSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kWindowSize, sequencer);
-  chip.core.add_device(chip::watchdog_timer(map), 8, watchdog);
-  if (kelsund_stream) chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockSize, sync_clock);
+  chip.core.add_device(chip::watchdog_timer_address(map), 8, watchdog);
+  if (kelsund_stream)
+    chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockRegistersSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
                              [this] { second_coprocessor.power_off(); });

@@ -72,7 +72,7 @@ void measure_uncontended_operations() {
 // Two threads alternate: each thread ends the measured round that the other thread has started.
 void count_switches_at_equal_priority() {
   stopwatch->measure("save a thread's registers and restore them", [] {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     _ksq_arch_switch_to(_ksq_current_threads[0]->context, _ksq_get_masks());
   });
   _ksq_thread* const equal = create(

@@ -55,9 +55,9 @@ constexpr RegisterPatch kTunables[] = {
     {sequencer(2), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(3), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
     {sequencer(4), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {serial_interface(0), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {serial_interface(1), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {serial_interface(2), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface_address(0), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface_address(1), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface_address(2), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
 };
 
 constexpr ClockSetting kClocks[] = {
@@ -93,13 +93,13 @@ constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = k
 constinit PinController system_pins({kSystemPinsAddress, kRegisterPageSize}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
-    SerialInterface({serial_interface(0), kRegisterPageSize}),
-    SerialInterface({serial_interface(1), kRegisterPageSize}),
-    SerialInterface({serial_interface(2), kRegisterPageSize}),
+    SerialInterface({serial_interface_address(0), kRegisterPageSize}),
+    SerialInterface({serial_interface_address(1), kRegisterPageSize}),
+    SerialInterface({serial_interface_address(2), kRegisterPageSize}),
 };
 constinit TwoWireInterface two_wire_interfaces[2] = {
-    {{serial_interface(3), kRegisterPageSize}, serial_interface_interrupt(3)},
-    {{serial_interface(4), kRegisterPageSize}, serial_interface_interrupt(4)},
+    {{serial_interface_address(3), kRegisterPageSize}, serial_interface_interrupt(3)},
+    {{serial_interface_address(4), kRegisterPageSize}, serial_interface_interrupt(4)},
 };
 constinit Sequencer sequencers[5] = {
     make_sequencer(0, serial_interfaces[0], Sequencer::kSerial),

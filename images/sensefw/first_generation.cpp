@@ -42,5 +42,5 @@ constinit SerialInterface serial_interface({kSensingMap.serial_interface, 0x100}
 constinit Sequencer sequencer({kSensingMap.sequencer, 0x1000},
                               sequencer_settings(serial_interface, kSensingMap.sequencer_interrupt, 13,
                                                  0x0124'9F00));
-constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kSensingMap), 8};
+constinit RegisterWindow watchdog_timer{chip::watchdog_timer_address(kSensingMap), 8};
 constinit const u32 watchdog_timer_line = kSensingMap.watchdog_interrupt;

@@ -40,5 +40,5 @@ constinit Sequencer crown_sequencer({chip::kCrownSequencerAddress, 0x1000},
                                     sequencer_settings(crown_serial_interface, chip::kCrownSequencerInterrupt,
                                                        16));
 constinit RegisterWindow display_sync{chip::kDisplaySyncAddress, chip::kDisplaySyncSize};
-constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kSensingMap), 8};
+constinit RegisterWindow watchdog_timer{chip::watchdog_timer_address(kSensingMap), 8};
 constinit const u32 watchdog_timer_line = kSensingMap.watchdog_interrupt;

@@ -11,7 +11,7 @@ namespace {
 // Applies the action to the range without the parts that the start-up code is using: its stack and its page tables,
 // which are adjacent.
 template <typename Action>
-void for_each_unused_part(u64 start, u64 end, Action action) {
+void for_each_unused_memory_range(u64 start, u64 end, Action action) {
   const u64 first_end = std::min(end, link_symbol_value(__ksq_in_use_start));
   const u64 second_start = std::max(start, link_symbol_value(__ksq_in_use_end));
   if (start < first_end) action(start, first_end);
@@ -49,8 +49,8 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
     start = link_symbol_value(__ksq_zerofill_start);
     end = link_symbol_value(__ksq_zerofill_end);
   }
-  for_each_unused_part(start, end,
-                       [](u64 from, u64 to) { std::memset(reinterpret_cast<void*>(from), 0, to - from); });
+  for_each_unused_memory_range(
+      start, end, [](u64 from, u64 to) { std::memset(reinterpret_cast<void*>(from), 0, to - from); });
   return 1;
 }
 
@@ -61,7 +61,7 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
   const u64 data = link_symbol_value(__ksq_data_start);
   const u64 source = __ksq_patch__dseg_virt_source.read();
   const u64 behind_text = translate(link_symbol_value(__ksq_text_end) - kPageSize) + kPageSize;
-  for_each_unused_part(data, data + __ksq_patch__dseg_copy_length.read(), [=](u64 from, u64 to) {
+  for_each_unused_memory_range(data, data + __ksq_patch__dseg_copy_length.read(), [=](u64 from, u64 to) {
     if (source)
       std::memcpy(reinterpret_cast<void*>(from), reinterpret_cast<const void*>(source + from - data),
                   to - from);

@@ -90,11 +90,11 @@ class InterruptGuard {
 
 // Masks interrupts during a few dozen instructions. Unlike InterruptGuard, it does not measure how long interrupts are
 // masked.
-class BriefInterruptGuard {
+class UnmeasuredInterruptGuard {
  public:
-  BriefInterruptGuard() { _ksq_mask_events(); }
-  ~BriefInterruptGuard() { _ksq_restore_masks(masks_); }
-  BriefInterruptGuard(const BriefInterruptGuard&) = delete;
+  UnmeasuredInterruptGuard() { _ksq_mask_events(); }
+  ~UnmeasuredInterruptGuard() { _ksq_restore_masks(masks_); }
+  UnmeasuredInterruptGuard(const UnmeasuredInterruptGuard&) = delete;
 
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 

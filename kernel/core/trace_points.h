@@ -5,17 +5,17 @@
 
 struct _ksq_thread;
 
-struct DurationAndCount {
+struct TimeAccount {
   u64 ticks = 0, count = 0;
 };
 struct ContextRunTimes {
-  DurationAndCount cpu;
-  DurationAndCount masked;  // time with interrupts masked
-  u32 context = 0;          // id of a thread, or a PulvoContext
+  TimeAccount cpu;
+  TimeAccount masked;  // time with interrupts masked
+  u32 context = 0;     // id of a thread, or a PulvoContext
 };
 
 // The users of the trace. Nothing is recorded while _ksq_pulvo_active is 0.
-enum PulvoActivity : u8 { kAccountingActive = 1, kTracingActive = 2 };
+enum PulvoActivity : u8 { kCpuTimeAccountingActive = 1, kTracingActive = 2 };
 extern u8 _ksq_pulvo_active;  // a combination of PulvoActivity bits
 
 extern u8 _ksq_pulvo_times_interrupts;  // set while the time with masked interrupts is measured

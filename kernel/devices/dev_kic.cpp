@@ -32,18 +32,17 @@ KSQ_METHODS kInterruptControllerMethods[18] = {
 
 namespace {
 using Reset = WordRegister<0x808>;
-using RaiseRegister = WordRegister<0x900>;
-using RaisedInterruptClear = WordRegister<0x980>;
-using MaskSet = WordRegister<0xA00>;  // a bit for each external line
-using MaskClear = WordRegister<0xA80>;
+using SoftwareInterruptSetRegister = WordRegister<0x900>;
+using SoftwareInterruptClearRegister = WordRegister<0x980>;
+using LineMaskSetRegister = WordRegister<0xA00>;  // a bit for each external line
+using LineMaskClearRegister = WordRegister<0xA80>;
 using FirstConfigurationRegister = WordRegister<0xC00>;
 using SecondConfigurationRegister = WordRegister<0xC04>;
 using PendingFiqs = WordRegister<0xC0C>;
-using GroupMaskSet = WordRegister<0xC10>;
-using GroupMaskClear = WordRegister<0xC18>;
+using GroupMaskSetRegister = WordRegister<0xC10>;
+using GroupMaskClearRegister = WordRegister<0xC18>;
 
-constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWordCount = 4,
-              kHandlerBucketCount = 19;
+constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kLineMaskWordCount = 4, kHandlerBucketCount = 19;
 constexpr u32 kLineCountByType[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
 // Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
@@ -74,9 +73,9 @@ LineMask mask_bit_of(InterruptSpecifier line) {
   const u64 group = line.line / InterruptSpecifier::kGroupSize * 4;
   switch (line.type) {
     case InterruptSpecifier::external:
-      return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
+      return {LineMaskSetRegister::offset + row, LineMaskClearRegister::offset + row, 1u << line.line % 32};
     case InterruptSpecifier::group:
-      return {GroupMaskSet::offset + group, GroupMaskClear::offset + group, kGroupMaskBit};
+      return {GroupMaskSetRegister::offset + group, GroupMaskClearRegister::offset + group, kGroupMaskBit};
     default: return {};
   }
 }
@@ -104,10 +103,11 @@ KSQ_status InterruptController::reset() {
 
 void InterruptController::suspend(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalMaskWordCount; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
+  for (u32 i = 0; i < kLineMaskWordCount; ++i)
+    saved_masks_[i] = read<LineMaskSetRegister>(registers, 4 * i).word;
   if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
-  for (u32 i = 0; i < kExternalMaskWordCount; ++i) write(registers, MaskSet{~0u}, 4 * i);
-  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupMaskBit}, 4 * i);
+  for (u32 i = 0; i < kLineMaskWordCount; ++i) write(registers, LineMaskSetRegister{~0u}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSetRegister{kGroupMaskBit}, 4 * i);
   // Reads all pending interrupts, so that none of them is left. The loop must end at the mailbox's line, which cannot
   // be masked and stays pending until its message is read.
   while (const u32 pending = read<PendingLine>(registers).word)
@@ -116,14 +116,14 @@ void InterruptController::suspend(u32 state) {
 
 void InterruptController::resume(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalMaskWordCount; ++i) {
-    write(registers, MaskSet{saved_masks_[i]}, 4 * i);
-    write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
+  for (u32 i = 0; i < kLineMaskWordCount; ++i) {
+    write(registers, LineMaskSetRegister{saved_masks_[i]}, 4 * i);
+    write(registers, LineMaskClearRegister{~saved_masks_[i]}, 4 * i);
   }
   write(registers, FirstConfigurationRegister{kDefaultConfiguration});
   write(registers, SecondConfigurationRegister{kDefaultConfiguration});
   if (state > 8) return;
-  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupMaskBit}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClearRegister{kGroupMaskBit}, 4 * i);
 }
 
 KSQ_status InterruptController::control(u32 selector, u64 argument, void* result) {
@@ -166,7 +166,7 @@ KSQ_status InterruptController::raise(u32 specifier) {
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
   if (!handler || !handler->function || !handler->clear_register) return KSQ_ST_BAD_STATE;
-  write(*this, RaiseRegister{handler->bit}, mask_word_offset(line));
+  write(*this, SoftwareInterruptSetRegister{handler->bit}, mask_word_offset(line));
   return KSQ_ST_OK;
 }
 
@@ -190,7 +190,8 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
     const bool is_raised = is_external && flags & kSoftwareRaisedFlag;
     if (handler)
-      handler->clear_register = is_raised ? RaisedInterruptClear::offset + mask_word_offset({line}) : 0;
+      handler->clear_register =
+          is_raised ? SoftwareInterruptClearRegister::offset + mask_word_offset({line}) : 0;
   }
   return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }

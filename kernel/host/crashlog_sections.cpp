@@ -84,10 +84,10 @@ u32 write_call_stack(void*, u8* output, u32 capacity) {
   const _ksq_thread* const thread = _ksq_current_threads[0];
   const bool is_thread = thread != KSQ_THREAD_NONE && thread != KSQ_THREAD_INIT_THREAD;
   Writer writer({output, capacity});
-  const bool fits = writer.write(CrashCallStack{.thread = is_thread ? thread->id : CrashCallStack::kNoThread,
-                                                .flags = crashed_in_handler(frame)
-                                                             ? CrashCallStack::kCrashedInHandlerFlags
-                                                             : CrashCallStack::kCrashedOutsideHandlerFlags});
+  const bool fits =
+      writer.write(CrashCallStack{.thread = is_thread ? thread->id : CrashCallStack::kNoThread,
+                                  .flags = crashed_in_handler(frame) ? CrashCallStack::kHandlerCrashFlags
+                                                                     : CrashCallStack::kThreadCrashFlags});
   if (!fits) return omit_section();
   u32 count = 0;
   const u32 max_calls = writer.remaining() / sizeof(u64);

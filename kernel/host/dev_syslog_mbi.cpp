@@ -236,7 +236,7 @@ void SyslogDevice::send(u64 message) const {
 void SyslogDevice::announce() {
   const bool shared_mode = KSQ_syslog_settings.shared_mode;
   SyslogNotification geometry;
-  geometry.type = kSyslogGeometry;
+  geometry.type = kSyslogBufferLayout;
   geometry.entry_count = shared_mode ? KSQ_syslog_settings.local_entries : KSQ_syslog_settings.host_entries;
   geometry.text_size = KSQ_syslog_settings.text_size;
   send(geometry.word);

@@ -110,7 +110,7 @@ void count_acknowledgement() {
 }
 
 // Ends all waits for the host's answers: those that are missing when the host sleeps will never arrive.
-void cancel_waits() {
+void cancel_report_waits() {
   state.acknowledged = +state.announced;
   ignore(_ksq_thread_wakeup_all(&state));
 }
@@ -255,7 +255,7 @@ void release_buffer() {
 }
 
 void on_power_changed(void*, const KSQ_power_change& change) {
-  if (change.is_power_down() && !change.is_idle) cancel_waits();
+  if (change.is_power_down() && !change.is_idle) cancel_report_waits();
   if (!change.resets_session) return;
   if (change.is_power_up()) request_buffer();
   if (change.is_power_down()) release_buffer();

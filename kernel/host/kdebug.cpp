@@ -30,7 +30,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   u64 ring_size() const { return round_up(ring.capacity * sizeof(KdebugEvent), kPageSize); }
   KSQ_status start();
   KSQ_status make_local_ring();
-  KSQ_status request_notification();
+  KSQ_status request_host_notification();
   void suspend();
   void resume();
   void restore_notification();
@@ -62,7 +62,7 @@ KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_RESET: return KSQ_ST_OK;
     case KSQ_DEV_IDLE: suspend(); return KSQ_ST_OK;
     case KSQ_DEV_WAKE: resume(); return KSQ_ST_OK;
-    case kNotifyHostSelector: return request_notification();
+    case kNotifyHostSelector: return request_host_notification();
     default: return _ksq_dev_common_control(kKdebugMethods, selector, argument, result);
   }
 }
@@ -116,7 +116,7 @@ KSQ_status KdebugDevice::start() {
 
 // Makes the workloop notify the host. Refuses while a thread has masked interrupts, since signalling the workloop may
 // switch threads.
-KSQ_status KdebugDevice::request_notification() {
+KSQ_status KdebugDevice::request_host_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
   constexpr KSQ_status kRefused{2};
   if (is_notification_requested || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return kRefused;
@@ -132,7 +132,7 @@ KSQ_status KdebugDevice::send(u32 type, u64 value) const {
 }
 
 void KdebugDevice::notify_host() {
-  if (time_type != sent_time_type) ignore(send(kKdebugTimeType, time_type));
+  if (time_type != sent_time_type) ignore(send(kKdebugTimeTypeChanged, time_type));
   sent_time_type = time_type;
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
   const bool is_sent = send(kKdebugReady, ring.write) == KSQ_ST_OK;
@@ -273,13 +273,13 @@ const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 se
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
   for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
   const auto record = [&] {
-    const BriefInterruptGuard whole;
+    const UnmeasuredInterruptGuard whole;
     const KdebugEvent* const slot = device.record(event);
     if (slot && device.suspended) KSQ_cache_clean_invalidate(slot, sizeof *slot);
     return slot;
   };
   const KdebugEvent* const recorded = record();
   if (device.ring.events && device.enabled && device.ring.free() < kNotificationThreshold)
-    ignore(device.request_notification());
+    ignore(device.request_host_notification());
   return recorded;
 }

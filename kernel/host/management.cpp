@@ -8,22 +8,22 @@
 #include "kernel/threads/wait.h"
 
 namespace {
-ManagementRecord management;
+ManagementEndpointState management;
 bool has_management = false;
 
 void check(KSQ_status status) { KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status"); }
 
 void restart_management_route() {
-  check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, false));
-  check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, true));
-  check(_ksq_mbi_endpoint_start(ManagementRecord::kEndpoint));
+  check(_ksq_mbi_route_set_enabled(ManagementEndpointState::kRoute, false));
+  check(_ksq_mbi_route_set_enabled(ManagementEndpointState::kRoute, true));
+  check(_ksq_mbi_endpoint_start(ManagementEndpointState::kEndpoint));
 }
 
 void drain_inbox() {
-  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
+  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementEndpointState::kRoute), KSQ_MAILBOX_DRAIN));
 }
 
-void send_hello(ManagementRecord& record) {
+void send_hello(ManagementEndpointState& record) {
   drain_inbox();
   record.state = kHelloSent;
   ManagementWord hello;
@@ -34,34 +34,34 @@ void send_hello(ManagementRecord& record) {
   wait_until(&record, [&] { return record.state == kManagementRunning; });
 }
 
-void set_services_ready(ManagementRecord& record) {
+void set_services_ready(ManagementEndpointState& record) {
   record.services_ready = true;
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
 // Reconnects to the host after a low-power state. A host that has stayed on does not announce its power state again, so
 // the known state is used.
-void handle_power_up(ManagementRecord& record, const KSQ_power_change& change) {
+void handle_power_up(ManagementEndpointState& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.resets_session) return;
   restart_management_route();
   if (record.state == kManagementRunning) return;  // the connection has survived an idle period
   send_hello(record);
-  if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) set_services_ready(record);
+  if (KSQ_power_remote_state(ManagementEndpointState::kRoute) == KSQ_POWER_ON) set_services_ready(record);
 }
 
-void handle_power_down(ManagementRecord& record, const KSQ_power_change& change) {
+void handle_power_down(ManagementEndpointState& record, const KSQ_power_change& change) {
   if (change.is_idle) return;
   record.services_ready = false;
   record.state = kManagementIdle;
   record.version = 0;
   record.host_options = 0;
-  check(_ksq_mbi_route_set_started(ManagementRecord::kRoute, false));
+  check(_ksq_mbi_route_set_started(ManagementEndpointState::kRoute, false));
   if (!change.resets_session)
-    ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementRecord::kRoute, KSQ_EP_CRASHLOG)));
+    ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementEndpointState::kRoute, KSQ_EP_CRASHLOG)));
 }
 
 void on_power_changed(void* context, const KSQ_power_change& change) {
-  auto& record = *static_cast<ManagementRecord*>(context);
+  auto& record = *static_cast<ManagementEndpointState*>(context);
   if (change.is_power_up()) handle_power_up(record, change);
   if (change.is_power_down()) handle_power_down(record, change);
 }
@@ -83,17 +83,17 @@ KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
   _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)
-    status = KSQ_mbi_endpoint_attach(ManagementRecord::kEndpoint, _ksq_mgmt_receive, &management);
+    status = KSQ_mbi_endpoint_attach(ManagementEndpointState::kEndpoint, _ksq_mgmt_receive, &management);
   if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(on_power_changed, &management);
   has_management = status == KSQ_ST_OK;
   return status;
 }
 
-ManagementRecord* _ksq_mgmt_instance() { return has_management ? &management : nullptr; }
+ManagementEndpointState* _ksq_mgmt_instance() { return has_management ? &management : nullptr; }
 
 bool _ksq_mgmt_has_messages() {
   if (!has_management) return false;
-  const Endpoint* const endpoint = _ksq_mbi_routes[ManagementRecord::kRoute]->find(KSQ_EP_MANAGEMENT);
+  const Endpoint* const endpoint = _ksq_mbi_routes[ManagementEndpointState::kRoute]->find(KSQ_EP_MANAGEMENT);
   return KSQ_queue_count(&endpoint->queue) != 0;
 }
 
@@ -106,7 +106,7 @@ KSQ_status KSQ_platform_ack_local_power_state(u32 state) {
   return acknowledge(kLocalPowerAck, state, state == KSQ_POWER_ON ? KSQ_WAIT_FOREVER : 0);
 }
 
-KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record) {
+KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementEndpointState* record) {
   if (!record) return KSQ_ST_INVALID;
   const KSQ_status status = acknowledge(kHostPower, state, KSQ_WAIT_FOREVER);
   if (state == KSQ_POWER_ON) set_services_ready(*record);

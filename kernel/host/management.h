@@ -14,7 +14,7 @@ enum ManagementState : u32 {
 
 // State of the route to the host. Changes of `state` and `services_ready` must wake the threads that wait on this
 // object.
-struct ManagementRecord {
+struct ManagementEndpointState {
   static constexpr u32 kRoute = 0;
   static constexpr _ksq_endpoint_handle kEndpoint = endpoint_handle(kRoute, KSQ_EP_MANAGEMENT);
 
@@ -27,11 +27,11 @@ struct ManagementRecord {
 };
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop);  // sets up endpoint 0
-ManagementRecord* _ksq_mgmt_instance();              // null if the image has no management endpoint
+ManagementEndpointState* _ksq_mgmt_instance();       // null if the image has no management endpoint
 bool _ksq_mgmt_has_messages();                       // whether messages of the host wait for the workloop
 void KSQ_mgmt_wait_for_services();
 KSQ_status KSQ_platform_ack_local_power_state(u32 state);
-KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record);
+KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementEndpointState* record);
 // Gets the options from the host's answer to the greeting. Leaves `options` unchanged until the answer has arrived.
 void _ksq_mgmt_get_host_options(u32* options);
 

@@ -11,37 +11,37 @@ namespace {
 }
 
 void start_or_stop_endpoint(const ManagementWord& word) {
-  const _ksq_endpoint_handle endpoint = endpoint_handle(ManagementRecord::kRoute, word.endpoint);
+  const _ksq_endpoint_handle endpoint = endpoint_handle(ManagementEndpointState::kRoute, word.endpoint);
   switch (word.value) {
     case kStartEndpointAction: ignore(_ksq_mbi_endpoint_start(endpoint)); break;
     case kStopEndpointAction: ignore(_ksq_mbi_endpoint_stop(endpoint)); break;
   }
 }
 
-void set_state(ManagementRecord& record, ManagementState state) {
+void set_state(ManagementEndpointState& record, ManagementState state) {
   record.state = state;
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
 // Sends the next nonzero word of the endpoint map, or the last word if all remaining words are 0.
-void send_endpoint_map(ManagementRecord& record) {
-  const u32 words = _ksq_mbi_route_map_words(ManagementRecord::kRoute);
+void send_endpoint_map(ManagementEndpointState& record) {
+  const u32 words = _ksq_mbi_route_map_words(ManagementEndpointState::kRoute);
   u32 index = record.map_index;
-  while (index + 1 < words && _ksq_mbi_route_map_word(ManagementRecord::kRoute, index) == 0) ++index;
+  while (index + 1 < words && _ksq_mbi_route_map_word(ManagementEndpointState::kRoute, index) == 0) ++index;
   record.map_index = index + 1;
 
   ManagementWord word;
   word.type = kEndpointMap;
   word.last_map = index + 1 >= words;
   if (index < words) {
-    word.map = _ksq_mbi_route_map_word(ManagementRecord::kRoute, index);
+    word.map = _ksq_mbi_route_map_word(ManagementEndpointState::kRoute, index);
     word.map_index = index;
   }
   const KSQ_status status = _ksq_mgmt_send(word, KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
 }
 
-void handle_hello_reply(ManagementRecord& record, const ManagementWord& word) {
+void handle_hello_reply(ManagementEndpointState& record, const ManagementWord& word) {
   const bool accepted =
       word.lowest_version == kManagementVersion && word.highest_version == kManagementVersion;
   record.version = word.highest_version;
@@ -55,14 +55,14 @@ void handle_hello_reply(ManagementRecord& record, const ManagementWord& word) {
   send_endpoint_map(record);
 }
 
-void handle_endpoint_map(ManagementRecord& record, const ManagementWord& word) {
+void handle_endpoint_map(ManagementEndpointState& record, const ManagementWord& word) {
   // If the host has not answered the greeting yet, this message belongs to a connection that a power-down has ended.
   if (record.state < kExchangingEndpointMaps) return;
   const u32 endpoint_0 = word.map_index == 0;  // endpoint 0 is already started
-  _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
+  _ksq_mbi_route_start_mapped(ManagementEndpointState::kRoute, word.map_index, word.map & ~endpoint_0);
   if (!word.last_map) return send_endpoint_map(record);
   set_state(record, kManagementRunning);
-  _ksq_mbi_route_wake_senders(ManagementRecord::kRoute);
+  _ksq_mbi_route_wake_senders(ManagementEndpointState::kRoute);
 }
 
 void answer_echo(const ManagementWord& request) {
@@ -73,7 +73,7 @@ void answer_echo(const ManagementWord& request) {
   if (status != KSQ_ST_OK) stop(request, status);
 }
 
-void handle_message(ManagementRecord& record, const ManagementWord& word) {
+void handle_message(ManagementEndpointState& record, const ManagementWord& word) {
   switch (word.type) {
     case kHello: return _ksq_power_request_local_state(KSQ_POWER_ON);
     case kHelloReply: return handle_hello_reply(record, word);
@@ -86,14 +86,15 @@ void handle_message(ManagementRecord& record, const ManagementWord& word) {
 }  // namespace
 
 bool _ksq_mgmt_receive(void* context, u64 message) {
-  auto& record = *static_cast<ManagementRecord*>(context);
+  auto& record = *static_cast<ManagementEndpointState*>(context);
   const ManagementWord word{message};
   switch (word.type) {
     case kStartOrStopEndpoint: start_or_stop_endpoint(word); return true;
     case kLocalPower: _ksq_power_request_local_state(power_state_from_wire(word.power)); return true;
     case kPowerHold: _ksq_power_hold_update(!word.release); return true;
     case kHostPower:
-      _ksq_power_host_state_changed(ManagementRecord::kRoute, power_state_from_wire(word.power), &record);
+      _ksq_power_host_state_changed(ManagementEndpointState::kRoute, power_state_from_wire(word.power),
+                                    &record);
       return true;
     case 0:
     case kLocalPowerAck:
@@ -105,13 +106,13 @@ bool _ksq_mgmt_receive(void* context, u64 message) {
 u32 _ksq_mgmt_serve(void* context) {
   for (;;) {
     ManagementWord word;
-    const KSQ_status status = KSQ_mbi_endpoint_receive_msg(ManagementRecord::kEndpoint, &word.word, 0);
+    const KSQ_status status = KSQ_mbi_endpoint_receive_msg(ManagementEndpointState::kEndpoint, &word.word, 0);
     if (status == KSQ_ST_EMPTY) return 0;
     if (status != KSQ_ST_OK) KSQ_abort("MGMT st=%x", status);
-    handle_message(*static_cast<ManagementRecord*>(context), word);
+    handle_message(*static_cast<ManagementEndpointState*>(context), word);
   }
 }
 
 KSQ_status _ksq_mgmt_send(const ManagementWord& word, u32 timeout) {
-  return KSQ_mbi_endpoint_send_msg(ManagementRecord::kEndpoint, word.word, timeout);
+  return KSQ_mbi_endpoint_send_msg(ManagementEndpointState::kEndpoint, word.word, timeout);
 }

@@ -45,7 +45,7 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle, u64* message, u32)
 KSQ_status _ksq_event_source_signal(KSQ_event_source*) { return tell("signal"), KSQ_ST_OK; }
 void _ksq_power_request_local_state(u32 state) { tell("request", state); }
 void _ksq_power_hold_update(bool take) { tell("hold", take); }
-void _ksq_power_host_state_changed(u32, u32 state, ManagementRecord*) { tell("host", state); }
+void _ksq_power_host_state_changed(u32, u32 state, ManagementEndpointState*) { tell("host", state); }
 
 namespace {
 class MessageHandlersTest : public testing::Test {
@@ -70,7 +70,7 @@ class MessageHandlersTest : public testing::Test {
     return "";
   }
 
-  ManagementRecord record;
+  ManagementEndpointState record;
 };
 
 TEST_F(MessageHandlersTest, InterruptHandlerDefersSomeMessagesToAThread) {

@@ -50,7 +50,7 @@ void SyslogRing::invalidate() {
 }
 
 void SyslogRing::reset(u32 entries) {
-  const BriefInterruptGuard whole;
+  const UnmeasuredInterruptGuard whole;
   read_ = 0;
   write_ = entries;
   written_ += entries;
@@ -70,7 +70,7 @@ void SyslogRing::write_slot(u32 slot, const SyslogLine& line) {
 }
 
 bool SyslogRing::release(u32 slot) {
-  const BriefInterruptGuard whole;
+  const UnmeasuredInterruptGuard whole;
   if (!entries_ || slot >= count_ || slot_states_[slot] != readable) return false;
   slot_states_[slot] = unused;
   (*this)[slot].level = SyslogLevel::kUnusedSlot;

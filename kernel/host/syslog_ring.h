@@ -25,7 +25,7 @@ class SyslogRing {
 
   bool is_full() const { return next(write_) == read_; }
   std::optional<u32> reserve_slot() {  // reserves a slot; empty if the ring is full
-    const BriefInterruptGuard whole;
+    const UnmeasuredInterruptGuard whole;
     const u32 slot = write_, after = next(slot);
     if (after == read_) return std::nullopt;
     slot_states_[slot] = being_written;

@@ -102,7 +102,7 @@ RingStatus LinkEndpoint::send_deferred(std::span<const PayloadPart> parts, u32 i
 }
 
 RingStatus LinkEndpoint::write(Ring& ring, std::span<const PayloadPart> parts, u32 interface, u32 flags) {
-  RingDoorbell::Reasons due;
+  RingBufferDoorbell::Reasons due;
   {
     const LockGuard lock(sending_);
     ring.due = {};
@@ -122,7 +122,7 @@ void LinkEndpoint::set_records_per_doorbell(u16 records) {
 }
 
 void LinkEndpoint::flush() {
-  RingDoorbell::Reasons due{};
+  RingBufferDoorbell::Reasons due{};
   {
     const LockGuard lock(sending_);
     due.new_records = transmit_.bell.flush();
@@ -130,7 +130,7 @@ void LinkEndpoint::flush() {
   send_doorbell(due);
 }
 
-void LinkEndpoint::send_doorbell(RingDoorbell::Reasons reasons) {
+void LinkEndpoint::send_doorbell(RingBufferDoorbell::Reasons reasons) {
   if (reasons.new_records) send_word(link_word(doorbell_command(), kLinkNewRecords));
   if (reasons.nearly_full) send_word(link_word(doorbell_command(), kLinkRingNearlyFull));
 }
@@ -215,6 +215,6 @@ void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory,
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   ring.has_empty_records = format_.has_empty_records;
-  ring.bell =
-      RingDoorbell(is_kept ? static_cast<u32>(u64{ring.data_size} * full_percent / 100) : ring.data_size / 2);
+  ring.bell = RingBufferDoorbell(is_kept ? static_cast<u32>(u64{ring.data_size} * full_percent / 100)
+                                         : ring.data_size / 2);
 }

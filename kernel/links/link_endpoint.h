@@ -73,8 +73,8 @@ class LinkEndpoint : public LinkConversation {
  private:
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint = nullptr;
-    RingDoorbell bell{0};  // for rings that this side writes
-    RingDoorbell::Reasons due{};
+    RingBufferDoorbell bell{0};  // for rings that this side writes
+    RingBufferDoorbell::Reasons due{};
   };
 
   static bool on_message(void* endpoint, u64 word);
@@ -87,7 +87,7 @@ class LinkEndpoint : public LinkConversation {
   void serve();
   void read_new_records();
   RingStatus write(Ring& ring, std::span<const PayloadPart> parts, u32 interface, u32 flags);
-  void send_doorbell(RingDoorbell::Reasons reasons);
+  void send_doorbell(RingBufferDoorbell::Reasons reasons);
 
   const RingFormat format_;
   const u32 memory_flags_;

@@ -27,7 +27,7 @@ class FreeBlocks {
         larger->stop();
       larger->smaller = block;
     } else if (!smaller) {
-      mark_bin_as_filled(bin);
+      mark_bin_as_non_empty(bin);
     }
     HeapBlock*& place = smaller ? smaller->larger : first_[bin];
     place = block;
@@ -76,7 +76,7 @@ class FreeBlocks {
     HeapBlock*& first = first_[size / 8];
     HeapBlock* const larger = first;
     if (!larger) [[unlikely]]
-      mark_bin_as_filled(size / 8);
+      mark_bin_as_non_empty(size / 8);
     else if (larger->smaller) [[unlikely]]
       return false;
     else
@@ -91,7 +91,7 @@ class FreeBlocks {
   u64 total_bytes() const;
 
  private:
-  void mark_bin_as_filled(u64 bin) { occupied_ |= u64{1} << bin; }
+  void mark_bin_as_non_empty(u64 bin) { occupied_ |= u64{1} << bin; }
 
   static constexpr u64 kSmallSizeLimit = 256;
   static u64 bin_of(u64 size) {

@@ -88,7 +88,7 @@ void* _ksq_allocate_pages(u64 size) {
 namespace {
 // Releases the block if the lock is free and this takes few steps. Masks interrupts instead of taking the lock.
 inline bool try_fast_release(void* block) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return !guard.were_masked() && state.lock.word == 0 && state.heap.try_fast_release(block);
 }
 

@@ -65,7 +65,7 @@ void switch_if_pending() {
 }
 
 bool await_timer_call() {
-  if (!native_has_timer_call()) return false;
+  if (!native_is_timer_pending()) return false;
   native_run_handler(native_expire_next_timer_call);
   return true;
 }

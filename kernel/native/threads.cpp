@@ -33,6 +33,8 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object) { return _ksq_thread_wakeup_all(wait_object); }
 
 void _ksq_thread_set_base_priority(_ksq_thread*, u32 priority) { native_priority = priority; }
-void set_base_priority(_ksq_thread*, u32 priority, const BriefInterruptGuard&) { native_priority = priority; }
+void set_base_priority(_ksq_thread*, u32 priority, const UnmeasuredInterruptGuard&) {
+  native_priority = priority;
+}
 bool _ksq_scheduler_disable_preemption() { return false; }
 void _ksq_scheduler_enable_preemption(bool) {}

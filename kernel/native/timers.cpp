@@ -42,7 +42,7 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
   call->next = nullptr;
 }
 
-bool native_has_timer_call() { return !calls.empty(); }
+bool native_is_timer_pending() { return !calls.empty(); }
 u64 native_next_timer_deadline() { return calls.empty() ? ~u64{0} : calls.front()->deadline; }
 
 void native_expire_next_timer_call() {

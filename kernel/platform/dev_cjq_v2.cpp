@@ -128,12 +128,12 @@ KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
 }
 
 void ControlBlock::enable_core(bool on) {
-  const BriefInterruptGuard whole;
+  const UnmeasuredInterruptGuard whole;
   modify<Control>(*this, [&](Control& control) { control.disabled = !on; });
 }
 
 void ControlBlock::write_sleep_bit(bool on) {
-  const BriefInterruptGuard whole;
+  const UnmeasuredInterruptGuard whole;
   set_sleep_bit(on);
 }
 

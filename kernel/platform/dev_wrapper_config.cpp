@@ -13,7 +13,7 @@ union ClockControl {
   Field32<8, 15> idle_delay;
   Field32<16, 19> divider;
 };
-union SecondClockControl {
+union ClockControl2 {
   static constexpr u64 offset = 0x80;
   u32 word = 0;
   Bit32<0> enabled;
@@ -54,7 +54,7 @@ void CoreWrapperConfiguration::save() {
 
 void CoreWrapperConfiguration::enable(bool on, bool second) {
   if (second)
-    modify<SecondClockControl>(*this, [&](SecondClockControl& clocking) { clocking.enabled = on; });
+    modify<ClockControl2>(*this, [&](ClockControl2& clocking) { clocking.enabled = on; });
   else
     modify<ClockControl>(*this, [&](ClockControl& clocking) { clocking.enabled = on; });
 }

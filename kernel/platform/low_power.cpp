@@ -23,7 +23,7 @@ class AllInterruptsGuard {
   InterruptGuard irq_;
   // Masks asynchronous aborts. Also saves the mask of fast interrupts, before AllInterruptsGuard() changes it, and
   // restores it in the destructor.
-  BriefInterruptGuard others_;
+  UnmeasuredInterruptGuard others_;
 };
 
 bool is_idle(const PowerStateMachine& power) {

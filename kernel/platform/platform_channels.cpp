@@ -76,14 +76,14 @@ u64 interrupts_masked_time(void*, u32 index, u64* count) {
 const char* const kPowerStateNames[] = {"OFF", "ON"};
 
 // A channel with this number of elements gets Platform::thread_report_size elements instead, one for each thread.
-constexpr u32 kOneElementPerThread = 0;
+constexpr u32 kOneArrayElementPerThread = 0;
 
 constexpr KSQ_ioreport_channel single_value_channel(const char* id, const char* name, u32 category, u64 unit,
                                                     KSQ_ioreport_value read) {
   return {pack_name(id), name, "Power", category, unit, 1, kIoReportSimple, {.simple = read}, nullptr};
 }
-constexpr KSQ_ioreport_channel stack_channel(u64 id, const char* name, KSQ_ioreport_array_value read) {
-  return {id, name, name, 8, kUnitBytes, kOneElementPerThread, kIoReportArray, {.array = read}, nullptr};
+constexpr KSQ_ioreport_channel stack_size_channel(u64 id, const char* name, KSQ_ioreport_array_value read) {
+  return {id, name, name, 8, kUnitBytes, kOneArrayElementPerThread, kIoReportArray, {.array = read}, nullptr};
 }
 constexpr KSQ_ioreport_channel time_channel(u64 id, const char* name, KSQ_ioreport_state_value read) {
   return {id,
@@ -91,7 +91,7 @@ constexpr KSQ_ioreport_channel time_channel(u64 id, const char* name, KSQ_iorepo
           "Performance",
           8,
           kUnitMicroseconds,
-          kOneElementPerThread,
+          kOneArrayElementPerThread,
           kIoReportState,
           {.state = read},
           nullptr};
@@ -120,8 +120,8 @@ constexpr KSQ_ioreport_channel kChannels[] = {
      2},
     single_value_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
     single_value_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
-    stack_channel(kUsedStackId, "Used stack", used_stack_size),
-    stack_channel(kStackSizeId, "Total stack", total_stack_size),
+    stack_size_channel(kUsedStackId, "Used stack", used_stack_size),
+    stack_size_channel(kStackSizeId, "Total stack", total_stack_size),
     single_value_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
     time_channel(kThreadTimeId, "Thread time", thread_time),
     time_channel(kInterruptsMaskedTimeId, "IRQ disabled time", interrupts_masked_time),
@@ -132,7 +132,7 @@ constexpr KSQ_ioreport_channel kChannels[] = {
 bool register_channels() {
   const u32 count = thread_report_element_count();
   for (KSQ_ioreport_channel channel : kChannels) {
-    if (channel.count == kOneElementPerThread) channel.count = count;
+    if (channel.count == kOneArrayElementPerThread) channel.count = count;
     if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
   }
   for (const u64 stack : {kUsedStackId, kStackSizeId})

@@ -16,9 +16,9 @@
 namespace {
 class PriorityBoost {
  public:
-  PriorityBoost() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
+  PriorityBoost() { _ksq_thread_set_base_priority(nullptr, kPowerThreadPriority); }
   ~PriorityBoost() {
-    const BriefInterruptGuard guard;  // so that no request arrives between the check and the change
+    const UnmeasuredInterruptGuard guard;  // so that no request arrives between the check and the change
     if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
   }
   PriorityBoost(const PriorityBoost&) = delete;
@@ -127,11 +127,11 @@ KSQ_status _ksq_power_start(u64 stack_size) {
   _ksq_power.requested = KSQ_POWER_ON;
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
   const PreemptionGuard guard;
-  _ksq_thread* const thread =
-      KSQ_thread_create("power", _ksq_power_thread, &_ksq_power, nullptr, stack_size, kPowerPriority - 1);
+  _ksq_thread* const thread = KSQ_thread_create("power", _ksq_power_thread, &_ksq_power, nullptr, stack_size,
+                                                kPowerThreadPriority - 1);
   if (!thread) return KSQ_ST_NO_MEMORY;
   _ksq_power.thread = thread;
-  _ksq_thread_set_base_priority(thread, kPowerPriority);
+  _ksq_thread_set_base_priority(thread, kPowerThreadPriority);
   return KSQ_thread_set_attribute(thread, KSQ_THREAD_MODE, kThreadMode);
 }
 

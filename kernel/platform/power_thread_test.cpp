@@ -38,7 +38,7 @@ void _ksq_platform_begin_nap() { story += "nap "; }
 void _ksq_platform_end_nap() { story += "back "; }
 void KSQ_platform_set_minimum_power_state(u32 state) { tell("hook", state); }
 KSQ_status KSQ_platform_ack_local_power_state(u32 state) { return tell("ack", state), KSQ_ST_OK; }
-KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord*) {
+KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementEndpointState*) {
   return tell("host-ack", state), KSQ_ST_OK;
 }
 bool _ksq_mgmt_has_messages() { return has_words; }
@@ -361,10 +361,10 @@ TEST_F(PowerThreadTest, FollowsTheHostsPowerState) {
 
 TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
   _ksq_power_request_local_state(KSQ_POWER_ON);
-  EXPECT_EQ(native_priority, kPowerPriority);
+  EXPECT_EQ(native_priority, kPowerThreadPriority);
   on_callback_b = [] { _ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr); };
   next();
-  EXPECT_EQ(native_priority, kPowerPriority);
+  EXPECT_EQ(native_priority, kPowerThreadPriority);
   next();
   EXPECT_EQ(native_priority, 0u);
 }
@@ -387,7 +387,7 @@ TEST_F(PowerThreadTest, SleepCallbacksAreCalledOnlyIfTheCoresStateIsLost) {
   // ready, and must lower its priority instead of napping.
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
   _ksq_power_request_local_state(KSQ_POWER_ON);
-  EXPECT_EQ(native_priority, kPowerPriority);
+  EXPECT_EQ(native_priority, kPowerThreadPriority);
   others_are_ready = true;
   EXPECT_EQ(next(), "");
   EXPECT_EQ(native_priority, 0u);

@@ -31,13 +31,13 @@ class SleepTracker {
 struct HostPowerRecord {
   u32 state = KSQ_POWER_OFF;
   SleepTracker sleep{true};
-  u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
-  ManagementRecord* record = nullptr;  // used to tell the host that its change was handled
-  PowerCallback primary;               // called twice for each change: before and after `callbacks`
+  u32 requested = KSQ_POWER_OFF;              // written by interrupt handlers
+  ManagementEndpointState* record = nullptr;  // used to tell the host that its change was handled
+  PowerCallback primary;                      // called twice for each change: before and after `callbacks`
   PowerCallbacks callbacks;
 };
 
-constexpr u32 kPowerPriority = 63;  // above all other threads
+constexpr u32 kPowerThreadPriority = 63;  // above all other threads
 
 struct PowerStateMachine {
   // The following members are written in any context.

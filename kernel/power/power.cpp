@@ -22,7 +22,7 @@ KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* con
 // Gives the power thread the highest priority, since its work must not wait for the application's threads.
 void wake_power_thread() {
   if (!_ksq_power.thread) return;
-  _ksq_thread_set_base_priority(_ksq_power.thread, kPowerPriority);
+  _ksq_thread_set_base_priority(_ksq_power.thread, kPowerThreadPriority);
   ignore(_ksq_thread_wakeup_all(&_ksq_power));
 }
 
@@ -97,7 +97,7 @@ void _ksq_power_hold_update(bool take) {
   if (holds <= 1) ignore(_ksq_thread_wakeup_all(&_ksq_power));
 }
 
-void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record) {
+void _ksq_power_host_state_changed(u32 route, u32 state, ManagementEndpointState* record) {
   if (route >= _ksq_power.host_count) return;
   HostPowerRecord& host = _ksq_power.hosts[route];
   if (host.requested == state) KSQ_abort("Invalid AP power: %d\n", state);

@@ -4,7 +4,7 @@
 #include "kernel/protocol/power_state.h"
 #include "kernel/status.h"
 
-struct ManagementRecord;
+struct ManagementEndpointState;
 
 // Describes a power change to callbacks. The change back to the higher state has the same flags as the change to the
 // lower one: they show what was lost and must be restored.
@@ -42,7 +42,7 @@ void _ksq_power_request_local_state(u32 state);  // invalid states are ignored
 void _ksq_power_hold_update(bool take);          // the image does not idle while there is a hold
 
 // Called when the host has announced a new state. Announcing the same state twice stops the image.
-void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
+void _ksq_power_host_state_changed(u32 route, u32 state, ManagementEndpointState* record);
 
 // Returns whether the core keeps its registers in this power state, so that callbacks need not save them.
 bool _ksq_power_state_check(u32 state);

@@ -99,7 +99,7 @@ struct CrashRegisters {
 
 struct CrashCallStack {
   static constexpr u32 kNoThread = ~0u;
-  static constexpr u32 kCrashedOutsideHandlerFlags = 0x8000'0000, kCrashedInHandlerFlags = 0xC000'0000;
+  static constexpr u32 kThreadCrashFlags = 0x8000'0000, kHandlerCrashFlags = 0xC000'0000;
 
   u32 thread;
   u32 flags;

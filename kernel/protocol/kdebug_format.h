@@ -50,5 +50,5 @@ enum KdebugNotification : u32 {
   kKdebugRingAddress = 2,
   kKdebugFilterAddress = 3,  // value: physical address of the filter
   kKdebugReady = 4,          // value: the write index
-  kKdebugTimeType = 6,
+  kKdebugTimeTypeChanged = 6,
 };

@@ -8,8 +8,8 @@ union PulvoWord {
   static constexpr u32 kInterruptsMaskedMark = 0b1011, kInterruptsUnmaskedMark = 0b0011;
   static constexpr u32 kSyncMark = 31;
   static constexpr u32 kDataMark = 5;
-  static constexpr u32 kSwitchTimeBits = 21, kMaskingTimeBits = 28, kSyncTimeBits = 26,
-                       kContinuationBits = 31;
+  static constexpr u32 kSwitchTimeBitCount = 21, kMaskingTimeBitCount = 28, kSyncTimeBitCount = 26,
+                       kContinuationBitCount = 31;
 
   u32 word = 0;
   Bit32<0> starts_record;
@@ -34,7 +34,7 @@ union PulvoWord {
 
   static constexpr u32 kMaxBytes = (1 << 18) - 1;
   static constexpr u32 continuation_count(u32 bits) {
-    return (bits + kContinuationBits - 1) / kContinuationBits;
+    return (bits + kContinuationBitCount - 1) / kContinuationBitCount;
   }
 };
 

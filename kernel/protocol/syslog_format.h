@@ -24,7 +24,7 @@ constexpr u64 syslog_entry_size(u32 text_size) { return sizeof(SyslogEntry) + te
 
 // Messages from the coprocessor. It also sends a BufferWord (buffer_word.h, types 1 and 2), with which it offers its
 // own buffer for the ring or requests one from the host.
-enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogGeometry = 8 };
+enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogBufferLayout = 8 };
 
 union SyslogNotification {
   u64 word = 0;

@@ -20,7 +20,7 @@ bool wakes_before(const _ksq_thread& a, const _ksq_thread& b) {
 
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
   KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   bool found = false, should_switch = false;
   for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
     if (thread.kq_wait_obj == address_of(wait_object)) {
@@ -33,7 +33,7 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
 
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
   KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   _ksq_thread* best = nullptr;
   for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
     if (thread.kq_wait_obj == address_of(wait_object) && (!best || wakes_before(thread, *best)))

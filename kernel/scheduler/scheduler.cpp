@@ -18,7 +18,7 @@ namespace {
 // Yields when switching threads is not allowed: only requests a switch, which follows at the end of the interrupt
 // handler or of Scheduler::hold.
 [[gnu::cold]] void request_yield() {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
   _ksq_thread* const self = _ksq_current_threads[0];
   _ksq_thread* const next = _ksq_scheduler.runnable.next_with_same_priority(self);
@@ -27,7 +27,7 @@ namespace {
 }  // namespace
 
 void _ksq_reschedule() {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   reschedule(guard);
 }
 
@@ -65,7 +65,7 @@ void remove_from_lists(_ksq_thread* thread) {
   thread->kq_wait_obj = 0;
 }
 
-void end_wait(_ksq_thread* thread, KSQ_status status, const BriefInterruptGuard& guard) {
+void end_wait(_ksq_thread* thread, KSQ_status status, const UnmeasuredInterruptGuard& guard) {
   switch (thread->kq_state) {
     case KSQ_THRSTATE_RUNNABLE:
       if (cancel_event_wait(thread)) thread->wait_status = status;
@@ -101,7 +101,8 @@ bool _ksq_scheduler_disable_preemption() {
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
-  const BriefInterruptGuard guard;  // interrupt handlers must see `hold` and `switch_pending` change together
+  const UnmeasuredInterruptGuard
+      guard;  // interrupt handlers must see `hold` and `switch_pending` change together
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
   if (std::exchange(_ksq_scheduler.switch_pending, false)) reschedule(guard);

@@ -1,12 +1,12 @@
 // The primitives from which all blocking and waking is built. They must run with interrupts masked, which is sufficient
 // mutual exclusion on a single core, and take the guard that masks them as proof.
 //
-//   const BriefInterruptGuard guard;
+//   const UnmeasuredInterruptGuard guard;
 //   _ksq_thread* const self = block_current_thread(state, object, guard);
 //   ...                                                            // record the waiting thread
 //   wait_until_scheduled(self);
 //
-//   const BriefInterruptGuard guard;
+//   const UnmeasuredInterruptGuard guard;
 //   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 //
 // Interrupt handlers run with interrupts masked already and pass InterruptsAlreadyMasked, which generates no code.
@@ -67,7 +67,7 @@ template <typename Guard>
 
 // Switches to the highest-priority runnable thread. Use this after making several threads runnable, or after lowering
 // the priority of the running thread.
-inline void reschedule(const BriefInterruptGuard& guard) {
+inline void reschedule(const UnmeasuredInterruptGuard& guard) {
   _ksq_thread* const current = _ksq_current_threads[0];
   _ksq_thread* const best = _ksq_scheduler_choose(current);
   if (best != current) preempt(best, guard);
@@ -93,7 +93,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
 
 // Removes the calling thread from the run queues. The caller must then call wait_until_scheduled.
 [[gnu::always_inline]] inline _ksq_thread* block_current_thread(KSQ_thread_state state, u64 object,
-                                                                const BriefInterruptGuard& guard) {
+                                                                const UnmeasuredInterruptGuard& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
     abort_on_invalid_blocking(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
@@ -113,7 +113,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
     switch_to(_ksq_scheduler.runnable.best(), _ksq_get_masks());
 }
 
-inline void wait_for_event(u64 object, const BriefInterruptGuard& guard) {
+inline void wait_for_event(u64 object, const UnmeasuredInterruptGuard& guard) {
   _ksq_thread* const self = block_current_thread(KSQ_THRSTATE_BLOCKED, object, guard);
   _ksq_scheduler.event_waiters.append(self);
   wait_until_scheduled(self);
@@ -125,8 +125,8 @@ void stop_waiting_for_lock(_ksq_thread* waiter);
 
 // Ends a thread's wait, and sets its wait_status to `status`. If the thread has only announced with
 // KSQ_THREAD_WAIT_OBJECT that it will wait, and has not blocked yet, it will not block.
-void end_wait(_ksq_thread* thread, KSQ_status status, const BriefInterruptGuard& guard);
+void end_wait(_ksq_thread* thread, KSQ_status status, const UnmeasuredInterruptGuard& guard);
 
 // Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.
 void update_priority(_ksq_thread* thread);
-void set_base_priority(_ksq_thread* thread, u32 priority, const BriefInterruptGuard& guard);
+void set_base_priority(_ksq_thread* thread, u32 priority, const UnmeasuredInterruptGuard& guard);

@@ -37,7 +37,8 @@ template <typename Guard>
   if (_ksq_thread_unblock(waiter)) preempt(waiter, guard);
 }
 
-[[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore, const BriefInterruptGuard& guard) {
+[[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore,
+                                                const UnmeasuredInterruptGuard& guard) {
   _ksq_semaphore_nub* const top = top_waiter(semaphore);
   if (!top) {
     semaphore->value = kSemaphoreSignalled;
@@ -47,7 +48,8 @@ template <typename Guard>
   return KSQ_ST_OK;
 }
 
-[[gnu::always_inline]] inline KSQ_status wait(_ksq_semaphore* semaphore, const BriefInterruptGuard& guard) {
+[[gnu::always_inline]] inline KSQ_status wait(_ksq_semaphore* semaphore,
+                                              const UnmeasuredInterruptGuard& guard) {
   if (semaphore->value == kSemaphoreSignalled) {
     semaphore->value = kSemaphoreEmpty;
     return KSQ_ST_OK;

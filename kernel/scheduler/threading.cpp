@@ -36,7 +36,7 @@ struct TopWaiter {
 };
 
 [[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
     if (owner == self) return KSQ_ST_OK;  // the previous owner handed it over
     lock->word |= _ksq_lock::kContendedFlag;
@@ -57,7 +57,7 @@ struct TopWaiter {
 }
 
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (KSQ_lock_owner(lock) != self) return KSQ_ST_BUSY;
   lock->word &= _ksq_lock::kNoHandOverFlag;
   const TopWaiter next(lock);
@@ -91,11 +91,11 @@ void update_priority(_ksq_thread* thread) {
 }
 
 void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   set_base_priority(thread ? thread : _ksq_current_threads[0], priority, guard);
 }
 
-void set_base_priority(_ksq_thread* thread, u32 priority, const BriefInterruptGuard& guard) {
+void set_base_priority(_ksq_thread* thread, u32 priority, const UnmeasuredInterruptGuard& guard) {
   thread->base_priority = static_cast<u8>(std::min(priority, RunQueues::kPriorityCount - 1));
   update_priority(thread);
   if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT) update_owner_priority(*thread);

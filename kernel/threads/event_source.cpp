@@ -13,7 +13,7 @@ u32 serve_queue(void* context) {
 // Marks a source as pending or not pending. Also updates the list of pending sources, which saves the workloop from
 // searching all its sources.
 inline void set_pending(KSQ_event_source* source, bool on) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (source->pending == on) return;
   source->pending = on;
   if (!source->owner) return;

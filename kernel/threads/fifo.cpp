@@ -24,7 +24,7 @@ inline void advance_slot(const _ksq_queue* queue, u8*& slot) {
   if (slot == queue->end) slot = queue->storage;
 }
 
-inline KSQ_status add(_ksq_queue* queue, const void* entry, const BriefInterruptGuard& guard) {
+inline KSQ_status add(_ksq_queue* queue, const void* entry, const UnmeasuredInterruptGuard& guard) {
   _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
   if (receiver && receiver->thread->entry_destination && is_empty(queue)) {  // hand the entry over directly
     copy_entry(queue, std::exchange(receiver->thread->entry_destination, nullptr), entry);
@@ -39,7 +39,7 @@ inline KSQ_status add(_ksq_queue* queue, const void* entry, const BriefInterrupt
   return KSQ_ST_OK;
 }
 
-inline KSQ_status remove(_ksq_queue* queue, void* entry, const BriefInterruptGuard& guard) {
+inline KSQ_status remove(_ksq_queue* queue, void* entry, const UnmeasuredInterruptGuard& guard) {
   if (is_empty(queue)) return KSQ_ST_EMPTY;
   if (entry) copy_entry(queue, entry, queue->first);
   advance_slot(queue, queue->first);
@@ -54,7 +54,7 @@ struct NoTimeLimit {
 
 template <typename Limit>
 [[gnu::noinline]] KSQ_status add_or_time_out(const Limit& limit, _ksq_queue* queue, const void* entry) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   while (add(queue, entry, guard) != KSQ_ST_OK) {
     if (limit.has_expired()) return KSQ_ST_TIMED_OUT;
     if (const KSQ_status status = wait(&queue->space, guard); status != KSQ_ST_OK) return status;
@@ -65,7 +65,7 @@ template <typename Limit>
 
 template <typename Limit>
 [[gnu::noinline]] KSQ_status remove_or_time_out(const Limit& limit, _ksq_queue* queue, void* entry) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   while (remove(queue, entry, guard) != KSQ_ST_OK) {
     if (limit.has_expired()) return KSQ_ST_TIMED_OUT;
     void*& entry_destination = _ksq_current_threads[0]->entry_destination;
@@ -109,11 +109,11 @@ void KSQ_queue_destroy(_ksq_queue* queue) {
 }
 
 KSQ_status KSQ_queue_try_add(_ksq_queue* queue, const void* entry) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return add(queue, entry, guard);
 }
 KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return remove(queue, entry, guard);
 }
 
@@ -135,13 +135,13 @@ KSQ_status _ksq_queue_remove_timeout(_ksq_queue* queue, void* entry, s64 microse
 }
 
 u32 KSQ_queue_count(const _ksq_queue* queue) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return queue->tail - queue->head;
 }
 bool KSQ_queue_empty(const _ksq_queue* queue) { return KSQ_queue_count(queue) == 0; }
 
 void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   *read = queue->head;
   *write = queue->tail;
 }

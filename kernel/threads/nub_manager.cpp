@@ -8,7 +8,7 @@ namespace {
 class Pool {
  public:
   bool allocate(u32 count, _ksq_semaphore_nub** chain) {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     if (count > free_) return false;
     _ksq_semaphore_nub** end = chain;
     *chain = first_;
@@ -20,7 +20,7 @@ class Pool {
   }
 
   void add(_ksq_semaphore_nub* first, _ksq_semaphore_nub* last, u32 count) {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     last->next_of_thread = first_;
     first_ = first;
     free_ += count;

@@ -27,7 +27,7 @@ u32 take_first_signalled(_ksq_semaphore* const* list) {
 
 // Waits with the thread's own nub on the first semaphore in the list, and with `nubs` on the others.
 KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* const* list,
-                                    _ksq_semaphore_nub* nubs, const BriefInterruptGuard& guard) {
+                                    _ksq_semaphore_nub* nubs, const UnmeasuredInterruptGuard& guard) {
   _ksq_thread* const self =
       block_current_thread(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
   self->nub.next_of_thread = nubs;
@@ -51,12 +51,12 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
     wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsAlreadyMasked());
     return KSQ_ST_OK;
   }
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return signal(semaphore, guard);
 }
 
 [[gnu::noinline]] KSQ_status wait_for_signal(_ksq_semaphore* semaphore) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return wait(semaphore, guard);
 }
 }  // namespace
@@ -77,7 +77,7 @@ KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {
   if (take(semaphore)) return KSQ_ST_OK;
   if (duration == 0) return KSQ_ST_TIMED_OUT;
   const TimeLimit limit(static_cast<u64>(duration));
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   return limit.has_expired() ? KSQ_ST_TIMED_OUT : wait(semaphore, guard);
 }
 
@@ -92,7 +92,7 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
 
   KSQ_status status = KSQ_ST_OK;
   {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     *signalled = list[take_first_signalled(list)];
     if (!*signalled) status = _ksq_semaphore_wait_list(signalled, list, nubs, guard);
   }

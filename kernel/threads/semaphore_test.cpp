@@ -15,7 +15,7 @@ constexpr u64 kTicksPerMicrosecond = 24;
 class Semaphore : public testing::Test {
  protected:
   static void SetUpTestSuite() { native_start_threads(); }
-  void TearDown() override { EXPECT_FALSE(native_has_timer_call()); }
+  void TearDown() override { EXPECT_FALSE(native_is_timer_pending()); }
 
   _ksq_semaphore a_, b_, c_;
   std::vector<u32> woken_;

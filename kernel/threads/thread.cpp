@@ -87,7 +87,7 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
 }
 
 void start(_ksq_thread* thread) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 }
 
@@ -109,7 +109,7 @@ bool set_thread_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
 
 // Turns the calling start-up context into the given thread.
 void adopt_start_up_context(_ksq_thread* thread) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   _ksq_thread_unblock(thread);
   _ksq_current_threads[0] = thread;
   _ksq_arch_set_context(thread->context);

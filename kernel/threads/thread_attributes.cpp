@@ -12,7 +12,7 @@ _ksq_thread* thread_or_caller(_ksq_thread* thread) {
   return thread;
 }
 
-KSQ_status resume(_ksq_thread* thread, const BriefInterruptGuard& guard) {
+KSQ_status resume(_ksq_thread* thread, const UnmeasuredInterruptGuard& guard) {
   switch (thread->kq_state) {
     case KSQ_THRSTATE_RUNNABLE: return KSQ_ST_OK;
     case KSQ_THRSTATE_ENDED: return KSQ_ST_BAD_STATE;
@@ -25,7 +25,7 @@ KSQ_status resume(_ksq_thread* thread, const BriefInterruptGuard& guard) {
 
 // Suspends or ends the thread: `state` is the new state. A waiting thread cannot be suspended, since it would miss its
 // wake-up.
-KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const BriefInterruptGuard& guard) {
+KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const UnmeasuredInterruptGuard& guard) {
   if (thread == _ksq_current_threads[0]) {
     wait_until_scheduled(block_current_thread(state, 0, guard));
     return KSQ_ST_OK;
@@ -38,7 +38,7 @@ KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const BriefInterrup
 }
 
 KSQ_status set_state(_ksq_thread* thread, u64 state) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   switch (state) {
     case KSQ_THRSTATE_RUNNABLE: return resume(thread, guard);
     case KSQ_THRSTATE_SUSPENDED:
@@ -53,7 +53,7 @@ KSQ_status set_state(_ksq_thread* thread, u64 state) {
 }
 
 KSQ_status prepare_event_wait(_ksq_thread* thread, u64 object) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
   cancel_event_wait(thread);
   thread->wait_status = KSQ_ST_OK;

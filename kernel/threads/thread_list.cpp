@@ -19,7 +19,7 @@ KSQ_status grow_thread_list(u32 size) {
   _ksq_thread** const old = _ksq_thread_list;
   std::copy_n(old, _ksq_thread_list_size, list);
   {
-    const BriefInterruptGuard guard;  // some readers mask interrupts instead of taking the lock
+    const UnmeasuredInterruptGuard guard;  // some readers mask interrupts instead of taking the lock
     _ksq_thread_list = list;
     _ksq_thread_list_size = size;
   }

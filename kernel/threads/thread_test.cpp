@@ -95,7 +95,7 @@ TEST_F(Thread, AbortedPauseCancelsItsTimer) {
   });
   EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
   EXPECT_TRUE(has_paused);
-  EXPECT_FALSE(native_has_timer_call());
+  EXPECT_FALSE(native_is_timer_pending());
 }
 
 // The event occurs after the thread has announced its wait and before it blocks.

@@ -10,7 +10,7 @@ TimeLimit::TimeLimit(u64 microseconds) {
 
 void TimeLimit::expire(void* limit) {
   TimeLimit* const self = static_cast<TimeLimit*>(limit);
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   self->has_expired_ = true;
   end_wait(self->thread_, KSQ_ST_TIMED_OUT, guard);
 }

@@ -30,7 +30,7 @@ inline bool is_running(const KSQ_workloop* workloop, const KSQ_event_source* sou
 
 // Removes the first pending source after position `order` from the list, and returns it. Returns null if there is none.
 inline KSQ_event_source* pop_pending(KSQ_workloop* workloop, u64 order) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   KSQ_event_source** link = &workloop->first_pending;
   while (KSQ_event_source* const source = *link) {
     if (source->enabled && source->order > order && !is_running(workloop, source)) {
@@ -141,7 +141,7 @@ KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_sour
   source->order = sort_key(source, ++workloop->added);
   workloop->sources.append(source);
   {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     const bool was_pending = source->pending;
     source->pending = false;
     source->owner = workloop;
@@ -156,7 +156,7 @@ void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source*
   if (source->owner != workloop) return;
   workloop->sources.remove(source);
   {
-    const BriefInterruptGuard guard;
+    const UnmeasuredInterruptGuard guard;
     const bool was_pending = source->pending;
     _ksq_event_source_set_pending(source, false);
     source->owner = nullptr;

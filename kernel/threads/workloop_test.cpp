@@ -33,7 +33,7 @@ class Workloop : public testing::Test {
   }
   void TearDown() override {
     _ksq_workloop_destroy(&loop_);
-    EXPECT_FALSE(native_has_timer_call());
+    EXPECT_FALSE(native_is_timer_pending());
   }
 
   void add(KSQ_event_source& source) {

@@ -50,7 +50,7 @@ void update_max_unconverted_delay() {
   KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);
 }
 
-void arm_hardware(const _ksq_timer_call* call, u64 now) {
+void arm_hardware_timer(const _ksq_timer_call* call, u64 now) {
   const u64 ticks = call->deadline > now ? call->deadline - now : 0;
   if (!KSQ_DEV_TIMEBASE.max_direct_delay) [[unlikely]]
     return arm_with_timer_ticks(ticks);
@@ -58,24 +58,24 @@ void arm_hardware(const _ksq_timer_call* call, u64 now) {
 }
 
 [[gnu::noinline]] void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   const u64 now = KSQ_DEV_TIMEBASE.now();
   if (is_armed(call)) unlink(call);
   call->deadline = now + ticks;
   call->period = period;
-  if (link(call)) arm_hardware(call, now);
+  if (link(call)) arm_hardware_timer(call, now);
 }
 
 u64 to_delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kMaxDelay)); }
 }  // namespace
 
-void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, now); }
+void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware_timer(call, now); }
 
 void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (is_armed(call)) unlink(call);
   call->deadline = std::min(call->deadline, kNever - 1);
-  if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
+  if (link(call) && reprogram) arm_hardware_timer(call, KSQ_DEV_TIMEBASE.now());
 }
 
 // Optimised for the usual case: the delay is short, and KSQ_DEV_TIMEBASE counts at the same rate as the hardware timer.
@@ -84,7 +84,7 @@ void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   if (microseconds - 1 >= timebase.max_direct_delay) [[unlikely]]
     return arm(call, to_delay_ticks(microseconds), 0);
   const u64 ticks = microseconds * timebase.rate.ticks_per_microsecond();
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (is_armed(call)) unlink(call);
   call->deadline = timebase.now() + ticks;
   call->period = 0;
@@ -103,14 +103,14 @@ void _ksq_timer_fall_asleep() {
   if (call == &timers)
     _ksq_timer_hw_stop(false);
   else
-    arm_hardware(call, KSQ_DEV_TIMEBASE.now());
+    arm_hardware_timer(call, KSQ_DEV_TIMEBASE.now());
 }
 void _ksq_timer_wake() {
-  if (timers.next->is_deferrable) arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
+  if (timers.next->is_deferrable) arm_hardware_timer(timers.next, KSQ_DEV_TIMEBASE.now());
 }
 
 void KSQ_timer_cancel(_ksq_timer_call* call) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (!is_armed(call)) return;
   const bool was_first = is_first_timer(call);
   unlink(call);
@@ -118,7 +118,7 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
   if (is_first_timer(&timers))
     _ksq_timer_hw_stop(false);
   else
-    arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
+    arm_hardware_timer(timers.next, KSQ_DEV_TIMEBASE.now());
 }
 
 // Called by the timer's interrupt handler. Callbacks may arm and cancel calls, so each iteration starts again with the
@@ -127,7 +127,7 @@ void _ksq_timer_expire(void*) {
   while (!is_first_timer(&timers)) {
     _ksq_timer_call* const call = timers.next;
     const u64 now = KSQ_DEV_TIMEBASE.now();
-    if (call->deadline > now) return arm_hardware(call, now);
+    if (call->deadline > now) return arm_hardware_timer(call, now);
     unlink(call);
     if (call->period) {
       // Missed periods, for example during a sleep, are combined into a single call.
@@ -145,7 +145,7 @@ void _ksq_timer_expire(void*) {
 }
 
 KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
-  const BriefInterruptGuard guard;
+  const UnmeasuredInterruptGuard guard;
   if (is_first_timer(&timers)) return KSQ_ST_EMPTY;
   *microseconds = KSQ_DEV_TIMEBASE.to_microseconds(timers.next->deadline);
   return KSQ_ST_OK;

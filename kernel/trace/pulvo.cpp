@@ -65,7 +65,7 @@ void switch_to_context(ContextRunTimes* next, u64 now, bool count) {
 void update_time_accounting() {
   const bool was_active = _ksq_pulvo_active;
   _ksq_pulvo_active = 0;
-  if (state.accounts) _ksq_pulvo_active |= kAccountingActive;
+  if (state.accounts) _ksq_pulvo_active |= kCpuTimeAccountingActive;
   if (state.ring.is_on()) _ksq_pulvo_active |= kTracingActive;
   _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_interrupt_masking());
   if (was_active == (_ksq_pulvo_active != 0)) return;
@@ -251,7 +251,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   }
   if (!block) return false;
   masked &= !runs_masked;
-  const DurationAndCount& account = masked ? block->masked : block->cpu;
+  const TimeAccount& account = masked ? block->masked : block->cpu;
   *ticks = account.ticks;
   if (block == accounts.current) {
     const u64 running_since = masked ? accounts.masked_since : accounts.began;  // 0: nothing is running

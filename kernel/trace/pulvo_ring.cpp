@@ -34,7 +34,7 @@ void PulvoRing::handle_wrap() {
 }
 
 void PulvoRing::append_continuation_words(u64 value) {
-  for (; value; value >>= PulvoWord::kContinuationBits) {
+  for (; value; value >>= PulvoWord::kContinuationBitCount) {
     PulvoWord word{0};
     word.continuation = static_cast<u32>(value);
     append(word.word);
@@ -46,7 +46,7 @@ void PulvoRing::append_sync_word(u64 previous) {
   word.sync_mark = PulvoWord::kSyncMark;
   word.sync_time = static_cast<u32>(previous);
   append(word.word);
-  append_continuation_words(previous >> PulvoWord::kSyncTimeBits);
+  append_continuation_words(previous >> PulvoWord::kSyncTimeBitCount);
   needs_sync_ = false;
 }
 
@@ -62,7 +62,7 @@ void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
   word.switch_mark = PulvoWord::kContextSwitchMark;
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
-  const u64 rest = time >> PulvoWord::kSwitchTimeBits;
+  const u64 rest = time >> PulvoWord::kSwitchTimeBitCount;
   if (needs_sync_ || rest) [[unlikely]]
     return begin(word.word, rest, previous);
   append(word.word);
@@ -72,7 +72,7 @@ void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kInterruptsMaskedMark : PulvoWord::kInterruptsUnmaskedMark;
   word.mask_time = static_cast<u32>(time);
-  begin(word.word, time >> PulvoWord::kMaskingTimeBits, previous);
+  begin(word.word, time >> PulvoWord::kMaskingTimeBitCount, previous);
 }
 
 void PulvoRing::add_data(std::span<const u8> bytes, u64 time, u64 previous) {

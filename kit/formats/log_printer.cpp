@@ -83,7 +83,7 @@ bool ZLKLogPrinter::addObject(ZLKObject& object) {
 bool ZLKLogPrinter::print_tree(const ZLKDictionary& root) {
   if (!print_node(root)) return false;
   while (!levels_.empty()) {
-    if (!levels_.back().has_more()) {
+    if (!levels_.back().has_more_nodes()) {
       levels_.pop_back();
       unindent();
       continue;
@@ -106,7 +106,7 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
   };
   const auto* const properties = _ZLKDynamicCast<ZLKDictionary>(node.getObject("properties"));
   auto* const children = _ZLKDynamicCast<ZLKArray>(node.getObject("children"));
-  const bool has_siblings = !levels_.empty() && levels_.back().has_more();
+  const bool has_siblings = !levels_.empty() && levels_.back().has_more_nodes();
   const bool has_children = children && children->getCount();
   unindent();
   zlk_print("%s+-o %s:%p '%s' <state:0x%x retain:%d>", indent_, text(&node, "class"),

@@ -19,7 +19,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   struct TreeLevel {  // a level of the tree, with the nodes that still have to be printed
     Ref<ZLKArray> nodes;
     std::size_t next = 0;
-    bool has_more() const { return next < nodes->getCount(); }
+    bool has_more_nodes() const { return next < nodes->getCount(); }
   };
 
   [[gnu::format(printf, 2, 3)]] void append(const char* format, ...);

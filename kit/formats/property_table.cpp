@@ -22,7 +22,7 @@ Ref<ZLKData> make_serialized_data(std::span<const Property> table) {
 
 Ref<ZLKObject> make_value(const Property& property) {
   switch (property.kind) {
-    case Property::kNumber: return number_or_boolean(property.value);
+    case Property::kNumber: return make_number_or_boolean(property.value);
     case Property::kBoolean: return zlk_boolean(property.value);
     case Property::kText: return ZLKString::withCStringNoCopy(property.text);
     case Property::kData: return ZLKData::withBytesNoCopy(property.data);

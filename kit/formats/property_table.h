@@ -19,9 +19,9 @@ struct DataWord {
   u8 size;
 };
 
-// Converts a record to data: {"window", to_data(kWindow)}.
+// Converts a record to data: {"window", to_zlk_data(kWindow)}.
 template <typename Record>
-constexpr auto to_data(const Record& record) {
+constexpr auto to_zlk_data(const Record& record) {
   return std::bit_cast<std::array<std::byte, sizeof(Record)>>(record);
 }
 
@@ -64,6 +64,6 @@ struct Property {
 };
 
 // The numbers 0 and 1 are the same objects as false and true, so the host reads them as booleans.
-inline Ref<ZLKNumber> number_or_boolean(u64 value) {
+inline Ref<ZLKNumber> make_number_or_boolean(u64 value) {
   return value > 1 ? ZLKNumber::withNumber(value) : Ref<ZLKNumber>(zlk_boolean(value != 0));
 }

@@ -77,7 +77,7 @@ u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record) {
 
 Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record) {
   const auto properties = ZLKDictionary::initWithObjects(record.properties);
-  properties->setObject("VLKO,phandle", number_or_boolean(static_cast<u64>(record.id)));
+  properties->setObject("VLKO,phandle", make_number_or_boolean(static_cast<u64>(record.id)));
   properties->setObject("name", ZLKString::withCStringNoCopy(record.category));
   record.service->count_creation();
   return ZLKService::attachAndStart(provider, record.service, properties);

@@ -109,7 +109,7 @@ void HubBoard::add_sequencer(u32 number) {
     sequencer.connect(bus_interfaces.back());
   }
   chip_.core.add_device(chip::sequencer(number), Sequencer::kWindowSize, sequencer);
-  chip_.core.add_device(chip::serial_interface(number), CommandBus::kWindowSize, *interface);
+  chip_.core.add_device(chip::serial_interface_address(number), CommandBus::kWindowSize, *interface);
 }
 
 }  // namespace soc

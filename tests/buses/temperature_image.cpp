@@ -22,7 +22,7 @@ constexpr u32 kResultRegister = 0, kConfiguration = 1, kIdentityRegister = 15;
 constexpr u32 kOneShot = 0xC00, kReady = 1 << 13;
 constexpr s64 kLimit = 50'000, kPeriod = 500'000;  // microseconds
 
-TwoWireInterface bus{{serial_interface(kSequencer), 0x1000}, serial_interface_interrupt(kSequencer)};
+TwoWireInterface bus{{serial_interface_address(kSequencer), 0x1000}, serial_interface_interrupt(kSequencer)};
 Sequencer scm{{sequencer(kSequencer), 0x1000},
               {.parent = &bus,
                .mode = Sequencer::kNotifiesParent,

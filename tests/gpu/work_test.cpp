@@ -93,7 +93,7 @@ TEST(GpuWork, ThreePiecesCanShareOneCompletionMessage) {
     machine.configuration->collects_targets = together;
     machine.driver.add_queue(kCompute);
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
-    const host::GpuSharedTarget target = queue.add_target(3);
+    const host::GpuSharedTarget target = queue.add_render_target(3);
     machine.session.boot();
     std::vector<u32> heard;  // for each message to the host: number of pieces of work that were complete
     for (u32 i = 1; i <= 3; ++i) {

@@ -157,7 +157,7 @@ TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
     constexpr u32 kVerifies = 4262;
     set_property(kVerifies, checks);
     for (u64 i = 0; i < offsetof(ProcedureCall, buffers[2]); ++i) {
-      ProcedureCall call = host::NeuralCall{loaded, process, 2, 1, input.address, output.address};
+      ProcedureCall call = host::NeuralProgramCall{loaded, process, 2, 1, input.address, output.address};
       call.statistics = host::describe_buffer(0, 0, input.address, 100);
       std::as_writable_bytes(std::span(&call, 1))[i] ^= std::byte(1 + random() % 255);
       calls += host.send_command(CVRB_CMD_PROCEDURE_CALL, call).acknowledgement == kDone;

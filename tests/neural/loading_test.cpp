@@ -29,7 +29,7 @@ struct Loading : NeuralPrograms {
     return machine.engine.runs.at(before);
   }
   ProcedureCall call_of(u32 program, u32 process, u32 procedure = 0) const {
-    return host::NeuralCall{program, process, 2, 0, input.address, output.address, procedure};
+    return host::NeuralProgramCall{program, process, 2, 0, input.address, output.address, procedure};
   }
   bool has_logged(const char* text) const { return host.texts.find(text) != std::string::npos; }
 };

@@ -56,8 +56,9 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     const Process& process = processes[pick(static_cast<u32>(processes.size()))];
     const bool is_right = pick(10);
     const u64 wrong[] = {host.allocations.begin()->first, 0x4000, 0};
-    const host::NeuralCall call{process.program, process.id,    2 + pick(6),
-                                outcomes.size(), input.address, is_right ? output.address : wrong[pick(3)]};
+    const host::NeuralProgramCall call{process.program, process.id,
+                                       2 + pick(6),     outcomes.size(),
+                                       input.address,   is_right ? output.address : wrong[pick(3)]};
     ProcedureCall record(call);
     if (pick(4) == 0) record.statistics = host::describe_buffer(0, 0, statistics.address, 52 + pick(500));
     ASSERT_EQ(send_command(CVRB_CMD_PROCEDURE_CALL, record), kDone);

@@ -38,7 +38,7 @@ struct NeuralPrograms : testing::Test {
         kDone);
   }
   Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
-    const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
+    const host::NeuralProgramCall call{program, process, priority, uuid, input.address, output.address};
     return host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
   }
   std::vector<ProgramEventStatus> statuses_of(u64 uuid) const {

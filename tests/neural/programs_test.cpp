@@ -51,7 +51,8 @@ TEST_F(NeuralPrograms, AllCallsOfAllProcessesRun) {
   for (u32 i = 0; i < 128; ++i) {
     const u32 process = create_process(loaded);
     for (u32 k = 0; k < 3; ++k)
-      calls.push_back(host::NeuralCall{loaded, process, 2 + k, calls.size(), input.address, output.address});
+      calls.push_back(
+          host::NeuralProgramCall{loaded, process, 2 + k, calls.size(), input.address, output.address});
   }
   host.send_commands(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
   machine.session.run_for(20 * soc::kMillisecond);

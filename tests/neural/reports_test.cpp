@@ -7,7 +7,7 @@
 namespace {
 struct NeuralReports : NeuralPrograms {
   void call_with_statistics(u32 program, u32 process, u64 uuid, const host::Buffer& statistics, u64 size) {
-    ProcedureCall call = host::NeuralCall{program, process, 3, uuid, input.address, output.address};
+    ProcedureCall call = host::NeuralProgramCall{program, process, 3, uuid, input.address, output.address};
     call.statistics.valid = 1;
     call.statistics.address = statistics.address;
     call.statistics.size = size;
@@ -231,11 +231,12 @@ TEST_F(NeuralReports, IncludeTheEndOfEachCallEvenIfTheHostReadsSlowly) {
   for (u32 i = 0; i < kProcesses; ++i) {
     const u32 own = create_process(loaded);
     for (u32 k = 0; k < kCallsOfEach; ++k)
-      calls.push_back(host::NeuralCall{loaded, own, 2 + k % 6, calls.size(), input.address, output.address});
+      calls.push_back(
+          host::NeuralProgramCall{loaded, own, 2 + k % 6, calls.size(), input.address, output.address});
   }
   const std::size_t right = calls.size();
   for (u32 i = 0; i < kWrongCalls; ++i)
-    calls.push_back(host::NeuralCall{loaded, 127, 2, calls.size(), input.address, output.address});
+    calls.push_back(host::NeuralProgramCall{loaded, 127, 2, calls.size(), input.address, output.address});
   host.set_event_reading_suspended(true);
   machine.chip.core.schedule_after(100 * soc::kMillisecond,
                                    [this] { host.set_event_reading_suspended(false); });

@@ -24,7 +24,7 @@ void write_line(Writer writer, u32 options) {
       KSQ_syslog(kKernelLogLevel | options, "log", writer, "%u %.*s", number, static_cast<int>(number % 90),
                  "abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklm"
                  "nopqrstuvwxyz");
-  const BriefInterruptGuard whole;
+  const UnmeasuredInterruptGuard whole;
   report(number_offset(writer), number);
   report(status_offset(writer), status);
 }

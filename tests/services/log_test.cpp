@@ -130,7 +130,7 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   u64 announcements = 0;
   const auto is_announcement = [](const host::MailboxTransfer& traffic) {
     return !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG &&
-           SyslogNotification{traffic.word}.type == kSyslogGeometry;
+           SyslogNotification{traffic.word}.type == kSyslogBufferLayout;
   };
   const std::initializer_list<u32> kSleeps[] = {
       {}, {KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP_UNREACHABLE}, {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}};

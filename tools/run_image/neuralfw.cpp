@@ -27,7 +27,7 @@ struct Network {
     return machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   }
   void call(u32 process, u32 priority, u64 number) {
-    const host::NeuralCall call{program, process, priority, number, buffer.address, buffer.address};
+    const host::NeuralProgramCall call{program, process, priority, number, buffer.address, buffer.address};
     machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
   }
   void wait_for(std::size_t ended) {

@@ -39,7 +39,8 @@ bool PYXAVInterface::start(ZLKService* provider) {
 
 bool PYXAVInterface::open(ZLKService& client) {
   const bool is_open = SharedLinkService::open(client);
-  if (!is_open) AV_LOG(kAvError, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
+  if (!is_open)
+    AV_LOG(kAvError, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive_access));
   return is_open;
 }
 

@@ -271,7 +271,7 @@ void FervonSensor::update_watermark() {
   const u32 watermark = interval && period ? latency / period * period / interval : 0;
   if (std::exchange(host_watermark_, watermark) == watermark) return;
   endpoint->flushNotify();
-  endpoint->setNotifyCoalescing(static_cast<u16>(std::min<u32>(watermark, RingDoorbell::kNever - 1)));
+  endpoint->setNotifyCoalescing(static_cast<u16>(std::min<u32>(watermark, RingBufferDoorbell::kNever - 1)));
 }
 
 void FervonSensor::notifySampleTime(u64 time) {

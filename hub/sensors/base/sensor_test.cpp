@@ -235,7 +235,7 @@ struct SensorTestModes : Sensor {
 TEST_F(SensorTestModes, MustEndBeforeAnotherBegins) {
   EXPECT_EQ(begin(4), IoStatus::ok);
   EXPECT_EQ(get(kReportInterval), 10'000u);
-  EXPECT_EQ(begin(8), IoStatus::exclusive);
+  EXPECT_EQ(begin(8), IoStatus::exclusive_access);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::busy);
   EXPECT_EQ(begin(4, 5'000), IoStatus::ok);
   EXPECT_EQ(get(kReportInterval), 5'000u);

@@ -33,7 +33,7 @@ IoStatus FervonSensor::set_test_mode(Bytes data) {
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   const SensorTestMode from = controller->test_mode, to{wanted};
   const bool is_one_active = from != SensorTestMode::off && to != SensorTestMode::off;
-  if (is_one_active && from != to) return HMX_failure(IoStatus::exclusive);
+  if (is_one_active && from != to) return HMX_failure(IoStatus::exclusive_access);
   if (const IoStatus status = checkOperatingMode(from, wanted, data); status != IoStatus::ok)
     return HMX_failure(status);
   controller->test_mode = to;

@@ -18,7 +18,7 @@ MailboxLayout MailboxLayout::of(MailboxKind kind, u32 index, bool remote) {
   return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
 }
 
-u32 MailboxRegisters::masked_bits() const { return read<InterruptMaskSet>(registers_).word; }
+u32 MailboxRegisters::masked_interrupts() const { return read<InterruptMaskSet>(registers_).word; }
 void MailboxRegisters::mask(u32 bits) const { write(registers_, InterruptMaskSet{bits}); }
 void MailboxRegisters::unmask(u32 bits) const { write(registers_, InterruptMaskClear{bits}); }
 
@@ -39,7 +39,7 @@ MailboxMessage MailboxRegisters::receive() const {
 
 void SavedMailboxSettings::save(const MailboxRegisters& side) {
   control_ = side.control().word;
-  mask_ = side.masked_bits();
+  mask_ = side.masked_interrupts();
 }
 
 void SavedMailboxSettings::restore(const MailboxRegisters& side, u32 bits) {

@@ -41,7 +41,7 @@ class MailboxRegisters {
 
   MailboxControl control() const { return read<MailboxControl>(registers_, layout_.control); }
   void set_control(u32 word) const { write(registers_, MailboxControl{word}, layout_.control); }
-  u32 masked_bits() const;
+  u32 masked_interrupts() const;
   void mask(u32 bits) const;
   void unmask(u32 bits) const;
 

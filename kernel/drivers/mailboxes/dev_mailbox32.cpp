@@ -63,7 +63,7 @@ KSQ_status Mailbox32::receive(u32* word) {
   return KSQ_ST_OK;
 }
 
-void Mailbox32::start_processor() {
+void Mailbox32::start_remote_processor() {
   ProcessorControl run;
   run.on = 1;
   write_release(*this, run);

@@ -17,7 +17,7 @@ struct Mailbox32 : KSQ_dev_handle {
   void acknowledge();                      // called by the callback after it has read all words
   KSQ_status send(u32 word, u32 timeout);  // waits for room up to `timeout` microseconds
   KSQ_status receive(u32* word);           // KSQ_ST_EMPTY: no word is waiting
-  void start_processor();                  // starts the processor that the mailboxes belong to
+  void start_remote_processor();           // starts the processor that the mailboxes belong to
 
   const Side side;
   u32 line;

@@ -75,7 +75,9 @@ KSQ_status Mailbox::map() {
 }
 
 void Mailbox::attach_interrupts() {
-  const auto on_space_available = [](void* self) { static_cast<Mailbox*>(self)->handle_space_interrupt(); };
+  const auto on_space_available = [](void* self) {
+    static_cast<Mailbox*>(self)->handle_space_available_interrupt();
+  };
   const auto on_overflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); };
   const auto on_underflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); };
   const struct {
@@ -142,9 +144,9 @@ KSQ_status Mailbox::read_register(u64 offset, u32* value) const {
   if (!rdi_mapped || (remote && !was_used_) || suspended_) return KSQ_ST_NOT_READY;
   switch (offset) {
     case KSQ_MAILBOX_CONTROL: *value = registers().control().word; return KSQ_ST_OK;
-    case KSQ_MAILBOX_MASK: *value = registers().masked_bits(); return KSQ_ST_OK;
+    case KSQ_MAILBOX_MASK: *value = registers().masked_interrupts(); return KSQ_ST_OK;
     case KSQ_MAILBOX_HOST_MASK:
-      *value = ap_instance.base ? host_side().masked_bits() : 0;
+      *value = ap_instance.base ? host_side().masked_interrupts() : 0;
       return ap_instance.base ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
     default: return KSQ_ST_INVALID;
   }
@@ -181,7 +183,7 @@ KSQ_status Mailbox::set_callback(KSQ_interrupt_handler callback, void* context) 
                                                            const bool* is_enabled) {
   const MailboxRegisters queue = registers();
   was_used_ = true;
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   if (is_enabled && !*is_enabled) return KSQ_ST_NOT_READY;
   if (queue.control().full) return KSQ_ST_FULL;
   queue.send(message);
@@ -220,7 +222,7 @@ void Mailbox::enable_free_space_interrupt() const {
   if (space_interrupt_line()) interrupt_controller->set_enabled(space_interrupt_line(), true);
 }
 
-void Mailbox::handle_space_interrupt() {
+void Mailbox::handle_space_available_interrupt() {
   if (!index) registers().mask(layout_.not_full_bit);
   interrupt_controller->set_enabled(space_interrupt_line(), false);
   wake_senders();
@@ -244,7 +246,7 @@ u32 Mailbox::receive_messages(MailboxMessage* messages, u32* count) {
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
   was_used_ = true;
   const MailboxRegisters queue = registers();
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   bool more = !queue.control().empty;
   if (more && !room) return KSQ_ST_FULL;
   while (more && *count < room) {

@@ -59,7 +59,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status try_send(const MailboxMessage& message, const bool* is_enabled);
   KSQ_status send_blocking(const MailboxMessage& message, u32 timeout, const bool* is_enabled);
   void enable_free_space_interrupt() const;
-  void handle_space_interrupt();
+  void handle_space_available_interrupt();
   void wake_senders();
   void notify_peer_of_space() const;
   void check_errors(const char* error);

@@ -38,7 +38,7 @@ void sleep() {
   if (while_waiting) while_waiting();
   if (irq_level)
     handle_interrupts();
-  else if (native_has_timer_call())
+  else if (native_is_timer_pending())
     native_expire_next_timer_call();
 }
 }  // namespace

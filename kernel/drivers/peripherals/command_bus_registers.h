@@ -21,7 +21,7 @@ union FifoLevels {
   Field32<8, 15> received;
 };
 
-using Reserved = WordRegister<0x0C>;
+using ReservedRegister = WordRegister<0x0C>;
 
 union Enable {
   static constexpr u64 offset = 0x10;

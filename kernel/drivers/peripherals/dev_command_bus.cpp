@@ -15,9 +15,9 @@ using namespace command_bus;
 KSQ_METHODS kCommandBusMethods[1] = {method<&CommandBus::control>};
 
 namespace {
-constexpr u32 kIdleBusErrors = 6 << 24;  // two of the bits in kBusErrors
+constexpr u32 kErrorsWhileBusIdle = 6 << 24;  // two of the bits in kBusErrors
 // Between transfers, only errors cause interrupts.
-constexpr u32 kErrorEvents = kClockTimeout | kBusTimeout | kNoAcknowledge | kIdleBusErrors;
+constexpr u32 kErrorEvents = kClockTimeout | kBusTimeout | kNoAcknowledge | kErrorsWhileBusIdle;
 
 KSQ_status status_of_write(u32 events) {
   if (events & (kClockTimeout | kBusTimeout)) return KSQ_ST_TIMED_OUT;
@@ -244,7 +244,7 @@ u32 CommandBus::write_crashlog(void* context, u8* output, u32 capacity) {
     std::snprintf(shown, sizeof shown, "%p", context);
   const Registers registers(bus);
   const u32 words[]{read<Status>(registers).word, read<FifoLevels>(registers).word,
-                    read<Reserved>(registers).word, read<InterruptMask>(registers).word};
+                    read<ReservedRegister>(registers).word, read<InterruptMask>(registers).word};
   Writer writer({output, capacity});
   if (!writer.write(shown) || !writer.write(words)) _ksq_crashlog_truncated();
   return static_cast<u32>(writer.used());

@@ -16,7 +16,7 @@ KSQ_METHODS kDmaMethods[11] = {method<&DmaController::control>,
                                method<&DmaController::allocate>,
                                method<&DmaController::free>,
                                method<&DmaController::set_completion>,
-                               method<&DmaController::unsupported_method>,
+                               method<&DmaController::refuse_unsupported_method>,
                                method<&DmaController::load>,
                                method<&DmaController::start_channel>,
                                method<&DmaController::finish>,
@@ -101,7 +101,7 @@ KSQ_status DmaController::free(u32 number) {
 
 KSQ_status DmaController::set_completion(u32 number, Completion completion, void* argument) {
   if (number >= channel_count_) return KSQ_ST_INVALID;
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   channels_[number].completion = completion;
   channels_[number].argument = argument;
   return KSQ_ST_OK;

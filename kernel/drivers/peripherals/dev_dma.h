@@ -34,7 +34,7 @@ class DmaController : public KSQ_dev_handle {
   KSQ_status start_channel(u32 channel);
   KSQ_status finish(u32 channel, u32 aborts);  // waits for the end of the transfer, or aborts it
 
-  KSQ_status unsupported_method() { return KSQ_ST_BAD_STATE; }
+  KSQ_status refuse_unsupported_method() { return KSQ_ST_BAD_STATE; }
   u64 highest_address() const { return kHighestAddress; }
 
  private:

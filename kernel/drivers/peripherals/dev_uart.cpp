@@ -19,7 +19,7 @@ KSQ_METHODS kUartMethods[6] = {method<&Uart::control>,     method<&Uart::transfe
 KSQ_status Uart::control(u32 selector, u64 argument, void* result) {
   const u32 value = static_cast<u32>(argument);
   const auto change = [&]<typename Register>(Register, auto setting) {
-    const BriefInterruptGuard off;
+    const UnmeasuredInterruptGuard off;
     modify<Register>(*this, setting);
     return KSQ_ST_OK;
   };
@@ -132,7 +132,7 @@ KSQ_status Uart::setMode(u32 mode, u32* previous) {
 }
 
 void Uart::set_callback(Event event, Callback callback) {
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   callbacks_[event] = callback;
   if (rdi_mapped) update_interrupt_mask();
 }
@@ -161,7 +161,7 @@ void Uart::handle_interrupt() {
     for (const Event event : {overrun, parity_error, framing_error, line_break})
       if (line_status >> event & 1) callbacks_[event]();
   }
-  if (events.modem) callbacks_[modem_change]();
+  if (events.modem) callbacks_[modem_lines_changed]();
   if (events.transmitted) callbacks_[transmit]();
   if (events.received) {
     callbacks_[receive]();

@@ -28,7 +28,7 @@ class Uart : public KSQ_dev_handle, public UartSettings {
     parity_error,
     framing_error,
     line_break,
-    modem_change,
+    modem_lines_changed,
     transmit,
     receive,
     kEventCount

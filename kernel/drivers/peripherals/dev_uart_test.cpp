@@ -105,7 +105,7 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   static u32 events[Uart::kEventCount];
   EXPECT_EQ(uart.setReceiveCallback(nullptr, nullptr), KSQ_ST_OK);
   for (const auto event :
-       {Uart::overrun, Uart::parity_error, Uart::framing_error, Uart::line_break, Uart::modem_change})
+       {Uart::overrun, Uart::parity_error, Uart::framing_error, Uart::line_break, Uart::modem_lines_changed})
     uart.set_callback(event, {[](void* count) { ++*static_cast<u32*>(count); }, &events[event]});
   model.send(std::span(bytes).first(20));
   sleep_for(300);
@@ -126,6 +126,6 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   }
   model.change_modem_lines();
   chip.run_for(0);
-  EXPECT_EQ(events[Uart::modem_change], 1u);
+  EXPECT_EQ(events[Uart::modem_lines_changed], 1u);
 }
 }  // namespace

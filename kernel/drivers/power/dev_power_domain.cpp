@@ -122,7 +122,7 @@ void PowerDomain::switch_off() {
 // Sets or clears the domain's bits in the control register, and adds the time since the last change to the on or off
 // time. Interrupts are masked, since a forced change takes no lock, and several domains share the register.
 void PowerDomain::set_control_bits(bool on) {
-  const BriefInterruptGuard masked;
+  const UnmeasuredInterruptGuard masked;
   const u64 time = now();
   modify<WordRegister<0>>(
       *this,

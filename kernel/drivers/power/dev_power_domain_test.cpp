@@ -97,7 +97,7 @@ TEST_F(PowerDomainTest, WaitsUntilTheDomainIsReady) {
   PowerDomain::Completion completion{[](void* flag) { *static_cast<bool*>(flag) = true; }, &called};
   const u64 start = native_ticks;
   domain.enable_and_call(&completion);
-  while (native_has_timer_call()) {
+  while (native_is_timer_pending()) {
     EXPECT_FALSE(called);
     native_expire_next_timer_call();
   }
@@ -118,7 +118,7 @@ TEST_F(PowerDomainTest, IsReadyAfterItsRampTime) {
 
   domain.enable();
   domain.release();
-  EXPECT_FALSE(native_has_timer_call());  // a late timer would report a disabled domain as ready
+  EXPECT_FALSE(native_is_timer_pending());  // a late timer would report a disabled domain as ready
 
   domain.enable_and_wait();
   EXPECT_TRUE(domain.is_ready());

@@ -19,7 +19,7 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
 u64 consumer_address(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
 KSQ_status update_ring_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
-  const BriefInterruptGuard off;  // interrupt handlers also change the channel's control word
+  const UnmeasuredInterruptGuard off;  // interrupt handlers also change the channel's control word
   const u64 address = consumer_address(state);
   const Control control = read<Control>(scm, at(channel));
   if (control.idle && control.run)
@@ -38,11 +38,11 @@ KSQ_status reset_ring(const Sequencer& scm, u32 channel, scm_channel& state) {
   write(registers, RingCapacity{state.capacity}, at(channel));
   state.index = state.capacity - 1;
   const KSQ_status status = update_ring_consumer(scm, channel, state);
-  RingLoad load;
+  RingLoadRequest load;
   load.unit_words = state.unit_words;
   load.load = 1;
   write(registers, load, at(channel));
-  const auto is_loaded = [&] { return !read<RingLoad>(registers, at(channel)).load; };
+  const auto is_loaded = [&] { return !read<RingLoadRequest>(registers, at(channel)).load; };
   return wait_until(scm.limit_ticks, is_loaded) ? status : KSQ_ST_TIMED_OUT;
 }
 

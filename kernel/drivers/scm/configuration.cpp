@@ -110,7 +110,7 @@ KSQ_status configure(Sequencer& scm, const scm_channel_config& config) {
   if (const KSQ_status status = acquire_channel(scm, state)) return status;
 
   {
-    const BriefInterruptGuard off;
+    const UnmeasuredInterruptGuard off;
     for (auto& event : state.events) event = {};
   }
   Control control;

@@ -77,7 +77,7 @@ KSQ_status _ksq_scm_attach_handler(Sequencer* scm, u32 channel, u32 event, u32 t
                                    void* context) {
   if (event >= KSQ_SCM_EVENTS) return KSQ_ST_INVALID;
   {
-    const BriefInterruptGuard off;
+    const UnmeasuredInterruptGuard off;
     scm->table[channel]->events[event] = {handler, context};
   }
   if (event == KSQ_SCM_ABORT) return KSQ_ST_OK;

@@ -11,7 +11,7 @@ namespace {
 constexpr u32 kTimestampWords = 2;
 
 template <typename Item>
-void copy_items(std::span<u32> words, const void* items, u32 count) {
+void copy_items_to_words(std::span<u32> words, const void* items, u32 count) {
   std::copy_n(static_cast<const Item*>(items), count, words.begin());
 }
 
@@ -57,9 +57,9 @@ KSQ_status create_result_ring(Sequencer& scm, u32 channel, u32 results) {
 KSQ_status _ksq_scm_pack_words(std::span<u32> words, const void* items, u32 count, u32 width) {
   if (count > words.size()) return KSQ_ST_TOO_SMALL;
   switch (width) {
-    case 8: copy_items<u8>(words, items, count); break;
-    case 16: copy_items<u16>(words, items, count); break;
-    case 32: copy_items<u32>(words, items, count); break;
+    case 8: copy_items_to_words<u8>(words, items, count); break;
+    case 16: copy_items_to_words<u16>(words, items, count); break;
+    case 32: copy_items_to_words<u32>(words, items, count); break;
     default: return KSQ_ST_INVALID;
   }
   KSQ_cache_clean(words.data(), count * sizeof(u32));

@@ -117,7 +117,7 @@ union ProgramLength {
 };
 using ProgramStart = WordRegister<0x138>;
 using RingAddress = WordRegister<0x140>;
-union RingLoad {
+union RingLoadRequest {
   static constexpr u64 offset = 0x148;
   u32 word = 0;
   Field32<0, 19> unit_words;
@@ -145,7 +145,7 @@ u64 read_ring_address(Registers registers, u32 channel) {
 // another run.
 template <typename Change>
 void change_control_register(Registers registers, u32 channel, Change change) {
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   Control control = read<Control>(registers, at(channel));
   control.run = control.idle = 0;
   change(control);

@@ -114,7 +114,7 @@ KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* re
 // Selector for the device `parent` of a sequencer in mode `kNotifiesParent`. Sets the function that this device calls
 // after a failure of the link, and the sequencer that it passes to the function.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
-using scm_recovery = void (*)(void* scm);
+using scm_recovery_handler = void (*)(void* scm);
 
 // Writes the crash log section kCrashSequencer.
 u32 _ksq_scm_write_crashlog(void* scm, u8* output, u32 capacity);

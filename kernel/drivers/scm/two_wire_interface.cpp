@@ -62,7 +62,7 @@ KSQ_status TwoWireInterface::control(u32 selector, u64 argument, void* result) {
       return KSQ_ST_OK;
     case KSQ_SCM_CALL_RECOVERY:
       sequencer_ = result;
-      recovery_ = reinterpret_cast<scm_recovery>(argument);
+      recovery_ = reinterpret_cast<scm_recovery_handler>(argument);
       return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kTwoWireInterfaceMethods, selector, argument, result);
   }

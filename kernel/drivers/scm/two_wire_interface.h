@@ -16,7 +16,7 @@ struct TwoWireInterface : KSQ_dev_handle {
   void handle_error_interrupt();
 
   const u32 line_;
-  scm_recovery recovery_ = nullptr;
+  scm_recovery_handler recovery_ = nullptr;
   void* sequencer_ = nullptr;
 };
 

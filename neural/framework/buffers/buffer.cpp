@@ -22,7 +22,7 @@ void CBuffer::PayloadSet(u32 size) {
 }
 
 void CBuffer::Activate() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   if (std::exchange(is_fresh_, false)) PayloadSet(0);
 }
 

@@ -5,18 +5,18 @@
 #include "neural/framework/host/channel_manager.h"
 
 bool Channel::has_space() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   return ring_.has_space();
 }
 
 bool Channel::has_message() const {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   return ring_.has_message();
 }
 
 bool Channel::send(const Message& message) {
   {
-    const BriefInterruptGuard alone;
+    const UnmeasuredInterruptGuard alone;
     if (!ring_.send(message)) return false;
     ++sent_;
   }
@@ -25,14 +25,14 @@ bool Channel::send(const Message& message) {
 }
 
 std::optional<Message> Channel::receive() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   auto message = ring_.receive();
   received_ += message.has_value();
   return message;
 }
 
 std::optional<Message> Channel::receive_without_answer() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   auto message = ring_.receive();
   if (message) {
     ++received_;
@@ -52,6 +52,6 @@ void Channel::set_listener(_ksq_semaphore* semaphore) {
 }
 
 Channel::Statistics Channel::statistics() const {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   return {sent_, received_, ring_.next_sent_index(), ring_.next_received_index()};
 }

@@ -62,7 +62,7 @@ void CChannelManager::run_callback(const Entry& entry) const {
   Callback callback;
   void* argument;
   {
-    const BriefInterruptGuard alone;
+    const UnmeasuredInterruptGuard alone;
     callback = entry.callback;
     argument = entry.argument;
   }
@@ -73,7 +73,7 @@ Channel* CChannelManager::RegisterByIndex(u64 index, Callback callback, void* ar
   if (index >= count_) return nullptr;
   Entry& entry = entries_[index];
   {
-    const BriefInterruptGuard alone;
+    const UnmeasuredInterruptGuard alone;
     if (!entry.channel || std::exchange(entry.is_registered, true)) return nullptr;
     entry.callback = callback;
     entry.argument = argument;
@@ -87,7 +87,7 @@ void CChannelManager::Unregister(const Channel* channel) {
   for (u64 i = 0; i < count_; ++i) {
     Entry& entry = entries_[i];
     if (!channel || !entry.channel || &*entry.channel != channel) continue;
-    const BriefInterruptGuard alone;
+    const UnmeasuredInterruptGuard alone;
     entry.is_registered = false;
     entry.callback = nullptr;
     entry.argument = entry.signal = nullptr;

@@ -11,7 +11,7 @@ struct CIOObject::CommandCopy : sCIOObjectCmd {
   void release() {
     bool is_last;
     {
-      const BriefInterruptGuard alone;
+      const UnmeasuredInterruptGuard alone;
       is_last = --references == 0;
     }
     if (is_last) delete this;

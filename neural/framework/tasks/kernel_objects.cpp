@@ -61,7 +61,7 @@ CSignalPool::CSignalPool(const char* name, CObject* parent, u64 size)
 }
 
 bool CSignalPool::Acquire() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   if (!free_) return false;
   --free_;
   ++exchanged_;
@@ -70,7 +70,7 @@ bool CSignalPool::Acquire() {
 }
 
 void CSignalPool::Return() {
-  const BriefInterruptGuard alone;
+  const UnmeasuredInterruptGuard alone;
   if (free_ < size_) ++free_;
 }
 

@@ -56,7 +56,7 @@ void switch_on_coprocessor() {
   const u64 start = microseconds_now();
   power_coprocessor(true);
   coprocessor_outbox.wake();
-  coprocessor_inbox.start_processor();
+  coprocessor_inbox.start_remote_processor();
   while (!control.is_ready) wait_for(control.ready);
   control.longest_start = std::max(control.longest_start, microseconds_now() - start);
   if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);

@@ -30,7 +30,7 @@ constexpr u64 instance_offset(u32 instance) { return 0x4000 * u64{instance}; }
 
 template <typename Register>
 void set_bits(Registers registers, u32 bits, bool on, u64 instance_offset = 0) {
-  const BriefInterruptGuard off;
+  const UnmeasuredInterruptGuard off;
   modify<Register>(
       registers, [&](Register& to) { to.word = on ? to.word | bits : to.word & ~bits; }, instance_offset);
 }

@@ -149,7 +149,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{20'000}), IoStatus::ok);
-  EXPECT_EQ(gyroscope.set(kTestMode, kGyroscopeAlone), IoStatus::exclusive);
+  EXPECT_EQ(gyroscope.set(kTestMode, kGyroscopeAlone), IoStatus::exclusive_access);
   EXPECT_EQ(accelerometer.set(kTestMode, kNobodyListens), IoStatus::ok);
   for (const u32 test : {kGyroscopeAlone, kAccelerometerByHand}) {
     EXPECT_EQ(gyroscope.set(kTestMode, test), IoStatus::ok) << test;

@@ -11,7 +11,7 @@ void measure_neural_costs() {
       machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   const host::Buffer buffer = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   const auto call = [&] {
-    const host::NeuralCall call{program, process, 7, 1, buffer.address, buffer.address};
+    const host::NeuralProgramCall call{program, process, 7, 1, buffer.address, buffer.address};
     machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
     machine.session.run_for(soc::kMillisecond);
   };

@@ -46,7 +46,7 @@ void DmaPort::on_interrupt_events(u32 events) {
 
 IoStatus DmaPort::registerCallback(u32 events, Callback callback, void* context) {
   const LockGuard guard(audio_drivers_lock);
-  if (listener_.callback) return IoStatus::exclusive;
+  if (listener_.callback) return IoStatus::exclusive_access;
   listener_ = {.events = events, .callback = callback, .context = context};
   return IoStatus::ok;
 }

@@ -43,7 +43,7 @@ TEST(DmaPort, CallsItsListenerForSelectedEvents) {
   const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };
   EXPECT_EQ(port.enable_callback(true), IoStatus::bad_argument) << "there is none";
   EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &seen_events), IoStatus::ok);
-  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &seen_events), IoStatus::exclusive);
+  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &seen_events), IoStatus::exclusive_access);
   start(port, 8);
   const auto handle_interrupt = [&](u32 events) {
     wrapper(kStatus) = events;

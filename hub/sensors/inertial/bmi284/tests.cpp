@@ -36,7 +36,7 @@ IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
   const bool is_gyroscopes = part == HMXImuDriver::kGyroscope && to == kGyroscopeBuiltInTest;
   if (!is_gyroscopes && to == kGyroscopeBuiltInTest) return HMX_failure(IoStatus::unsupported);
   if (!is_gyroscopes && to != kAccelerometerDriverTest) return IoStatus::unsupported;
-  if (enabled_) return HMX_failure(IoStatus::exclusive);
+  if (enabled_) return HMX_failure(IoStatus::exclusive_access);
   HMX_pulse_monitor_pause();  // the test takes longer than a run loop may be blocked
   const IoStatus status = is_gyroscopes ? test_gyroscope() : test_accelerometer();
   HMX_pulse_monitor_resume();
