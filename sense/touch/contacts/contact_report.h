@@ -3,12 +3,10 @@
 // While the device only reports gestures, the host may get no report that a finger was lifted. When the device reports
 // contacts again, its first report contains only those that are still on the glass.
 //
-// When the touch controller has restarted, the device sends the report {0x60, 0x10, ...}. The host must then discard all
-// contacts, since it may get no report that their fingers were lifted, and send its settings again.
-//
 // If the touch controller does not answer, the firmware requests a reset of it, which only the host can perform: kComm
 // sends the report {0xA0, kTouch, 0xA7}. When the controller has restarted, the device sends {0x60, 0x10, 0, 0}. All
-// its settings have their default values then, so the host has to send them again.
+// its settings have their default values then, so the host has to send them again. It must also discard all contacts,
+// since it may get no report that their fingers were lifted.
 //
 // A palm or a sleeve that covers the glass is reported in every frame. On the raw glass, this is also true while the
 // device only reports gestures. There, it ends after eleven seconds, when the firmware regards the object as a part of
