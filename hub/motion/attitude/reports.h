@@ -53,7 +53,8 @@ struct HeadingReport {
   QVRQuaternion attitude;
   Vector3 rotation_rate, user_acceleration;
   // In degrees; `heading` is -1 until there is an attitude. While `heading_accuracy` is above 89, the heading can be
-  // arbitrary, for example because the compass is not calibrated yet.
+  // arbitrary, for example because the compass is not calibrated yet. It stays above 89 until `calibration_confidence`
+  // exceeds 0.81, even if the heading is already right.
   float heading, heading_accuracy;
   Vector3 device_field;  // the part of `field` that the device itself causes
 };
