@@ -2,6 +2,7 @@
 // streams together once a second, because its memory is in the system's DRAM, which has to be powered and mapped each
 // time.
 #include "hub/framework/dram/scratch.h"
+#include "hub/framework/endpoints/table.h"
 #include "hub/motion/core/dram_group.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/impact/collection.h"
@@ -31,7 +32,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
 
   void send(const TesselRecord& record, u64 time, bool wakes_host) override {
     if (wakes_host && !service_->is_host_awake()) service_->wake(WakeReason::impact);
-    service_->publish(record, kKeepForHost, time);
+    service_->publish(record, is_dram_powered_ ? kKeepForHost | kWriteNow : kKeepForHost, time);
   }
 
   void enable_sample_streams(bool on) override {
@@ -52,12 +53,18 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
 
   void on_new_entries() {
     const DRAMScratch mapped;
+    // The entries of a second do not fit into the memory that stores the reports for a sleeping host. They are therefore
+    // written to the host's memory immediately, after the reports that are already stored.
+    if (!service_->is_host_awake())
+      for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
+    is_dram_powered_ = true;
     now_ = HMX_get_time();
     collection_.begin_update();
     for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &fast_acceleration_,
                                                                    &motion_, &acceleration_, &pressure_})
       stream->handle();
     collection_.end_update();
+    is_dram_powered_ = false;
   }
   void on_fast_acceleration(const AccelerometerSample& entry) {
     collection_.add_fast_acceleration(entry, now_);
@@ -72,6 +79,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   ImpactCollection collection_{rings, *this};
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
+  bool is_dram_powered_ = false;
   ChannelReader<AccelerometerSample> fast_acceleration_{channels::fast_accelerometer};
   ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   ChannelReader<CompassSample> field_{channels::compass};

@@ -20,7 +20,7 @@ struct [[gnu::packed]] ImpactCommand {
   enum Kind : u32 {
     kReset = 0,
     kReportState = 1,
-    kEnable = 2,
+    kEnable = 2,     // impacts are reported from now on, but only recorded after kConfigure or kArm
     kConfigure = 3,  // followed by ImpactCounts
     kArm = 4,
     kSimulateImpact = 5,  // followed by a u8: simulates an impact with this TesselTriggerResult::path

@@ -78,27 +78,41 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   }
 }
 
-TEST(Impact, IsDetectedWhenTheWearerHitsTheGround) {
+TEST(Impact, IsRecordedCompletelyWhileTheHostSleeps) {
   constexpr double kBeforeFall = 5, kFall = 0.4;  // in seconds
   constexpr u8 kHardBlow = 2;
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{})).status, IoStatus::ok);
-  EXPECT_EQ(
-      motion.command(kMotionCommandCode, bytes_of(ImpactCommand{.kind = ImpactCommand::kEnable})).status,
-      IoStatus::ok);
+  const auto send_command = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+  };
+  send_command(GyroBiasFit{});
+  send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
+  send_command(ImpactCommand{.kind = ImpactCommand::kArm});
   const double impact = static_cast<double>(machine.chip.now()) / 1e9 + kBeforeFall + kFall;
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, kBeforeFall - 1}, {Wrist::tumbling, 10}});
-  machine.session.run_for(7 * kSecond);
+  machine.driver.stop();
+  machine.session.run_for(8 * kSecond);
+  machine.driver.start();
+  machine.session.run_for(kSecond);
   std::vector<TesselTriggerResult> triggers;
-  for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))
+  std::vector<u64> times;  // of the fast accelerometer's samples
+  for (const TesselRecord& record : host::reports_of<TesselRecord>(motion)) {
     if (record.stream == TesselRecord::kTrigger)
       std::memcpy(&triggers.emplace_back(), record.data, sizeof triggers[0]);
+    for (u32 i = 0; record.stream == TesselRecord::kFastAcceleration && i < record.count; ++i) {
+      CollectedVector entry;
+      std::memcpy(&entry, record.data + i * sizeof entry, sizeof entry);
+      times.push_back(entry.time);
+    }
+  }
   ASSERT_EQ(triggers.size(), 1u);
   EXPECT_EQ(triggers[0].path, kHardBlow);
   EXPECT_NEAR(static_cast<double>(triggers[0].time) / 1e6 - impact, 0.6, 0.05);
+  ASSERT_GT(times.size(), 1000u);
+  EXPECT_EQ(times.back() - times.front(), (times.size() - 1) * 1250) << "no sample is missing";
 }
 }  // namespace
