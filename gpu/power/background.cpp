@@ -84,7 +84,9 @@ void end_power_off_delay() {
     return;
   }
   kpqPowerState = kGpuOff;
-  if (!has_remaining_work() && should_power_down_when_idle())
+  // The last work may have ended while the GPU was being switched off. Then its completion has been postponed.
+  const bool has_postponed_completions = !kpqChannelSets.to_complete.is_empty();
+  if (!has_remaining_work() && !has_postponed_completions && should_power_down_when_idle())
     run_on_power_thread(kIdlePowerDown);
   else
     kpqPostEvent(kpqBackground, kCheckAllDataMasters);

@@ -61,6 +61,22 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
 }
 
+// The GPU's use is capped, so the firmware switches it off when a control period begins. The work ends just then.
+TEST_F(GpuPower, CompletesWorkThatEndsWhileTheGpuIsBeingSwitchedOff) {
+  machine.state_area.at<GpuStateArea>().absolute_cap = 50;
+  session.boot();
+  const auto time_to_next_period = [&] {
+    return machine.driver.power->end * soc::kMicrosecond / 24 - session.chip.core.now();
+  };
+  for (soc::Time moment = 0; moment < 20 * soc::kMicrosecond; moment += 500) {
+    do {
+      run(100 * soc::kMicrosecond);
+    } while (time_to_next_period() < soc::kMillisecond || time_to_next_period() > 4 * soc::kMillisecond);
+    run(time_to_next_period() - 5 * soc::kMicrosecond + moment);
+    ASSERT_TRUE(session.run_until([&] { return queue.is_empty(); }, 50 * soc::kMillisecond)) << moment;
+  }
+}
+
 // The counter has a value from long use, compared to which a single period's energy is tiny.
 TEST_F(GpuPower, EnergyCounterDoesNotLoseSmallAmountsToRounding) {
   constexpr u64 kJoules = 1'000'000, kBefore = 20'000 * kJoules;
