@@ -1,5 +1,6 @@
 #include "soc/hub/magnetometer.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -14,7 +15,7 @@ constexpr Time kSamplePeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMi
                                    100 * kMillisecond};
 constexpr Time kCoilTestTime = 100 * kMicrosecond;
 
-s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
+s16 counts(double value) { return static_cast<s16>(std::lround(std::clamp(value, -32767.0, 32767.0))); }
 }  // namespace
 
 Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
