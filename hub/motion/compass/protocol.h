@@ -14,7 +14,8 @@ struct [[gnu::packed]] CompassReport {
 };
 
 // Reports that a magnetic object may have magnetised the device, and that the hub has therefore tried to clean the
-// compass with its coils.
+// compass with its coils. This never happens with the drivers of this image, because their property kCompassStatus
+// (hub/sensors/kinds/compass.h) is 0.
 struct [[gnu::packed]] MagneticDisturbance {
   u8 code = 64;
   u64 since_event, since_last_report;  // in microseconds
