@@ -147,7 +147,6 @@ void Watch::start_host_services(Machine& machine) {
 
 void Watch::start_sensing() {
   constexpr u8 kDetents = 9;
-  constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
   require(host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, "wake the host by notices");
   require(host.trigger(kOptical), "start the optical device");
@@ -157,7 +156,6 @@ void Watch::start_sensing() {
   }
   run_for(50 * soc::kMillisecond);
   require(host.set(kTelurix, kDeviceModeReportId, {kContinuousMode}).status, "measure the heart rate");
-  require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "report skin contact");
   require(host.set(kFerrane, kDeviceModeReportId, {1}).status, "detect skin contact");
   if (host.devices[kTouch].properties.contains("cal-MtCl"))
     require(calibrate_touch(host), "calibrate the touch glass");
