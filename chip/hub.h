@@ -18,10 +18,11 @@ constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; 
 constexpr u64 always_on_power_configuration_address(u32 device) { return 0x9'0000 + 8 * device; }
 
 // Links to other coprocessors. Each link has the same number at both ends.
-constexpr Link kSensingLink{1, kSensingAddressMaps[0].wrapper + kMailboxOffset,
-                            kSensingAddressMaps[0].wrapper + 0x4'8000, 4};
-constexpr Link kDisplayLink{3, kWrapperAddress + kMailboxOffset, kWrapperAddress + 0x4'8000, 4};
-constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
+constexpr MailboxLink kSensingLink{1, kSensingAddressMaps[0].wrapper + kMailboxOffset,
+                                   kSensingAddressMaps[0].wrapper + 0x4'8000, 4};
+constexpr MailboxLink kDisplayLink{3, kDisplayWrapperAddress + kMailboxOffset,
+                                   kDisplayWrapperAddress + 0x4'8000, 4};
+constexpr MailboxLink kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnPeripheralsAddress = 0x2'4D00'0000, kBluetoothBlockAddress = 0x2'50B6'0000;
 constexpr u64 kSystemControllerDoorbellsAddress = 0x2'3E44'8000;

@@ -16,8 +16,8 @@ constexpr u32 kCoreType = 10;  // default type of the simulated core; the kernel
 constexpr u64 kRamAddress = 0x8'0000'0000, kHostRamAddress = 0x9'0000'0000;
 
 // The display coprocessor's own blocks
-constexpr u64 kWrapperAddress = 0x2'18C0'0000, kWrapperSize = 0x58008;
-constexpr u64 kControlBlockAddress = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
+constexpr u64 kDisplayWrapperAddress = 0x2'18C0'0000, kWrapperSize = 0x58008;
+constexpr u64 kDisplayControlBlockAddress = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
 constexpr u64 kPowerManagerAddress = 0xF180'0000, kPowerManagerSize = 0x12'0000;
 
 // Blocks inside each coprocessor's wrapper, as offsets
@@ -25,7 +25,7 @@ constexpr u64 kMailboxOffset = 0x4000, kMailboxHostSideOffset = 0x8000, kMailbox
 
 // A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link
 // 2, which the firmware opens first, leads to the system management controller, and link 3 to the always-on processor.
-struct Link {
+struct MailboxLink {
   u32 index;
   u64 peer;  // the mailbox block of the peer
   u64 doorbell;
@@ -34,8 +34,8 @@ struct Link {
   // Returns the address of the registers that serve this link in the peer's block.
   constexpr u64 peer_window() const { return peer + (u64{index} << 14) + 0x4000; }
 };
-constexpr Link kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
-constexpr Link kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
+constexpr MailboxLink kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
+constexpr MailboxLink kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
 
 // Registers that the display coprocessor's firmware only writes and reads back
 struct MemoryWindow {

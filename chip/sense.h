@@ -80,6 +80,6 @@ constexpr u64 watchdog_timer_address(const SensingAddressMap& map) { return map.
 constexpr u64 kPoweredDomainsRegister = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
 // link.
-constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};
+constexpr MailboxLink kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};
 
 }  // namespace chip

@@ -52,7 +52,7 @@ void DmaEndpoint::segment() {
 }
 
 void DmaEndpoint::map_next_page(u32 cache_line) {
-  const MappedPiece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
+  const MappedPiece piece = next_mapped_piece(entry_.address, entry_.length, cache_line, channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
   page.attribute = piece.attribute;

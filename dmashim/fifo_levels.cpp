@@ -2,7 +2,7 @@
 
 #include "dmashim/shim_channel.h"
 
-FifoLevels fifo_levels(Direction direction, const FifoConfiguration& configuration) {
+FifoLevels fifo_levels(TransferDirection direction, const FifoConfiguration& configuration) {
   const u32 size = configuration.size, trigger = configuration.trigger, limit = configuration.limit;
   FifoLevels levels{std::min(trigger, limit), 0};
   if (direction == kMemoryToDevice && size - trigger < trigger) {

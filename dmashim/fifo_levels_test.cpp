@@ -3,14 +3,14 @@
 #include "dmashim/shim_channel.h"
 
 namespace {
-FifoLevels levels(Direction direction, u32 size, u32 trigger, u32 limit) {
+FifoLevels levels(TransferDirection direction, u32 size, u32 trigger, u32 limit) {
   return fifo_levels(direction,
                      {.address = 0, .size = size, .trigger = trigger, .limit = limit, .reserved = 0});
 }
 
 TEST(FifoLevels, AreCalculatedFromTheHostsConfiguration) {
   const struct {
-    Direction direction;
+    TransferDirection direction;
     u32 size, trigger, limit, threshold, reserve;
   } cases[] = {
       {kMemoryToDevice, 64, 48, 8, 48, 44},
@@ -28,7 +28,7 @@ TEST(FifoLevels, AreCalculatedFromTheHostsConfiguration) {
 // `reserve` is the part of the FIFO that the firmware leaves empty. If the threshold did not exceed it, the service
 // routine could transfer nothing, and the shim would interrupt again at once.
 TEST(FifoLevels, InterruptOccursOnlyWhenDataCanBeTransferred) {
-  for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
+  for (const TransferDirection direction : {kMemoryToDevice, kDeviceToMemory})
     for (u32 size = 4; size <= 64; size += 4)
       for (u32 trigger = 0; trigger <= size; ++trigger)
         for (u32 limit = 1; limit <= size; ++limit) {

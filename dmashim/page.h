@@ -22,12 +22,12 @@ struct PageRecord {
   void print() const;  // writes the piece's state into the crash dump
 };
 
-enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
+enum TransferDirection : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 
 // Mapping attributes for pieces. Pieces that share a cache line with other data are uncached.
 constexpr u32 kPartialCacheLineMapping = kUncachedMappingFlags,
-              kTransmitMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
-              kReceiveMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
+              kTransmitMappingFlags = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
+              kReceiveMappingFlags = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
 struct MappedPiece {
   u32 length;
@@ -35,4 +35,4 @@ struct MappedPiece {
 };
 // Returns the first piece of a range of memory. It does not extend beyond its page, and consists either of whole cache
 // lines or of a part of a single one.
-MappedPiece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);
+MappedPiece next_mapped_piece(u64 address, u32 remaining, u32 cache_line, TransferDirection direction);

@@ -64,7 +64,7 @@ void mmio_map_apply(const HostMemory& record) {
 namespace {
 constexpr u32 kMaxChannelsPerShim = 32;
 
-void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index) {
+void create(u32 number, TransferDirection direction, DeviceType type, u32 endpoint_index) {
   if (shim_channels[direction][number]) return;
   const u64 window = KSQ_vm_allocate_virtual_space(KSQ_VM_HOST_SHARED, DmaEndpoint::kWindowSize);
   if (!window) return;

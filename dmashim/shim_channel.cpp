@@ -10,7 +10,7 @@
 #include "kernel/host/kdebug.h"
 #include "kernel/memory/cache.h"
 
-ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
+ShimChannel::ShimChannel(u32 channel, TransferDirection way, DeviceType device)
     : number(channel),
       direction(way),
       type(device),
@@ -201,7 +201,7 @@ void ShimChannel::print_state() const {
 void shim_dump_states() {
   dump_printf("Shim states:\n");
   for (u32 number = 0; number < kChannelCount; ++number)
-    for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
+    for (const TransferDirection direction : {kMemoryToDevice, kDeviceToMemory})
       if (const ShimChannel* const channel = shim_channels[direction][number]) {
         dump_printf("Index %d: %s\n", number, direction == kMemoryToDevice ? "M2D" : "D2M");
         channel->print_state();

@@ -10,7 +10,7 @@
 class DmaEndpoint;
 
 struct ShimChannel {
-  ShimChannel(u32 number, Direction direction, DeviceType type);
+  ShimChannel(u32 number, TransferDirection direction, DeviceType type);
 
   // Call these with interrupts masked.
   void service();
@@ -34,7 +34,7 @@ struct ShimChannel {
   u32 shim_number() const { return kDevices[type].shim; }
 
   const u32 number;  // unique among all shims
-  const Direction direction;
+  const TransferDirection direction;
   const DeviceType type;
   Shim& shim;
   const u64 registers, data;  // offsets in the shim's window
@@ -90,4 +90,4 @@ struct FifoLevels {
   u32 threshold;
   u32 reserve;
 };
-FifoLevels fifo_levels(Direction direction, const FifoConfiguration& configuration);
+FifoLevels fifo_levels(TransferDirection direction, const FifoConfiguration& configuration);

@@ -26,7 +26,7 @@ template <typename Action>
 void for_each_channel(const ChannelBits& bits, Action action) {
   for (u64 remaining = bits[0] | bits[1]; remaining; remaining &= remaining - 1) {
     const u32 number = std::countr_zero(remaining);
-    for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
+    for (const TransferDirection direction : {kDeviceToMemory, kMemoryToDevice})
       if (ShimChannel* const channel = shim_channels[direction][number];
           channel && bits[direction] >> number & 1)
         action(*channel);
@@ -35,7 +35,7 @@ void for_each_channel(const ChannelBits& bits, Action action) {
 
 // Returns the channels that request service, among those whose interrupt is enabled. Reads the status only of shims
 // that have such channels.
-u64 channels_requesting_service(Direction direction) {
+u64 channels_requesting_service(TransferDirection direction) {
   u64 bits = 0;
   for (u64 remaining = enabled_channels[direction]; remaining;) {
     const ShimChannel& channel = *shim_channels[direction][std::countr_zero(remaining)];
@@ -65,7 +65,7 @@ ChannelBits read_active_shims(u32 interrupting, u64 always_on_group = kAlwaysOnI
   for (u32 i = 0; i < kShimCount; ++i) {
     if (i != interrupting && !shim_is_active(i)) continue;
     const u64 group = is_always_on(i) ? always_on_group : kInterruptGroupOffset;
-    for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
+    for (const TransferDirection direction : {kDeviceToMemory, kMemoryToDevice})
       bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWordOffset[direction]).word}
                          << shims[i].base;
   }
@@ -116,11 +116,11 @@ void shim_irq_setup(u32 number) {
   const Shim& shim = shims[number];
   if (!shim.window.rdi_mapped) return;
   constexpr u32 kAll = ~0u;
-  write_transmit_and_receive_register<PendingClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
+  write_transmit_and_receive_register<PendingInterruptClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
   write_transmit_and_receive_register<ErrorClear>(shim, kAlwaysOnInterruptGroupOffset, kAll);
   write_transmit_and_receive_register<InterruptMaskState>(shim, kAlwaysOnInterruptGroupOffset, kAll);
   if (!is_always_on(number)) {
-    write_transmit_and_receive_register<PendingClear>(shim, kInterruptGroupOffset, kAll);
+    write_transmit_and_receive_register<PendingInterruptClear>(shim, kInterruptGroupOffset, kAll);
     write_transmit_and_receive_register<ErrorClear>(shim, kInterruptGroupOffset, kAll);
     write_transmit_and_receive_register<InterruptMaskState>(shim, kInterruptGroupOffset, 0);
   }
@@ -133,7 +133,7 @@ void shim_irq_setup(u32 number) {
   KSQ_interrupt_attach(interrupt_line(shim.unavailable_line), shim_irq_unavailable,
                        reinterpret_cast<void*>(u64{number}));
   for (u32 i = shim.base; i < shim.end; ++i)
-    for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
+    for (const TransferDirection direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {
         const InterruptGuard masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();

@@ -16,7 +16,7 @@ soc::Time time_until_function(const char* function, std::string_view image) {
   const auto code = session.variable(function, sizeof(u32)).bytes;
   constexpr u32 kWaitForInterrupt = 0xD503'207F;
   std::memcpy(code.data(), &kWaitForInterrupt, code.size());
-  chip.core.prepare_code(code);
+  chip.core.replace_unsupported_instructions(code);
   chip.core.on_wait = [] { return soc::SleepMode::off; };
   if (!session.run_until([&] { return chip.core.is_off(); }))
     throw std::runtime_error("the image does not reach " + std::string(function) + " within a second");

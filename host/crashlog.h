@@ -38,10 +38,10 @@ struct CrashLog {
   };
   std::vector<Thread> threads;
 
-  struct Route : CrashMailbox {
+  struct RouteMessages : CrashMailbox {
     std::vector<MessageLogEntry> messages;  // oldest first
   };
-  std::vector<Route> routes;
+  std::vector<RouteMessages> routes;
 
   std::vector<CrashMapping> memory_map;
   std::optional<CrashPowerCounters> power;

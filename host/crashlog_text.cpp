@@ -117,7 +117,7 @@ std::string describe_thread(const CrashLog::Thread& thread) {
                priority.c_str(), describe_thread_state(thread).c_str(), thread.stack_used, thread.stack_size);
 }
 
-std::string describe_route(const CrashLog::Route& route, const ProtocolDescriptions& protocols) {
+std::string describe_route(const CrashLog::RouteMessages& route, const ProtocolDescriptions& protocols) {
   std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
   const auto& all = route.messages;
   // `protocols` does not contain the protocols of links to other coprocessors.

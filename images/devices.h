@@ -14,7 +14,7 @@ consteval Platform make_platform(u64 wrapper, u64 control_block) {
 }
 
 // Mailboxes for a link to another coprocessor: inbox() receives from it, outbox() sends to it.
-consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
+consteval Mailbox inbox(u64 wrapper, const chip::MailboxLink& link) {
   return {{wrapper + chip::kMailboxOffset},
           {.main_line = chip::link_interrupt(link.index),
            .remote_doorbell_reg = {link.doorbell, 4},
@@ -22,7 +22,7 @@ consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
            .rcv_only = true,
            .index = link.index}};
 }
-consteval Mailbox outbox(const chip::Link& link) {
+consteval Mailbox outbox(const chip::MailboxLink& link) {
   return {{link.peer},
           {.doorbell_line = chip::link_has_space_interrupt(link.index),
            .xmt_only = true,

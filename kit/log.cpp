@@ -7,7 +7,7 @@
 #include "kernel/host/syslog.h"
 #include "kernel/module_name.h"
 
-constinit u32 zlk_log_mask = kLogErrors | kLogStart;
+constinit u32 zlk_log_mask = kLogErrors | kLogInfo;
 
 namespace {
 constexpr u32 syslog_severity(KitLogKind kind) {
@@ -15,7 +15,7 @@ constexpr u32 syslog_severity(KitLogKind kind) {
     case kLogLifecycle: return 7;
     case kLogServiceTree: return 5;
     case kLogErrors: return 3;
-    case kLogStart: return 1;
+    case kLogInfo: return 1;
   }
   return 7;
 }
@@ -41,10 +41,10 @@ void zlk_log(KitLogKind kind, const char* format, ...) {
 }
 
 void zlk_print(const char* format, ...) {
-  if (!(zlk_log_mask & kLogStart)) return;
+  if (!(zlk_log_mask & kLogInfo)) return;
   std::va_list arguments;
   va_start(arguments, format);
-  write_line(syslog_severity(kLogStart), format, arguments);
+  write_line(syslog_severity(kLogInfo), format, arguments);
   va_end(arguments);
 }
 
@@ -63,7 +63,7 @@ void zlk_assertion_failed(const char* file, u32 line, const char* condition, con
 
 void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix) {
   constexpr std::size_t kColumns = 16;
-  if (!(zlk_log_mask & kLogStart)) return;
+  if (!(zlk_log_mask & kLogInfo)) return;
   const u8* const data = static_cast<const u8*>(bytes);
   for (std::size_t start = 0; start < length; start += kColumns) {
     const std::size_t count = std::min(length - start, kColumns);
@@ -80,6 +80,6 @@ void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix) {
       if (i == 7) *to++ = ' ';
     }
     *to = 0;
-    zlk_log(kLogStart, "%s%s%s", prefix ? prefix : "", prefix ? " " : "", line);
+    zlk_log(kLogInfo, "%s%s%s", prefix ? prefix : "", prefix ? " " : "", line);
   }
 }

@@ -8,7 +8,7 @@ enum KitLogKind : u32 {
   kLogLifecycle = 0x02,  // start and end of services and event sources
   kLogServiceTree = 0x08,
   kLogErrors = 0x10,
-  kLogStart = 0x20,
+  kLogInfo = 0x20,
 };
 extern u32 zlk_log_mask;
 
@@ -17,7 +17,7 @@ extern u32 zlk_log_mask;
 // always waits for space.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLogKind kind, const char* format, ...);
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments);
-[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogStart
+[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogInfo
 void zlk_log_error(const char* what, u32 status);  // logs a failed operation that returned this status
 
 [[noreturn]] void ZLKPanic(const char* message);
@@ -31,5 +31,5 @@ void zlk_log_error(const char* what, u32 status);  // logs a failed operation th
       zlk_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
-// Writes the bytes to the log as hexadecimal numbers, in lines of the kind kLogStart.
+// Writes the bytes to the log as hexadecimal numbers, in lines of the kind kLogInfo.
 void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix = nullptr);

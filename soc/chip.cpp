@@ -38,7 +38,7 @@ Chip::Chip(const ChipOptions& chosen)
       control_block(options.retention),
       power_manager(options.power_states, options.power_configurations),
       probe(core),
-      queues_(make_queues(2 + kLinkCount, options.mailbox_depth)),
+      queues_(make_queues(2 + kMailboxLinkCount, options.mailbox_depth)),
       mailbox(pointers_to(queues_, queues_.size())),
       mailbox_host_side(pointers_to(queues_, 2)),
       host(queues_[0], queues_[1]) {
@@ -58,9 +58,9 @@ Chip::Chip() : Chip(ChipOptions()) {}
 
 Chip::~Chip() = default;
 
-Link& Chip::link(u32 index) { return links_.at(index); }
+MailboxLink& Chip::link(u32 index) { return links_.at(index); }
 
-Storage& Chip::window(std::string_view name) { return windows_.find(name)->second; }
+RegisterStorage& Chip::window(std::string_view name) { return windows_.find(name)->second; }
 
 void Chip::read_memory(u64 address, std::span<std::byte> to) const {
   core.check_cache_clean(address, to.size());
@@ -92,7 +92,7 @@ void Chip::update_mailbox_lines() {
   interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, mailbox.has_writer_interrupt(1));
   interrupts.set_interrupt_line(chip::kOutboxOverflowInterrupt, queues_[1].has_overflowed());
   interrupts.set_interrupt_line(chip::kOutboxUnderflowInterrupt, queues_[1].has_underflowed());
-  for (u32 link = 1; link <= kLinkCount; ++link)
+  for (u32 link = 1; link <= kMailboxLinkCount; ++link)
     interrupts.set_interrupt_line(chip::link_interrupt(link), mailbox.has_reader_interrupt(1 + link));
 }
 
@@ -103,7 +103,7 @@ void Chip::add_devices(const ChipOptions& options) {
   core.add_device(options.control_block, chip::kControlBlockSize, control_block);
   core.add_device(options.power_manager, options.power_manager_size, power_manager);
   core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
-  for (const chip::Link& at : options.links) {
+  for (const chip::MailboxLink& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
                                                   interrupts, chip::link_has_space_interrupt(at.index));
     core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);

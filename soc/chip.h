@@ -30,12 +30,12 @@ namespace soc {
 struct ChipOptions {
   u64 ram = chip::kRamAddress, ram_size = 64 << 20;  // both are multiples of 2 MiB
   u64 host_ram = chip::kHostRamAddress;              // start of the memory that the host shares
-  u64 wrapper = chip::kWrapperAddress, wrapper_size = chip::kWrapperSize;
-  u64 control_block = chip::kControlBlockAddress;
+  u64 wrapper = chip::kDisplayWrapperAddress, wrapper_size = chip::kWrapperSize;
+  u64 control_block = chip::kDisplayControlBlockAddress;
   u64 power_manager = chip::kPowerManagerAddress, power_manager_size = chip::kPowerManagerSize;
   std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
   std::vector<PowerManager::Range> power_configurations = {};
-  std::vector<chip::Link> links = {chip::kManagementLink, chip::kAlwaysOnLink};
+  std::vector<chip::MailboxLink> links = {chip::kManagementLink, chip::kAlwaysOnLink};
   // Blocks that only store what is written
   std::vector<chip::MemoryWindow> windows = {std::begin(chip::kDisplayMemoryWindows),
                                              std::end(chip::kDisplayMemoryWindows)};
@@ -73,13 +73,13 @@ class Chip : public ChipInterface {
   Core core;
   std::span<std::byte> ram;
   InterruptController interrupts;
-  CoreWrapper wrapper;
+  CoreRegisterWindow wrapper;
   ControlBlock control_block;
   PowerManager power_manager;
-  Probe probe;
+  FirmwareProbe probe;
 
  private:
-  static constexpr u32 kLinkCount = 4;  // number of links in the mailbox block; they are numbered from 1
+  static constexpr u32 kMailboxLinkCount = 4;  // links of the mailbox block, numbered from 1
 
   void power_off();
   void connect_mailbox();
@@ -87,14 +87,14 @@ class Chip : public ChipInterface {
   void add_devices(const ChipOptions& options);
 
   std::deque<MessageQueue> queues_;  // from the host, to the host, then one from each link
-  std::map<u32, Link> links_;
-  std::map<std::string, Storage, std::less<>> windows_;
+  std::map<u32, MailboxLink> links_;
+  std::map<std::string, RegisterStorage, std::less<>> windows_;
 
  public:
   Mailbox mailbox, mailbox_host_side;
   MailboxPeer host;
-  Link& link(u32 index);
-  Storage& window(std::string_view name);
+  MailboxLink& link(u32 index);
+  RegisterStorage& window(std::string_view name);
 };
 
 }  // namespace soc

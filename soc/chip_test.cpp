@@ -49,7 +49,7 @@ std::string echo(const std::string& at_start = "") {
 struct Echoing : Chip {
   explicit Echoing(const std::string& at_start = "") {
     std::ranges::copy(assemble(echo(at_start)), ram.begin());
-    core.prepare_code(ram);
+    core.replace_unsupported_instructions(ram);
     start(chip::kRamAddress);
   }
 };

@@ -17,7 +17,7 @@ enum Register : u64 {
   kConfiguration = 0x2C,
 };
 enum Event : u32 {
-  kClockHeld = 1 << 4,
+  kClockHeldLow = 1 << 4,
   kCommandsDone = 1 << 16,
   kByteReceived = 1 << 19,
   kThresholdReached = 1 << 20,
@@ -38,7 +38,7 @@ union Control {
 };
 }  // namespace
 
-u32 CommandBus::status() const { return events_ | kBusy * is_busy_ | kClockHeld * clock_held_; }
+u32 CommandBus::status() const { return events_ | kBusy * is_busy_ | kClockHeldLow * clock_held_; }
 
 u64 CommandBus::read(u64 offset, int width) {
   switch (offset) {
@@ -53,7 +53,7 @@ u64 CommandBus::read(u64 offset, int width) {
     case kFillLevels:
       return std::min<u64>(commands_.size(), 0xFF) | std::min<u64>(received_.size(), 0xFF) << 8;
     case kEvents: return status();
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
@@ -66,7 +66,7 @@ void CommandBus::write(u64 offset, int width, u64 value) {
       break;
     case kEvents: events_ &= ~word; break;
     case kControl: write_control(word); break;
-    default: Storage::write(offset, width, value);
+    default: RegisterStorage::write(offset, width, value);
   }
   raise_events(0);
   continue_transfer();

@@ -12,9 +12,9 @@
 
 namespace soc {
 
-class CommandBus : public Storage, public SequencerLink {
+class CommandBus : public RegisterStorage, public SequencerLink {
  public:
-  static constexpr u64 kWindowSize = 0x1000;
+  static constexpr u64 kRegisterWindowSize = 0x1000;
   static constexpr std::size_t kCommandFifoDepth = 256, kReceiveFifoDepth = 128;  // capacity of the FIFOs
   // A chip may hold the clock line low to pause a transfer. The sequencer gives up after this time.
   static constexpr Time kMaxWaitTime = 25 * kMillisecond;

@@ -9,7 +9,7 @@ namespace soc {
 struct ConnectedChips::MessageChannel {
   MessageChannel(Core& writer, MailboxPeer& from, Core& reader, MailboxPeer& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {
-      reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
+      reader.at(std::max(writer.now() + kMessageLatency, reader.now()), [this] {
         ++arrived;
         deliver();
       });
@@ -75,12 +75,12 @@ Time ConnectedChips::synchronize(int leader) {
   if (is_running_other_) return kNever;
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
-  if (other.now() + kLatency <= core.now()) {
+  if (other.now() + kMessageLatency <= core.now()) {
     if (other.next_activity_time() <= core.now()) copy_shared_memory_to(1 - leader);
     run_other_core_until(other, core.now());
   }
   copy_shared_memory_to(leader);
-  return other.next_activity_time() + kLatency;
+  return other.next_activity_time() + kMessageLatency;
 }
 
 void ConnectedChips::run_other_core_until(Core& core, Time until) {

@@ -21,7 +21,7 @@ namespace soc {
 class ConnectedChips {
  public:
   // Transfer time of a message. Also the time by which one chip may run ahead of the other while both are busy.
-  static constexpr Time kLatency = 5 * kMicrosecond;
+  static constexpr Time kMessageLatency = 5 * kMicrosecond;
 
   ConnectedChips(Core& first, Core& second);  // this object must exist as long as the cores run
   ~ConnectedChips();

@@ -7,7 +7,7 @@
 
 namespace soc {
 
-class ControlBlock : public Storage {
+class ControlBlock : public RegisterStorage {
  public:
   union Control {
     static constexpr u64 offset = 0x15'0000;

@@ -5,18 +5,18 @@
 
 namespace soc {
 
-class CoreWrapper : public Storage {
+class CoreRegisterWindow : public RegisterStorage {
  public:
-  explicit CoreWrapper(InterruptController& interrupts) : interrupts_(interrupts) {}
+  explicit CoreRegisterWindow(InterruptController& interrupts) : interrupts_(interrupts) {}
 
   u64 read(u64 offset, int width) override {
-    return is_interrupt(offset) ? interrupts_.read(offset, width) : Storage::read(offset, width);
+    return is_interrupt(offset) ? interrupts_.read(offset, width) : RegisterStorage::read(offset, width);
   }
   void write(u64 offset, int width, u64 value) override {
     if (is_interrupt(offset))
       interrupts_.write(offset, width, value);
     else
-      Storage::write(offset, width, value);
+      RegisterStorage::write(offset, width, value);
   }
 
  private:

@@ -34,18 +34,18 @@ void DmaController::check_power_on() const {
 u64 DmaController::read(u64 offset, int width) {
   check_power_on();
   const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
-  if (offset < kFirstChannelOffset || number >= kChannelCount) return Storage::read(offset, width);
+  if (offset < kFirstChannelOffset || number >= kChannelCount) return RegisterStorage::read(offset, width);
   const Channel& channel = channels_[number];
   switch (offset % kChannelSize) {
     case kStatus: return kRunningStatus * channel.is_running;
     case kEvents: return kDoneEvent * channel.is_done;
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
 void DmaController::write(u64 offset, int width, u64 value) {
   check_power_on();
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
   if (offset < kFirstChannelOffset || number >= kChannelCount) return;
   Channel& channel = channels_[number];

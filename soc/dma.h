@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class DmaController : public Storage {
+class DmaController : public RegisterStorage {
  public:
   static constexpr u32 kChannelCount = 15;
   static constexpr Time kSegmentTime = 200, kByteTime = 1;

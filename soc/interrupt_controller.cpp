@@ -42,13 +42,14 @@ Register find(u64 offset) {
 constexpr u32 kGroupMask = 2;
 constexpr u32 kMailboxLineCount = 12, kGroupLineCount = 16;
 
-struct Line {
+struct InterruptLine {
   InterruptController::LineType kind;
   u32 number;
 };
 
-Line parse(u32 specifier) {
-  const Line line{static_cast<InterruptController::LineType>(specifier >> 16 & 7), specifier & 0x3FF};
+InterruptLine parse(u32 specifier) {
+  const InterruptLine line{static_cast<InterruptController::LineType>(specifier >> 16 & 7),
+                           specifier & 0x3FF};
   using enum InterruptController::LineType;
   if ((line.kind == external && line.number < 128) ||
       (line.kind == mailbox && line.number < kMailboxLineCount) ||
@@ -62,7 +63,7 @@ void set_bit(u32& word, u32 bit, bool on) { word = (word & ~(1u << bit)) | u32{o
 }  // namespace
 
 void InterruptController::set_interrupt_line(u32 specifier, bool level) {
-  const Line line = parse(specifier);
+  const InterruptLine line = parse(specifier);
   switch (line.kind) {
     case LineType::external: set_bit(external_[line.number / 32], line.number % 32, level); break;
     case LineType::mailbox: set_bit(mailbox_, line.number, level); break;
@@ -72,7 +73,7 @@ void InterruptController::set_interrupt_line(u32 specifier, bool level) {
 }
 
 void InterruptController::raise(u32 specifier) {
-  const Line line = parse(specifier);
+  const InterruptLine line = parse(specifier);
   if (line.kind != LineType::external) throw std::runtime_error("software raises external lines only");
   set_bit(raised_[line.number / 32], line.number % 32, true);
   update();
@@ -84,7 +85,7 @@ void InterruptController::set_pending_fiqs(u32 reason) {
 }
 
 bool InterruptController::is_masked(u32 specifier) const {
-  const Line line = parse(specifier);
+  const InterruptLine line = parse(specifier);
   switch (line.kind) {
     case LineType::external: return mask_[line.number / 32] >> line.number % 32 & 1;
     case LineType::group: return group_masked_[line.number / 8];
@@ -106,7 +107,7 @@ u32 InterruptController::next_pending() const {
 u32 InterruptController::acknowledge_next() {
   const u32 event = next_pending();
   if (!event) return 0;
-  const Line line = parse(event);
+  const InterruptLine line = parse(event);
   if (line.kind == LineType::external) set_bit(mask_[line.number / 32], line.number % 32, true);
   if (line.kind == LineType::group) group_masked_[line.number / 8] = true;
   update();

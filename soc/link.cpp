@@ -2,7 +2,8 @@
 
 namespace soc {
 
-Link::Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 not_full_line)
+MailboxLink::MailboxLink(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts,
+                         u32 not_full_line)
     : outgoing_(depth), peer(incoming, outgoing_), window({&outgoing_}) {
   outgoing_.on_change = [this, &interrupts, not_full_line] {
     if (was_full_ && !outgoing_.is_full()) interrupts.raise(not_full_line);

@@ -9,11 +9,11 @@
 
 namespace soc {
 
-class Link {
+class MailboxLink {
  public:
   // `incoming` is this link's queue in the coprocessor's own mailbox block. When the link's other queue, `outgoing_`,
   // was full and has room again, the interrupt line `not_full_line` is raised.
-  Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 not_full_line);
+  MailboxLink(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 not_full_line);
 
  private:
   MessageQueue outgoing_;
@@ -22,7 +22,7 @@ class Link {
  public:
   MailboxPeer peer;
   Mailbox window;
-  Storage doorbell;
+  RegisterStorage doorbell;
 };
 
 }  // namespace soc

@@ -76,7 +76,7 @@ u64 Pins::read(u64 offset, int width) {
     return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
   const u64 group = (offset - kPendingInterruptRegisters) / kGroupRegistersSize;
   return group < kGroupCount ? pending_[group][offset % kGroupRegistersSize / 4]
-                             : Storage::read(offset, width);
+                             : RegisterStorage::read(offset, width);
 }
 
 void Pins::write(u64 offset, int width, u64 value) {
@@ -84,13 +84,13 @@ void Pins::write(u64 offset, int width, u64 value) {
   if (offset < kPendingInterruptRegisters) {
     const u32 pin = static_cast<u32>(offset / 4);
     const bool before = level(pin);
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     handle_level_change(pin, before);
   } else if (group < kGroupCount) {
     pending_[group][offset % kGroupRegistersSize / 4] &= ~static_cast<u32>(value);
     update_interrupt_lines();
   } else {
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
   }
 }
 

@@ -13,9 +13,9 @@
 
 namespace soc {
 
-class Pins : public Storage {
+class Pins : public RegisterStorage {
  public:
-  static constexpr u64 kWindowSize = 0x1000;
+  static constexpr u64 kRegisterWindowSize = 0x1000;
   static constexpr u32 kDrivenLowValue = 1 << 1;  // register value while the firmware drives the pin low
   using Listener = std::function<void(bool level)>;
 

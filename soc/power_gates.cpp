@@ -3,7 +3,7 @@
 namespace soc {
 
 void PowerGates::write(u64 offset, int width, u64 value) {
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   u64 on = 0;
   for (const Domain& domain : domains_)
     if (get(0) & domain.gate) on |= domain.powered;

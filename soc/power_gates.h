@@ -4,7 +4,7 @@
 
 namespace soc {
 
-class PowerGates : public Storage {
+class PowerGates : public RegisterStorage {
  public:
   struct Domain {
     u32 gate, powered;  // the domain's bit in each register
@@ -13,7 +13,7 @@ class PowerGates : public Storage {
 
   void write(u64 offset, int width, u64 value) override;
 
-  Storage powered;
+  RegisterStorage powered;
 
  private:
   std::vector<Domain> domains_;

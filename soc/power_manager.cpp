@@ -25,12 +25,12 @@ void PowerManager::connect(u64 offset, std::function<void()> on_power_off,
 
 u64 PowerManager::read(u64 offset, int width) {
   const bool is_busy = held_.contains(offset) && !contains(power_states_, offset);
-  return Storage::read(offset, width) | (is_busy ? kConfigurationBusyBit : 0);
+  return RegisterStorage::read(offset, width) | (is_busy ? kConfigurationBusyBit : 0);
 }
 
 void PowerManager::write(u64 offset, int width, u64 value) {
   const PowerState before{static_cast<u32>(get(offset))};
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (contains(power_states_, offset)) {
     PowerState state{static_cast<u32>(value)};
     state.actual = held_.contains(offset) ? +before.actual : +state.target;

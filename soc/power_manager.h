@@ -12,7 +12,7 @@
 
 namespace soc {
 
-class PowerManager : public Storage {
+class PowerManager : public RegisterStorage {
  public:
   union PowerState {
     u32 word = 0;
@@ -41,7 +41,8 @@ class PowerManager : public Storage {
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
   // Registers functions that are called when the device of a power-state register is switched off or on. The first one
   // should reset the device's registers.
-  void connect(u64 offset, std::function<void()> on_power_off, std::function<void()> on_power_on = [] {});
+  void connect(
+      u64 offset, std::function<void()> on_power_off, std::function<void()> on_power_on = [] {});
 
  private:
   std::vector<Range> power_states_, configurations_;

@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class Probe : public Device {
+class FirmwareProbe : public Device {
  public:
   struct Word {
     Time time;  // time of the store on the core's clock
@@ -18,7 +18,7 @@ class Probe : public Device {
     Time busy;  // total running time of the firmware until `time`, without waits; 1 ns per instruction
   };
 
-  explicit Probe(const Core& core) : core_(core) {}
+  explicit FirmwareProbe(const Core& core) : core_(core) {}
 
   std::vector<Word> words;                            // in the order of the stores
   std::function<u64(u64 offset, int width)> on_read;  // if empty, loads return 0

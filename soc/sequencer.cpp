@@ -91,7 +91,7 @@ Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
             }),
       trigger(sequencer.chip_, [&sequencer, number] { sequencer.start(number); }) {}
 
-Sequencer::Sequencer(ChipInterface& chip, InterruptLines lines, const Storage* serial_interface)
+Sequencer::Sequencer(ChipInterface& chip, InterruptLines lines, const RegisterStorage* serial_interface)
     : chip_(chip), lines_(lines), serial_interface_(serial_interface), end_(chip, [this] { finish(); }) {
   for (u32 number = 0; number < kChannelCount; ++number) channels_.emplace_back(*this, number);
 }
@@ -105,15 +105,15 @@ bool Sequencer::is_queued(u32 channel) const { return std::ranges::find(queue_, 
 
 u64 Sequencer::read(u64 offset, int width) {
   switch (offset) {
-    case kThresholdEvents: return events(false);
-    case kDoneEvents: return events(true);
+    case kThresholdEvents: return pending_events(false);
+    case kDoneEvents: return pending_events(true);
     case kActiveChannel: return stalled_ ? kValidFlag | queue_.front() : 0;
     default: break;
   }
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelStride;
   if (offset >= kChannelRegisters && channel < kChannelCount && inside % kChannelStride == kControl)
     return read_control(static_cast<u32>(channel));
-  return Storage::read(offset, width);
+  return RegisterStorage::read(offset, width);
 }
 
 void Sequencer::write(u64 offset, int width, u64 value) {
@@ -124,7 +124,7 @@ void Sequencer::write(u64 offset, int width, u64 value) {
     set(kTriggerTypes, others | word);
     return;
   }
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kBlockControl) write_main_control(word);
   if (offset == kHalt)
     for (u32 number = 0; number < kChannelCount; ++number)
@@ -327,8 +327,8 @@ u32 Sequencer::unread_word_count(u32 channel) const {
   return (static_cast<u32>(distance / sizeof(u32)) + capacity - 1) % capacity;
 }
 
-u32 Sequencer::events(bool done) const {
-  u32 events = 0;
+u32 Sequencer::pending_events(bool done) const {
+  u32 pending_events = 0;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
@@ -337,14 +337,14 @@ u32 Sequencer::events(bool done) const {
     const bool happened =
         done ? channels_[channel].has_finished
              : entry_words && unread_word_count(channel) >= entry_words * std::max(1u, +control.threshold);
-    events |= u32{happened} << 2 * channel;
+    pending_events |= u32{happened} << 2 * channel;
   }
-  return events;
+  return pending_events;
 }
 
 void Sequencer::update_interrupt_lines() {
-  chip_.set_interrupt_line(lines_.done, events(true));
-  chip_.set_interrupt_line(lines_.threshold, events(false));
+  chip_.set_interrupt_line(lines_.done, pending_events(true));
+  chip_.set_interrupt_line(lines_.threshold, pending_events(false));
   chip_.set_interrupt_line(lines_.error, get(kError, 8));
 }
 

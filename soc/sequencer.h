@@ -12,16 +12,16 @@
 
 namespace soc {
 
-class Sequencer : public Storage {
+class Sequencer : public RegisterStorage {
  public:
-  static constexpr u64 kWindowSize = 0x1000;
+  static constexpr u64 kRegisterWindowSize = 0x1000;
   static constexpr u32 kChannelCount = 16;
   struct InterruptLines {  // specifiers of the interrupt lines
     u32 done, threshold, error;
   };
 
   // If `serial_interface` is given, one of its registers limits the duration of a run.
-  Sequencer(ChipInterface& chip, InterruptLines lines, const Storage* serial_interface = nullptr);
+  Sequencer(ChipInterface& chip, InterruptLines lines, const RegisterStorage* serial_interface = nullptr);
 
   void connect(SequencerLink& link) { links_.fill(&link); }
   void connect(u32 channel, SequencerLink& link) { links_[channel] = &link; }
@@ -75,12 +75,12 @@ class Sequencer : public Storage {
   u32 unread_word_count(u32 channel) const;
   // Returns a status register with a bit for each channel. The bit is set if the channel's run has finished (`done`),
   // or if the number of its results has reached the threshold (not `done`).
-  u32 events(bool done) const;
+  u32 pending_events(bool done) const;
   void update_interrupt_lines();
 
   ChipInterface& chip_;
   const InterruptLines lines_;
-  const Storage* const serial_interface_;
+  const RegisterStorage* const serial_interface_;
   std::array<SequencerLink*, kChannelCount> links_{};
   std::deque<Channel> channels_;
 

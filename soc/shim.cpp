@@ -10,8 +10,8 @@ namespace soc {
 namespace {
 
 constexpr u64 kChannelSize = 0x4000;
-constexpr u64 kTransferOffsets[] = {0x800, 0}, kChannelRegisterOffsets[] = {0x1800, 0x1000},
-              kDataOffsets[] = {0x3000, 0x2000};  // offsets for each direction
+constexpr u64 kTransferRegisterOffsets[] = {0x800, 0}, kChannelRegisterOffsets[] = {0x1800, 0x1000},
+              kDataRegisterOffsets[] = {0x3000, 0x2000};  // offsets for each direction
 constexpr u64 kChannelRegistersSize = 0x20, kDataWindowSize = 0x10;
 enum ChannelRegister : u64 {
   kAddressLow = 0x00,
@@ -62,7 +62,8 @@ void Shim::power_off() {
 }
 
 Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
-  const u32 word = static_cast<u32>(storage_.get(kChannelSize * number + kTransferOffsets[direction]));
+  const u32 word =
+      static_cast<u32>(storage_.get(kChannelSize * number + kTransferRegisterOffsets[direction]));
   return {word & 3, word >> 4 & 3};
 }
 
@@ -123,7 +124,7 @@ void Shim::transfer_fifo_entry(Channel& channel, Direction direction) {
 }
 
 // Moves the data that the peripheral has transferred since the last call.
-void Shim::transfer_due_units(Channel& channel, Direction direction) {
+void Shim::transfer_due_data(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
   while (transfer_time(channel, channel.units + 1) <= chip_.now()) {
     ++channel.units;
@@ -133,7 +134,7 @@ void Shim::transfer_due_units(Channel& channel, Direction direction) {
 
 void Shim::transfer_until_now() {
   for (const Direction direction : {receive, transmit})
-    for (Channel& channel : channels_[direction]) transfer_due_units(channel, direction);
+    for (Channel& channel : channels_[direction]) transfer_due_data(channel, direction);
 }
 
 u32 Shim::level(const Channel& channel, Direction direction) const {
@@ -192,7 +193,7 @@ void Shim::check_fifo_memory(const Channel& channel, Direction direction) const 
 }
 
 u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
-  transfer_due_units(channel, direction);
+  transfer_due_data(channel, direction);
   switch (offset) {
     case kThreshold: return channel.threshold;
     case kEnable: return channel.enabled;
@@ -203,7 +204,7 @@ u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
 }
 
 void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
-  transfer_due_units(channel, direction);
+  transfer_due_data(channel, direction);
   switch (offset) {
     case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
     case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
@@ -235,7 +236,7 @@ Shim::RegisterLocation Shim::find(u64 offset) {
       Channel* const channel = &channels_[direction][number];
       if (const u64 at = inside - kChannelRegisterOffsets[direction]; at < kChannelRegistersSize)
         return {channel, direction, at};
-      if (inside - kDataOffsets[direction] < kDataWindowSize) return {channel, direction, kWindow};
+      if (inside - kDataRegisterOffsets[direction] < kDataWindowSize) return {channel, direction, kWindow};
     }
   return {};
 }

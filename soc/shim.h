@@ -39,7 +39,7 @@ class Shim : public Device {
   struct InterruptLines {
     u32 unavailable, timeout, service;
   };
-  static constexpr u64 kWindowSize = 0x10'0000;
+  static constexpr u64 kRegisterWindowSize = 0x10'0000;
   static constexpr u32 kFifoMemorySize = 0x4000;  // number of bytes for each direction
 
   // The offset of the interrupt registers differs between the shims.
@@ -98,7 +98,7 @@ class Shim : public Device {
   RegisterLocation find(u64 offset);
 
   Time transfer_time(const Channel& channel, u64 number) const;
-  void transfer_due_units(Channel& channel, Direction direction);
+  void transfer_due_data(Channel& channel, Direction direction);
   void transfer_fifo_entry(Channel& channel, Direction direction);
   u32 level(const Channel& channel, Direction direction) const;
   bool needs_service(Direction direction, u32 number) const;
@@ -116,7 +116,7 @@ class Shim : public Device {
   const u64 group_;
   std::array<std::array<Channel, kChannelCount>, 2> channels_;
   std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};
-  Storage storage_;
+  RegisterStorage storage_;
   Time next_update_ = 0;
 };
 

@@ -12,17 +12,17 @@ void check(u64 offset, int width) {
 
 }  // namespace
 
-Storage::Storage() = default;
-Storage::~Storage() = default;
+RegisterStorage::RegisterStorage() = default;
+RegisterStorage::~RegisterStorage() = default;
 
-void Storage::clear() { pages_.clear(); }
+void RegisterStorage::clear() { pages_.clear(); }
 
-void Storage::write(u64 offset, int width, u64 value) {
+void RegisterStorage::write(u64 offset, int width, u64 value) {
   if (logs) writes.push_back({offset, width, value});
   set(offset, value, width);
 }
 
-u64 Storage::get(u64 offset, int width) const {
+u64 RegisterStorage::get(u64 offset, int width) const {
   check(offset, width);
   u64 value = 0;
   const auto page = pages_.find(offset / kPageSize);
@@ -31,7 +31,7 @@ u64 Storage::get(u64 offset, int width) const {
   return value;
 }
 
-void Storage::set(u64 offset, u64 value, int width) {
+void RegisterStorage::set(u64 offset, u64 value, int width) {
   check(offset, width);
   std::memcpy(&pages_[offset / kPageSize][offset % kPageSize], &value, static_cast<size_t>(width));
 }

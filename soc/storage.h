@@ -8,10 +8,10 @@
 
 namespace soc {
 
-class Storage : public Device {
+class RegisterStorage : public Device {
  public:
-  Storage();
-  ~Storage() override;
+  RegisterStorage();
+  ~RegisterStorage() override;
 
   struct Write {
     u64 offset;

@@ -19,7 +19,7 @@ bool append(std::string& text, u64 characters) {
   return false;
 }
 
-std::string to_line(const Timing& timing) {
+std::string format_timing(const Timing& timing) {
   std::ostringstream line;
   line << "  " << std::left << std::setw(64) << timing.name << std::right;
   const auto [least, most] = std::ranges::minmax(timing.rounds);
@@ -31,7 +31,7 @@ std::string to_line(const Timing& timing) {
 }
 }  // namespace
 
-std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
+std::vector<Timing> timings(const std::vector<FirmwareProbe::Word>& words) {
   std::vector<Timing> timings;
   bool name_is_complete = true;
   Time start = 0;
@@ -51,7 +51,8 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
 std::string to_text(const std::vector<Timing>& timings) {
   if (timings.empty()) return {};
   std::string text = "instructions" + std::string(54, ' ') + " average   least    most\n";
-  for (const Timing& timing : timings) text += timing.rounds.empty() ? timing.name + '\n' : to_line(timing);
+  for (const Timing& timing : timings)
+    text += timing.rounds.empty() ? timing.name + '\n' : format_timing(timing);
   return text;
 }
 

@@ -12,7 +12,7 @@ struct Timing {
   std::vector<Time> rounds;  // in instructions; if empty, the name is a heading
 };
 
-std::vector<Timing> timings(const std::vector<Probe::Word>& words);
+std::vector<Timing> timings(const std::vector<FirmwareProbe::Word>& words);
 std::string to_text(const std::vector<Timing>& timings);  // formats a table; empty if there are no timings
 
 }  // namespace soc

@@ -15,8 +15,8 @@ enum Register : u64 {
   kEvents = 0x10,
   kLineStatus = 0x14,
   kFifoStatus = 0x18,
-  kTransmitted = 0x20,
-  kReceived = 0x24,
+  kDataToTransmit = 0x20,
+  kReceivedData = 0x24,
   kBaudRate = 0x28,
 };
 constexpr u32 kReceiverEnabledBit = 1 << 0, kTransmitterEnabledBit = 1 << 1;
@@ -47,7 +47,7 @@ union BaudRate {
 enum Event : u32 {
   kHasData = 1 << 0,
   kCanTransmit = 1 << 1,
-  kIsIdle = 1 << 2,
+  kTransmitterIdle = 1 << 2,
   kDataReceived = 1 << 3,
   kDataTransmitted = 1 << 4,
   kModemLinesChanged = 1 << 5,
@@ -72,16 +72,16 @@ u64 Uart::read(u64 offset, int width) {
   switch (offset) {
     case kEvents:
       return events_ | kHasData * !received_.empty() | kCanTransmit * !is_full |
-             kIsIdle * (to_send_.empty() && !sent_byte_.is_set());
+             kTransmitterIdle * (to_send_.empty() && !sent_byte_.is_set());
     case kLineStatus: return std::exchange(line_status_, 0);
     case kFifoStatus: return is_full ? kFifoFullBit : kFifoNotFullBit;
-    case kReceived: {
+    case kReceivedData: {
       if (received_.empty()) throw std::runtime_error("more is read from the UART than it has received");
       const u8 byte = received_.front();
       received_.pop_front();
       return byte;
     }
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
@@ -91,7 +91,7 @@ void Uart::write(u64 offset, int width, u64 value) {
       events_ &= ~static_cast<u32>(value);
       raise_events(0);
       return;
-    case kTransmitted:
+    case kDataToTransmit:
       if (to_send_.size() == kFifoDepth) throw std::runtime_error("the UART's FIFO overflows");
       to_send_.push_back(static_cast<u8>(value));
       transmit();
@@ -101,11 +101,11 @@ void Uart::write(u64 offset, int width, u64 value) {
       if (control.reset_receiver) received_.clear();
       if (control.reset_transmitter) to_send_.clear();
       control.reset_receiver = control.reset_transmitter = 0;
-      Storage::write(offset, width, control.word);
+      RegisterStorage::write(offset, width, control.word);
       return;
     }
     default:
-      Storage::write(offset, width, value);
+      RegisterStorage::write(offset, width, value);
       raise_events(0);
       transmit();
   }
@@ -203,6 +203,6 @@ void Uart::signal_receive_timeout() {
 }
 
 void Uart::inject_line_error(u32 line_status) { injected_error_ |= line_status; }
-void Uart::change_modem_lines() { raise_events(kModemLinesChanged); }
+void Uart::simulate_modem_line_change() { raise_events(kModemLinesChanged); }
 
 }  // namespace soc

@@ -13,7 +13,7 @@
 
 namespace soc {
 
-class Uart : public Storage {
+class Uart : public RegisterStorage {
  public:
   static constexpr std::size_t kFifoDepth = 16;
   enum LineStatus : u32 { overrun_error = 1, parity_error = 2, framing_error = 4, line_break = 8 };
@@ -35,7 +35,7 @@ class Uart : public Storage {
   std::function<void(u8 byte)> on_byte;
   void send(std::span<const u8> bytes);
   void inject_line_error(u32 line_status);  // replaces the next byte by this line error
-  void change_modem_lines();
+  void simulate_modem_line_change();
 
   u32 baud_rate() const;
 

@@ -28,7 +28,7 @@ constexpr float kPeakRatios[] = {0, 0.0064f, 0.0185f, 0.0355f};
 // are not complete lists of ratios, but values from which the ratios are calculated.
 constexpr float kUnrestRatios[] = {0.0294f, 1.0931f, 10.1129f, 37.704f};
 constexpr float kFirstStopRatios[kFallKindCount] = {7.4074f, 7.4074f, 13.2116f}, kTwelfthStopRatio = 0.7854f;
-constexpr u32 kEqualStopCount = 4;
+constexpr u32 kEqualStopRatioCount = 4;
 constexpr double kNeutralJerk = 12'000, kLowestJerk = 2'000, kJerkStep = 500;
 
 double power_of_peaks() {
@@ -45,8 +45,8 @@ double peak(u32 bin) {
 }
 double jerk(u32 bin) { return std::pow((kLowestJerk + kJerkStep * bin) / kNeutralJerk, power_of_peaks()); }
 double stop(u32 bin, double first) {
-  const double part = std::pow(kTwelfthStopRatio / first, 1.0 / (11 - (kEqualStopCount - 1)));
-  return bin < kEqualStopCount ? first : first * std::pow(part, bin - (kEqualStopCount - 1));
+  const double part = std::pow(kTwelfthStopRatio / first, 1.0 / (11 - (kEqualStopRatioCount - 1)));
+  return bin < kEqualStopRatioCount ? first : first * std::pow(part, bin - (kEqualStopRatioCount - 1));
 }
 double unrest(u32 bin) { return kUnrestRatios[std::min<u32>(bin, std::size(kUnrestRatios) - 1)]; }
 

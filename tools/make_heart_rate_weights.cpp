@@ -55,7 +55,7 @@ void test(const Weights& weights, const char* folder) {
   TestResults results;
   const std::vector<Recording> recordings = read_recordings(folder);
   for (std::span<const Recording> rest = recordings; !rest.empty();) {
-    const auto group = rest.first(std::min<std::size_t>(rest.size(), kLanes));
+    const auto group = rest.first(std::min<std::size_t>(rest.size(), kLaneCount));
     const u32 seconds = std::ranges::max(group, {}, &Recording::seconds).seconds();
     const u32 slices = (seconds + HeartRateNetwork::kSliceLength - 1) / HeartRateNetwork::kSliceLength;
     HeartRateNetwork network(slices * HeartRateNetwork::kSliceLength);

@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u32 kHalfFilterLength = StepLowPass::kTaps / 2;
-constexpr double kRate = 50, kTransitionBandwidth = 2;  // in Hz
+constexpr double kSampleRate = 50, kTransitionBandwidth = 2;  // in Hz
 constexpr float kBandEdges[] = {2, 2.5, 3, 3.5, 4};
 
 // The outermost and the innermost coefficients of the 2 Hz filter are fixed. They replace the calculated ones.
@@ -34,7 +34,8 @@ double cosine(double a, double lo, double hi) {
 // linear system.
 std::array<double, kHalfFilterLength> design_filter(double edge) {
   constexpr double kPi = std::numbers::pi;
-  const double pass = 2 * kPi * edge / kRate, stop = 2 * kPi * (edge + kTransitionBandwidth) / kRate;
+  const double pass = 2 * kPi * edge / kSampleRate,
+               stop = 2 * kPi * (edge + kTransitionBandwidth) / kSampleRate;
   double m[kHalfFilterLength][kHalfFilterLength + 1];
   for (u32 i = 0; i < kHalfFilterLength; ++i) {
     const double a = i + 0.5;

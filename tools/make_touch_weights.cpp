@@ -22,7 +22,7 @@ constexpr u32 kTrainingSeed = 1, kTestSeed = 2, kSelectionSeed = 3;
 constexpr TrainingSettings kTrials[] = {{6, 20}, {6, 30}, {6, 40}};
 
 // Trains with all settings, and returns the best result.
-FrameKernelWeights train_weights(double pitch) {
+FrameDenoisingWeights train_weights(double pitch) {
   const std::vector<Example> examples = make_examples(pitch, kTrainingSeed);
   const auto trained = run_parallel(std::size(kTrials), [&](u32 i) { return train(examples, kTrials[i]); });
   return best_of(trained, pitch, kSelectionSeed);
@@ -44,7 +44,7 @@ void print(const char* name, const float (&values)[kRows][kColumns]) {
   }
   std::printf("},\n");
 }
-void print(const FrameKernelWeights& weights) {
+void print(const FrameDenoisingWeights& weights) {
   std::printf("    {\n");
   print("first", weights.first);
   print("scales", weights.scales);
@@ -69,7 +69,7 @@ int main() {
   std::printf("#include \"sense/touch/frame_kernel/frame_kernel.h\"\n\n// clang-format off\n");
   std::printf("constinit const FrameKernelWeights kFrameKernelWeights[2] = {\n");
   for (const double pitch : {kLargePitch, kSmallPitch}) {
-    const FrameKernelWeights weights = train_weights(pitch);
+    const FrameDenoisingWeights weights = train_weights(pitch);
     print(weights);
     print_effect_on_contacts(weights, pitch, kTestSeed);
   }

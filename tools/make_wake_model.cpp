@@ -120,7 +120,7 @@ int main(int count, char** arguments) {
   std::vector<WakeExample> examples;
   for (const auto& person : run_parallel(kTrainingPersonCount, make_examples))
     examples.insert(examples.end(), person.begin(), person.end());
-  const WakeModel model = learn(examples);
+  const WakeModel model = train_wake_model(examples);
   evaluate(model, is_draft ? kFirstValidationPerson : kFirstTestPerson);
   print(model);
 }

@@ -60,7 +60,7 @@ void VelkoPYXAVPowerController::registerSMCNotifications() {
     AV_LOG(kAvInfo, "registerSMCNotifications", "[%s:%p] SMC service found Notification: Publish [%s:%p] ",
            class_name(), static_cast<void*>(this), found ? found->class_name() : "",
            static_cast<void*>(found.get()));
-    zlk_log(kLogStart, "Registering power service");
+    zlk_log(kLogInfo, "Registering power service");
     registerService();
   });
 }
@@ -72,7 +72,7 @@ void VelkoPYXAVPowerController::willTerminate(ZLKService* provider) {
 
 IoStatus VelkoPYXAVPowerController::setRemoteDisplayPower(u32 first, u32 second) {
   if (const auto ignores = find_u32(*this, "ignore-remote-power-disp-pmic")) {
-    zlk_log(kLogStart, "ignore_remote_display_pmic %x", *ignores & 0xFF);
+    zlk_log(kLogInfo, "ignore_remote_display_pmic %x", *ignores & 0xFF);
     if (*ignores & 0xFF) return IoStatus::ok;
   }
   return client_ ? static_cast<PYXAVPowerControllerEPClient&>(*client_).sendPowerRequest(first, second)

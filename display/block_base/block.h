@@ -25,7 +25,7 @@ enum SystemType : u32 {
   kSystemWithoutBootSettings = 1,  // keeps no settings of the boot loader
   // The display's role in the configuration marks it as secondary. By default, the panel then never uses normal mode,
   // in which the display's own controller shows the frames.
-  kSecondarySystem = 2
+  kSecondaryDisplaySystem = 2
 };
 
 struct PipeServices {
@@ -51,10 +51,10 @@ struct PipeServices {
   virtual std::optional<s32> read_temperature() { return {}; }
   virtual void on_run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
-  virtual void set_controller_panel_access(bool /*on*/) {}
+  virtual void set_panel_access_by_controller(bool /*on*/) {}
   // Receives the register writes that dim the layers by one step. Pipes that can apply them to the displayed picture
   // override this function. For all others, the writes in the next frame are enough.
-  virtual void dimming_buffer_ready(const PinnedCommand&) {}
+  virtual void dimming_buffer_ready(const RepeatableCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_u64(const char* name, u64 value) = 0;
   // `scale` is the factor for the requested brightness, as a 16.16 number.

@@ -19,7 +19,7 @@ constexpr u32 kRegister46040Index = 0, kPriorityControlIndex = 2, kLatencyContro
 
 using Start = WordRegister<0>;
 using ProcessedFrameSize = HalfwordPairRegister<0x4603C>;  // width and height
-constexpr u32 kSizeAfterReset = 0x20'0020;
+constexpr u32 kFrameSizeAfterReset = 0x20'0020;
 using CounterHoldControl = WordRegister<0x46130>;
 using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
@@ -48,7 +48,7 @@ bool UPBlock_Config::did_boot() {
   captured_[kRegister46040Index] &= ~3u;
   captured_[kLatencyControlIndex] |= 1;
   stream.write(kCapturedRegisterOffsets[kLatencyControlIndex], {&captured_[kLatencyControlIndex], 1});
-  if (stream.read<ProcessedFrameSize>().word == kSizeAfterReset)
+  if (stream.read<ProcessedFrameSize>().word == kFrameSizeAfterReset)
     stream.write(ProcessedFrameSize(pipe.width, pipe.height));
   qos_debug_.reset(captured_[kPriorityControlIndex] >> 2 & 1);
   return true;

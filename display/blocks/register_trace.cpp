@@ -7,7 +7,8 @@ namespace GXV {
 namespace {
 constexpr const char* kFilterBootArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2",
                                                 "gxv_piotr_f3"};
-constexpr const char* kMaskBootArguments[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2", "gxv_piotr_m3"};
+constexpr const char* kTraceMaskBootArgumentNames[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2",
+                                                       "gxv_piotr_m3"};
 }  // namespace
 
 template <typename Read>
@@ -27,7 +28,7 @@ bool RegisterTrace::read(Read read) {
       }
   };
   read_all(found.filters, "gxv_piotr_f_all", kFilterBootArguments);
-  read_all(found.masks, "gxv_piotr_m_all", kMaskBootArguments);
+  read_all(found.masks, "gxv_piotr_m_all", kTraceMaskBootArgumentNames);
   if (is_found) *this = found;
   return is_found;
 }

@@ -36,13 +36,13 @@ bool UPBlock_SWMPR::load_voltages() {
 void UPBlock_SWMPR::activate() {
   if (!std::exchange(is_enabled_, true)) {
     program();
-    pipe_.set_controller_panel_access(true);
+    pipe_.set_panel_access_by_controller(true);
   }
   if (!has_notified_host_ && link_accepts_calls()) call_platform_enable();
 }
 
 void UPBlock_SWMPR::deactivate() {
-  if (std::exchange(is_enabled_, false)) pipe_.set_controller_panel_access(false);
+  if (std::exchange(is_enabled_, false)) pipe_.set_panel_access_by_controller(false);
 }
 
 void UPBlock_SWMPR::call_platform_enable() {

@@ -182,7 +182,7 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
   if (std::exchange(is_running_, on) == on) return false;
   set_te(on);
   Control control{control_};
-  control.enabled = on && pipe.system_type == kSecondarySystem;
+  control.enabled = on && pipe.system_type == kSecondaryDisplaySystem;
   if (on) {
     control.is_powered = 1;
     control_ = control.word;

@@ -92,7 +92,7 @@ TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
 }
 
 TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
-  pipe.system_type = GXV::kSecondarySystem;
+  pipe.system_type = GXV::kSecondaryDisplaySystem;
   block.select_panel(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());

@@ -11,7 +11,7 @@ namespace {
 constinit WatchedService<PYXAVService> panel;
 constinit WatchedService<BrightnessUtil> brightness;
 
-void watch_services() {
+void start_watching_services() {
   static constinit bool are_watched = false;
   if (__atomic_exchange_n(&are_watched, true, __ATOMIC_ACQ_REL)) return;
   panel.watch();
@@ -21,8 +21,8 @@ void watch_services() {
 }  // namespace
 
 std::optional<u16> brightness_code(float nits, float picture_level) {
-  watch_services();
-  trace(TraceCode::brightness_shown, 3, 0, static_cast<s64>(nits * 65536));
+  start_watching_services();
+  trace(TraceCode::brightness_applied, 3, 0, static_cast<s64>(nits * 65536));
   const auto converter = brightness.get();
   const u32 dbv = converter ? converter->nitsToDBVWithPLC(nits, picture_level) : kNoDBV;
   return dbv == kNoDBV ? std::nullopt : std::optional(static_cast<u16>(dbv));
@@ -32,10 +32,10 @@ void set_panel_brightness_code(u16 code) {
 }
 
 void set_panel_nits(float nits) {
-  watch_services();
+  start_watching_services();
   if (const auto found = brightness.get()) static_cast<void>(found->set_nits(nits));
 }
 void set_panel_current(u32 setting) {
-  watch_services();
+  start_watching_services();
   if (const auto found = brightness.get()) static_cast<void>(found->set_panel_current(setting));
 }

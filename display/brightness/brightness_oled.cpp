@@ -160,8 +160,8 @@ namespace {
 constinit BrightnessOLED service;
 
 template <typename Value>
-constexpr DataWord word(Value value) {
-  return DataWord(static_cast<u32>(value));
+constexpr NumberAsData word(Value value) {
+  return NumberAsData(static_cast<u32>(value));
 }
 constexpr const OledCalibration& kPanelCalibration = kBuiltInCalibration;
 constexpr Property kBrightnessProperties[] = {

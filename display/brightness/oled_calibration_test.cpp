@@ -72,14 +72,14 @@ TEST(MeasuredBrightness, AcceptsFactoryRecordsWithoutTheLowestBrightness) {
 }
 
 TEST(WhitePoints, BrightnessOfEntriesIsConvertedToNits) {
-  std::vector<u32> table = {kByDBV, 3 << 16, 1, 2, 3, 851u << 16, 4, 5, 6};
-  EXPECT_TRUE(convert_white_points(kByDBV, table, &kPanel));
-  EXPECT_EQ(table, (std::vector<u32>{kByNits, 5 << 16, 1, 2, 3, 1000u << 16, 4, 5, 6}));
+  std::vector<u32> table = {kWhitePointsByDbv, 3 << 16, 1, 2, 3, 851u << 16, 4, 5, 6};
+  EXPECT_TRUE(convert_white_points(kWhitePointsByDbv, table, &kPanel));
+  EXPECT_EQ(table, (std::vector<u32>{kWhitePointsByNits, 5 << 16, 1, 2, 3, 1000u << 16, 4, 5, 6}));
   const std::vector<u32> converted = table;
-  EXPECT_TRUE(convert_white_points(kByNits, table, &kPanel));
+  EXPECT_TRUE(convert_white_points(kWhitePointsByNits, table, &kPanel));
   EXPECT_EQ(table, converted);
   EXPECT_FALSE(convert_white_points(2, table, &kPanel));
-  EXPECT_TRUE(convert_white_points(kByDBV, table, nullptr));
+  EXPECT_TRUE(convert_white_points(kWhitePointsByDbv, table, nullptr));
   EXPECT_EQ(table[1], u32(-65536));
 }
 }  // namespace

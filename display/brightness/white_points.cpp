@@ -3,9 +3,9 @@
 #include "display/brightness/log.h"
 
 bool convert_white_points(u32 version, std::span<u32> words, const OledCalibration* calibration) {
-  if (version == kByNits) return true;
-  if (version != kByDBV) return false;
-  words[0] = kByNits;
+  if (version == kWhitePointsByNits) return true;
+  if (version != kWhitePointsByDbv) return false;
+  words[0] = kWhitePointsByNits;
   for (std::size_t i = 1; i < words.size(); i += 4) {
     const u32 dbv = static_cast<u32>(static_cast<float>(words[i]) / 65536);
     const float nits = calibration ? calibration->to_nits(dbv) : -1;

@@ -5,7 +5,7 @@
 
 #include "display/brightness/oled_calibration.h"
 
-enum WhitePointVersion : u32 { kByNits = 1, kByDBV = 3 };
+enum WhitePointVersion : u32 { kWhitePointsByNits = 1, kWhitePointsByDbv = 3 };
 
 // Converts the brightness values of a table to nits, in place. The first word of the table is the version. Each entry
 // consists of the brightness and three other words, in native byte order. Returns false if the version is unknown.

@@ -74,7 +74,8 @@ void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, const Wei
 
 // Adds the weighted statistics of a frame to the sums. The sums are integers, but most weighted values are below 1. So
 // each frame uses another rounding offset, and the rounding errors cancel out over many frames.
-void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, double for_seconds) {
+void BicAccumulator::add(const BicFrameStatistics& captures, std::array<float, 3> weights,
+                         double for_seconds) {
   constexpr u32 kGoldenRatio = 0x9E37'79B9;
   const double scale = kind_ == kSbim ? for_seconds / 2 : for_seconds;
   for (u32 channel = 0; channel < captures.size(); ++channel) {

@@ -4,7 +4,7 @@
 #include "display/burnin/processor/processor.h"
 
 // The statistics of a frame: one byte for each subpixel, ordered by colour and row
-using BicCaptures = std::array<IoMemory, 3>;
+using BicFrameStatistics = std::array<IoMemory, 3>;
 
 // Returns how much of the sums' capacity is used, in frames. A frame that was displayed for less than a second counts
 // less than one.
@@ -22,7 +22,7 @@ class BicAccumulator {
   void free() { usage.memory.iomem_free(); }
   bool is_allocated() const { return static_cast<bool>(usage.memory); }
 
-  void add(const BicCaptures& captures, std::array<float, 3> weights, double for_seconds);
+  void add(const BicFrameStatistics& captures, std::array<float, 3> weights, double for_seconds);
   void reset() {
     count = 0;
     seconds = 0;

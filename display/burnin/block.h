@@ -149,7 +149,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void update_brightness_levels(double level);  // `level` is in nits
   void update_gains();
 
-  static constexpr BicData::DecoderStartIntervals kDecoderStartIntervals{11, 3};
+  static constexpr BicData::UncompressedRunIntervals kUncompressedRunIntervals{11, 3};
 
   // --- Registers ----------------------------------------------------------------------------------------------------
   enum DirtyFlag : u32 {

@@ -85,31 +85,31 @@ struct BurnInBlockTest : testing::Test {
   Block block{pipe};
   const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
   host::BurnInHost burn_in{{[this](u32 type, auto parameters, auto record) {
-                              return HostStatus(pipe.block_data.get_block_data(type, parameters, record));
+                              return CallStatus(pipe.block_data.get_block_data(type, parameters, record));
                             },
                             [this](u32 type, auto parameters, auto record) {
-                              return HostStatus(pipe.block_data.set_block_data(type, parameters, record));
+                              return CallStatus(pipe.block_data.set_block_data(type, parameters, record));
                             },
                             [] { KSQ_thread_yield(); }}};
 };
 
 TEST_F(BurnInBlockTest, RejectsASecondHistoryFromTheSameDriver) {
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
-  EXPECT_EQ(burn_in.send_history(std::vector<u32>(5)), HostStatus(GXV_INVALID));
-  EXPECT_EQ(burn_in.send_history({}), HostStatus());
+  EXPECT_EQ(burn_in.send_history(std::vector<u32>(5)), CallStatus(GXV_INVALID));
+  EXPECT_EQ(burn_in.send_history({}), CallStatus());
   EXPECT_EQ(block.state(), Block::kRunning);
-  EXPECT_EQ(burn_in.send_history({}), HostStatus(GXV_TOO_LATE));
+  EXPECT_EQ(burn_in.send_history({}), CallStatus(GXV_TOO_LATE));
   block.await_history();  // the next driver must send the history again
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
-  EXPECT_EQ(burn_in.send_history({}), HostStatus());
-  EXPECT_EQ(burn_in.send_history({}), HostStatus(GXV_TOO_LATE));
+  EXPECT_EQ(burn_in.send_history({}), CallStatus());
+  EXPECT_EQ(burn_in.send_history({}), CallStatus(GXV_TOO_LATE));
 }
 
 TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
   burn_in.send_history({});
   show_for(100);
   const auto [code, words] = burn_in.read_history();
-  ASSERT_EQ(code, HostStatus());
+  ASSERT_EQ(code, CallStatus());
   ASSERT_EQ(words.size(), 3 * kSamples + 2);
   const double weight = 100 * kUnit;
   for (u32 c = 0; c < 3; ++c)
@@ -174,9 +174,9 @@ struct FailingProcessor final : BICProcessor {
     return answer;
   }
   BicResult run_gain_calculation(const Command&) override { return {answer}; }
-  BicResult run_export(const Command&) override { return {answer}; }
-  GXVStatus run_bim_report(BimRecord&) override { return answer; }
-  GXVStatus run_tbim_report(TbimRecord&) override { return answer; }
+  BicResult run_history_export(const Command&) override { return {answer}; }
+  GXVStatus create_bim_report(BimRecord&) override { return answer; }
+  GXVStatus create_tbim_report(TbimRecord&) override { return answer; }
 
   GXVStatus answer = GXV_OK;
   u64 taken = 0;
@@ -306,7 +306,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   frame();
   settle();
   bic_protocol::StatusReport status;
-  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), CallStatus());
   EXPECT_EQ(status.frames, 0u);
   block.set_statistics_allowed(true);
   frame();
@@ -346,7 +346,7 @@ TEST_F(BurnInBlockTest, RestoresEverythingAfterPowerOff) {
   block.did_stop();
   EXPECT_EQ(reg(kControl), 0u);
   block.will_power_off();
-  EXPECT_EQ(burn_in.read_history().code, HostStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(burn_in.read_history().code, CallStatus(GXV_UNSUPPORTED));
   for (const u32 offset : {0x90140u, 0x9010Cu, 0x90830u}) pipe.registers.set(offset, 0);
   block.did_power_on();
   frame();
@@ -397,27 +397,27 @@ TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
 
 TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   burn_in.send_history({});
-  EXPECT_EQ(burn_in.read_compensation().code, HostStatus(GXV_UNSUPPORTED));  // there are no maps yet
+  EXPECT_EQ(burn_in.read_compensation().code, CallStatus(GXV_UNSUPPORTED));  // there are no maps yet
   show_for(120);
   make_tables();
   const u32 headroom = reg(0x9010C);
   const auto [code, words] = burn_in.read_compensation();
-  ASSERT_EQ(code, HostStatus());
+  ASSERT_EQ(code, CallStatus());
   const auto damaged = [&](std::size_t word, u32 change) {
     auto other = words;
     other[word] ^= change;
     return burn_in.send_compensation(other);
   };
   const u32 before = reg(0x90140);
-  EXPECT_EQ(damaged(words.size() - 100, 1), HostStatus(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 34, 1), HostStatus(GXV_INVALID));  // identifier of another panel
+  EXPECT_EQ(damaged(words.size() - 100, 1), CallStatus(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(damaged(1 + 34, 1), CallStatus(GXV_INVALID));  // identifier of another panel
   // The padding after the identifier is not compared, but changing it makes the checksum wrong.
-  EXPECT_EQ(damaged(1 + 35, 1 << 24), HostStatus(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostStatus(GXV_INVALID));  // wrong size of the data
-  EXPECT_EQ(damaged(1, 4), HostStatus(GXV_INVALID));             // version 7, which does not exist
+  EXPECT_EQ(damaged(1 + 35, 1 << 24), CallStatus(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), CallStatus(GXV_INVALID));  // wrong size of the data
+  EXPECT_EQ(damaged(1, 4), CallStatus(GXV_INVALID));             // version 7, which does not exist
   frame();
   EXPECT_EQ(reg(0x90140), before);
-  EXPECT_EQ(burn_in.send_compensation(words), HostStatus());
+  EXPECT_EQ(burn_in.send_compensation(words), CallStatus());
   frame();
   EXPECT_NE(reg(0x90140), before);
   EXPECT_EQ(reg(0x9010C), headroom);
@@ -437,7 +437,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   _ksq_thread_set_base_priority(nullptr, kTestPriority);
   settle();
   BicExposure::SbimRecord sum{};
-  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), CallStatus());
   EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // these sums contain half of the wear
 }
 
@@ -445,10 +445,10 @@ TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
   burn_in.send_history({});
   bic_protocol::Chunk chunk{};
   EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigrationFlag, 1, 1, 0}),
-            HostStatus(GXV_UNSUPPORTED));
-  EXPECT_EQ(burn_in.read_history().code, HostStatus());
+            CallStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(burn_in.read_history().code, CallStatus());
   EXPECT_FALSE(block.set_processor(nullptr));
-  EXPECT_EQ(burn_in.send_compensation({}), HostStatus(GXV_NOT_READY));
+  EXPECT_EQ(burn_in.send_compensation({}), CallStatus(GXV_NOT_READY));
 }
 
 // The checksum is correct, because the host has calculated it for the damaged data.
@@ -469,7 +469,7 @@ TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
     u32 sum = 0;
     for (std::size_t i = 0; i + 1 < other.size(); ++i) sum = bic_protocol::checksum(sum, other[i]);
     other.back() = sum;
-    EXPECT_EQ(burn_in.send_compensation(other), HostStatus(GXV_INVALID)) << word;
+    EXPECT_EQ(burn_in.send_compensation(other), CallStatus(GXV_INVALID)) << word;
   }
 }
 
@@ -500,12 +500,12 @@ TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
   make_tables();
   const auto fine = burn_in.read_compensation().words;
   const auto [code, coarse] = burn_in.read_compensation(2);
-  ASSERT_EQ(code, HostStatus());
+  ASSERT_EQ(code, CallStatus());
   EXPECT_LT(coarse.size(), fine.size());
   bic_protocol::CompensationHeader header;
   std::memcpy(&header, &coarse[1], sizeof header);
   EXPECT_EQ(header.samples[0].across, 71);
-  EXPECT_EQ(burn_in.read_compensation(3).code, HostStatus(GXV_INVALID));
+  EXPECT_EQ(burn_in.read_compensation(3).code, CallStatus(GXV_INVALID));
   EXPECT_EQ(burn_in.read_compensation().words,
             fine);  // the transfer of coarse maps has not changed the fine ones
 }
@@ -516,34 +516,34 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   make_tables();
   bic_protocol::Chunk chunk{};
   const auto begin = [&] { return burn_in.report(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}); };
-  EXPECT_EQ(begin(), HostStatus());
+  EXPECT_EQ(begin(), CallStatus());
   const auto key = chunk.key;
-  EXPECT_EQ(begin(), HostStatus(GXV_TOO_LATE));  // the first transfer is still active
+  EXPECT_EQ(begin(), CallStatus(GXV_TOO_LATE));  // the first transfer is still active
   show_for(10);
   bic_protocol::StatusReport status;
-  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), CallStatus());
   EXPECT_LT(status.frames, 30u);  // the earlier frames have already been added to the history
-  EXPECT_EQ(begin(), HostStatus());
+  EXPECT_EQ(begin(), CallStatus());
   EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
-            HostStatus(GXV_INVALID));
-  EXPECT_EQ(burn_in.read_compensation().code, HostStatus());
+            CallStatus(GXV_INVALID));
+  EXPECT_EQ(burn_in.read_compensation().code, CallStatus());
 }
 
 TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
   burn_in.send_history({});
   show_for(120, 10);
   bic_protocol::StatusReport status;
-  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), CallStatus());
   EXPECT_EQ(status.state, u32{Block::kRunning});
   EXPECT_EQ(status.frames, 10u);
   show_for(120, 20);
   BimRecord wear;
-  EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), CallStatus());
   EXPECT_EQ(wear.statistics.lowest[0], 0u);
   EXPECT_GT(wear.statistics.highest[2], wear.statistics.highest[0]);
   bic_protocol::PanelIdReport id;
-  EXPECT_EQ(burn_in.report(bic_protocol::kPanelId, id), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kPanelId, id), CallStatus());
   EXPECT_EQ(id.length, 8u);
   EXPECT_STREQ(reinterpret_cast<const char*>(id.id.data()), "glass");
 }
@@ -551,14 +551,14 @@ TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
 TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
   burn_in.send_history({});
   BicExposure::SbimRecord sum;
-  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostStatus(GXV_TOO_LATE));
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), CallStatus(GXV_TOO_LATE));
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
-  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), CallStatus());
   // The sums for the host contain half of the wear, so that they overflow later. The lower right corner has the highest
   // wear.
   EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);
-  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostStatus());
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), CallStatus());
   EXPECT_EQ(sum.highest[0], 0u);
 }
 
@@ -612,7 +612,7 @@ TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
       frame();
       settle();
     }
-    ASSERT_EQ(burn_in.read_history().code, HostStatus());
+    ASSERT_EQ(burn_in.read_history().code, CallStatus());
     const u32 before = reg(0x90140);
     ASSERT_EQ(block.request_update(), GXV_OK);
     settle();
@@ -620,7 +620,7 @@ TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
     frame();
     ASSERT_NE(reg(0x90140), before) << round;
     ASSERT_EQ(reg(kControl) & 3, 3u);
-    ASSERT_EQ(burn_in.read_compensation().code, HostStatus());
+    ASSERT_EQ(burn_in.read_compensation().code, CallStatus());
   }
 }
 }  // namespace

@@ -42,7 +42,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.accepts_frames();
   missed_ += seconds;
   if (is_free && !main.is_full(max_frame_increment_)) {
-    const TracedScope traced(TraceCode::wear_begin, main.count, static_cast<u64>(missed_));
+    const TracedScope traced(TraceCode::panel_wear_begin, main.count, static_cast<u64>(missed_));
     main.add(captures, weights, std::exchange(missed_, 0));
   } else if (owner_.state_for_trace()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");

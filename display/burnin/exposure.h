@@ -48,7 +48,7 @@ class BicExposure {
   GXVStatus get_sbim_ungated(SbimRecord& record, bool resets);
 
   BicAccumulator main;
-  BicCaptures captures;
+  BicFrameStatistics captures;
 
  private:
   void add_frame(double seconds, const Weights& weights);

@@ -60,7 +60,7 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
   stream.write(control);
 }
 
-// --- Compensation -----------------------------------------------------------------------------------------------------
+// --- Compensation ----------------------------------------------------------------------------------------------------
 
 void UPBlock_BICS_v4::program_compensation() {
   if (consume_change(kTunables)) write_tunables();
@@ -112,7 +112,7 @@ void UPBlock_BICS_v4::write_table_addresses() {
 void UPBlock_BICS_v4::write_gains() {
   for (u32 i = 0; i < 3; ++i) stream.write(Headroom{headroom_[i] & 0x1FF'FFFF}, 4 * i);
   stream.write(ExposureTableShift{levels_.light_shift});
-  stream.write(RelativeLevel{to_fixed(levels_.relative_level, 18, 20)});
+  stream.write(BrightnessRelativeToMaximum{to_fixed(levels_.relative_level, 18, 20)});
   const u32 shift = levels_.light_shift;
   if (std::exchange(written_.exposure_shift, shift) != shift) write_exposure_tables(shift);
 }
@@ -151,7 +151,7 @@ void UPBlock_BICS_v4::update_gains() {
 }
 
 void UPBlock_BICS_v4::program_tables() {
-  current_->validate(kDecoderStartIntervals);
+  current_->validate(kUncompressedRunIntervals);
   update_gains();
   dirty_ |= kTableAddresses | kMapFormats | kTunables;
   is_adopting_ = true;

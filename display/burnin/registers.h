@@ -27,7 +27,7 @@ union ChannelFormat {
 };
 using Format = WordRegister<0x90100>;
 using Dimensions = HalfwordPairRegister<0x90104>;  // height and width
-using RelativeLevel = WordRegister<0x90108>;
+using BrightnessRelativeToMaximum = WordRegister<0x90108>;
 using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
 using ExposureTableShift = WordRegister<0x90118>;
 using TableGeometry = HalfwordPairRegister<0x90128>;  // number of rows of samples, and samples in each row

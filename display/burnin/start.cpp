@@ -70,13 +70,14 @@ bool UPBlock_BICS_v4::adopt_boot_tables() {
     return false;
   }
   current_->set_scales(scales);
-  current_->validate(kDecoderStartIntervals);
+  current_->validate(kUncompressedRunIntervals);
   dirty_ |= kTableAddresses;
   return true;
 }
 
 void UPBlock_BICS_v4::adopt_boot_headroom() {
-  const float level = static_cast<float>(std::ldexp(stream.read<RelativeLevel>().word & 0xF'FFFF, -18));
+  const float level =
+      static_cast<float>(std::ldexp(stream.read<BrightnessRelativeToMaximum>().word & 0xF'FFFF, -18));
   const float factor = exposure_factor(params_->gains, level);
   for (u32 i = 0; i < 3; ++i) {
     headroom_[i] = stream.read<Headroom>(4 * i).word & 0x1FF'FFFF;
@@ -118,11 +119,12 @@ bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor) {
 bool UPBlock_BICS_v4::alloc_late_buffers() {
   if (!processor_) return true;
   const auto [widths, height] = compute_striping();
-  const BicConfig config{.width = pipe.width,
-                         .height = height,
-                         .widths = widths,
-                         .heights = {height, height, height},
-                         .raw_intervals = {kDecoderStartIntervals.native, kDecoderStartIntervals.coarse}};
+  const BicConfig config{
+      .width = pipe.width,
+      .height = height,
+      .widths = widths,
+      .heights = {height, height, height},
+      .raw_intervals = {kUncompressedRunIntervals.native, kUncompressedRunIntervals.coarse}};
   const char* failure = nullptr;
   if (!processor_->setup(*params_, config))
     failure = "bgp->setup failed";
@@ -144,7 +146,7 @@ void UPBlock_BICS_v4::set_config(const BicParams& params) {
   dirty_ |= kTemperatures | kStatisticsSettings | kBrightnessLevel;
 }
 
-// --- Power ------------------------------------------------------------------------------------------------------------
+// --- Power -----------------------------------------------------------------------------------------------------------
 
 bool UPBlock_BICS_v4::did_power_on() {
   is_powered_ = !pipe.is_headless;

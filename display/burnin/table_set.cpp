@@ -43,7 +43,7 @@ void BicData::clean_cache() const {
   }
 }
 
-void BicData::validate(DecoderStartIntervals limits) {
+void BicData::validate(UncompressedRunIntervals limits) {
   const u32 limit = scales[0].is_full_resolution() ? limits.native : limits.coarse;
   is_valid = true;
   for (const Channel& channel : channels) {
@@ -69,7 +69,7 @@ void BicData::release() {
 
 bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
                        MemBlockAllocator* block) {
-  for (u32 i = 0; i < kSetCount; ++i) {
+  for (u32 i = 0; i < kMapSetCount; ++i) {
     auto set = std::make_unique<BicData>(*this);
     if (!set->init(widths, height, sample_bits, block)) return false;
     free_[i] = set.get();

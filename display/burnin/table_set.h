@@ -11,7 +11,7 @@ enum class BicTable { data, entries };  // the samples of a map, and the positio
 constexpr u32 buf_size(u32 width, u32 height, BicTable table, u32 sample_bits) {
   constexpr u32 kAlignment = 128;
   const auto round_up = [](u32 size) { return (size + kAlignment - 1) / kAlignment * kAlignment; };
-  if (table == BicTable::entries) return round_up(height * BicMapFormat::run_count(width) * sizeof(u32));
+  if (table == BicTable::entries) return round_up(height * BicMapFormat::runs_per_row(width) * sizeof(u32));
   return round_up((sample_bits * width + 7) / 8) * height;
 }
 
@@ -42,10 +42,10 @@ class BicData {
 
   // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. Therefore at least every
   // n-th run must be uncompressed. These are the values of n for maps at full and at reduced resolution.
-  struct DecoderStartIntervals {
+  struct UncompressedRunIntervals {
     u32 native, coarse;
   };
-  void validate(DecoderStartIntervals limits);
+  void validate(UncompressedRunIntervals limits);
 
   bool is_full_resolution() const { return std::ranges::all_of(scales, &BicSubsampling::is_full_resolution); }
 
@@ -61,7 +61,7 @@ class BicData {
 // The two sets of compensation maps. Access to them is protected by the gate of the framebuffer.
 class BicDataPool {
  public:
-  static constexpr u32 kSetCount = 2;
+  static constexpr u32 kMapSetCount = 2;
 
   // Allocates the sets in `block`, or in memory of the host if it is null.
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
@@ -70,6 +70,6 @@ class BicDataPool {
 
  private:
   friend class BicData;
-  std::array<std::unique_ptr<BicData>, kSetCount> sets_;
-  std::array<BicData*, kSetCount> free_{};
+  std::array<std::unique_ptr<BicData>, kMapSetCount> sets_;
+  std::array<BicData*, kMapSetCount> free_{};
 };

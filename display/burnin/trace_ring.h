@@ -5,7 +5,7 @@
 
 struct BicTrace {
   enum Kind : u32 {
-    kImport,
+    kHistoryImportStart,
     kState,
     kImportRequest,
     kUpdateRequest,

@@ -14,7 +14,7 @@ constexpr LutLayout kLayout{
 
 struct Registers {
   Registers() { stream.init({window.base, window.size, 1}); }
-  soc::Storage storage;
+  soc::RegisterStorage storage;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, storage};
   VelkoRegisterStream stream;
 };

@@ -4,10 +4,10 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr double kFixedOne = 1 << 28;
+constexpr double kFixedPointOne = 1 << 28;
 
 constexpr s32 to_fixed(double value) {
-  return static_cast<s32>(value * kFixedOne + (value < 0 ? -0.5 : 0.5));
+  return static_cast<s32>(value * kFixedPointOne + (value < 0 ? -0.5 : 0.5));
 }
 
 struct YccOffsets {

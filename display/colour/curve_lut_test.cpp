@@ -35,7 +35,7 @@ TEST(CurveLut, PacksAndLimitsSamples) {
 }
 
 TEST(CurveLut, WritesATableForEachChannel) {
-  soc::Storage registers;
+  soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   stream.init({window.base, window.size, 1});

@@ -36,7 +36,7 @@ void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedPointFormat
   for (u32 i = 0; i < 3; ++i) (is_applied_ ? rows_[i][3] : pre_[i]) += to_matrix_format(offsets[i], format);
 }
 
-void ColourMatrix::apply(const MatrixRecord& record) {
+void ColourMatrix::append_conversion(const MatrixRecord& record) {
   std::array<u64, 15> values;
   std::ranges::copy(record, values.begin());
   const std::span<const u64, 15> all(values);
@@ -45,24 +45,26 @@ void ColourMatrix::apply(const MatrixRecord& record) {
   add_offsets(all.last<3>(), k32_32);
 }
 
-void ColourMatrix::apply(const std::array<float, 15>& record) {
+void ColourMatrix::append_conversion(const std::array<float, 15>& record) {
   MatrixRecord values;
-  std::ranges::transform(record, values.begin(),
-                         [](float value) { return to_fixed_32_32(static_cast<s32>(value * kFixedOne)); });
-  apply(values);
+  std::ranges::transform(record, values.begin(), [](float value) {
+    return to_fixed_32_32(static_cast<s32>(value * kFixedPointOne));
+  });
+  append_conversion(values);
 }
 
-void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
+void ColourMatrix::append_conversion(const std::array<double, 9>& coefficients) {
   MatrixRecord values{};
-  std::ranges::transform(coefficients, values.begin() + 3,
-                         [](double value) { return to_fixed_32_32(static_cast<s32>(value * kFixedOne)); });
-  apply(values);
+  std::ranges::transform(coefficients, values.begin() + 3, [](double value) {
+    return to_fixed_32_32(static_cast<s32>(value * kFixedPointOne));
+  });
+  append_conversion(values);
 }
 
-void ColourMatrix::apply(const std::array<s32, 15>& conversion) {
+void ColourMatrix::append_conversion(const std::array<s32, 15>& conversion) {
   MatrixRecord values;
   std::ranges::transform(conversion, values.begin(), [](s32 value) { return s64{value} << 4; });
-  apply(values);
+  append_conversion(values);
 }
 
 bool ColourMatrix::invert() {

@@ -10,7 +10,7 @@ constexpr FixedPointFormat kMatrixFormat{8, 24};
 
 class ColourMatrix {
  public:
-  static constexpr s32 kFixedOne = 1 << 24;
+  static constexpr s32 kFixedPointOne = 1 << 24;
 
   s32 coefficient(u32 row, u32 column) const { return rows_[row][column]; }
   s32 pre_offset(u32 i) const { return pre_[i]; }
@@ -20,11 +20,11 @@ class ColourMatrix {
   void concatenate(std::span<const u64, 9> matrix,
                    FixedPointFormat format);  // `matrix` is applied after this one
   void add_offsets(std::span<const u64, 3> offsets, FixedPointFormat format);
-  void apply(const MatrixRecord& record);
-  void apply(const std::array<float, 15>& record);
-  void apply(const std::array<double, 9>& coefficients);
-  void apply(const std::array<s32, 15>& conversion);  // `conversion` has 28 fractional bits
-  bool invert();                                      // returns false if there is no inverse
+  void append_conversion(const MatrixRecord& record);
+  void append_conversion(const std::array<float, 15>& record);
+  void append_conversion(const std::array<double, 9>& coefficients);
+  void append_conversion(const std::array<s32, 15>& conversion);  // `conversion` has 28 fractional bits
+  bool invert();                                                  // returns false if there is no inverse
   void normalize();
 
   MatrixRecord record() const;
@@ -33,7 +33,8 @@ class ColourMatrix {
   Words words(FixedPointFormat pre, FixedPointFormat coefficients, FixedPointFormat post) const;
 
  private:
-  std::array<std::array<s32, 4>, 3> rows_{{{kFixedOne, 0, 0, 0}, {0, kFixedOne, 0, 0}, {0, 0, kFixedOne, 0}}};
+  std::array<std::array<s32, 4>, 3> rows_{
+      {{kFixedPointOne, 0, 0, 0}, {0, kFixedPointOne, 0, 0}, {0, 0, kFixedPointOne, 0}}};
   std::array<s32, 3> pre_{};
   // Whether coefficients were applied. Later offsets must not be multiplied by them, so `add_offsets` adds to the
   // post-offset instead of the pre-offset.

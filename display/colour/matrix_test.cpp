@@ -9,7 +9,7 @@
 #include "display/colour/primaries.h"
 
 namespace {
-constexpr s32 kOne = ColourMatrix::kFixedOne;
+constexpr s32 kOne = ColourMatrix::kFixedPointOne;
 constexpr FixedPointFormat k16_16{16, 16};
 
 std::array<u64, 9> figures(std::array<double, 9> values) {

@@ -12,7 +12,7 @@ constexpr std::array kSrgbToP3{0.8224619627, 0.1775380373, 0.0,          0.03319
 
 void apply_conversion(ScreenColourSpace space, ColourMatrix& matrix,
                       const std::array<double, 9>& coefficients, const char* name, bool& has_logged) {
-  if (space == kDisplayP3Space) matrix.apply(coefficients);
+  if (space == kDisplayP3Space) matrix.append_conversion(coefficients);
   if (space == kUnknownSpace && !std::exchange(has_logged, true))
     log_error("GXV %s: Could not determine ideal screen space; assuming sRGB\n", name);
 }

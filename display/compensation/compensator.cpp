@@ -3,13 +3,13 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr u32 kFixedOne = 0x1'0000;
+constexpr u32 kFixedPointOne = 0x1'0000;
 using Entry = CompensationTable::Entry;
 }  // namespace
 
 std::unique_ptr<CompensationTable> TableCompensator::default_table() {
-  constexpr Entry kUnchanged[] = {{0, {kFixedOne, kFixedOne, kFixedOne}},
-                                  {0xFFF'0000, {kFixedOne, kFixedOne, kFixedOne}}};
+  constexpr Entry kUnchanged[] = {{0, {kFixedPointOne, kFixedPointOne, kFixedPointOne}},
+                                  {0xFFF'0000, {kFixedPointOne, kFixedPointOne, kFixedPointOne}}};
   return std::make_unique<CompensationTable>(kUnchanged);
 }
 
@@ -42,10 +42,10 @@ void TableCompensator::use_test_table(bool on) {
 }
 
 const CompensationTable& TemperatureCompensator::table_for_test() const {
-  constexpr Entry kColours[] = {{0, {0, kFixedOne, kFixedOne}},
-                                {16 << 16, {kFixedOne, kFixedOne, 0}},
-                                {48 << 16, {0, 0, kFixedOne}},
-                                {0x3F'C000, {kFixedOne, 0, 0}}};
+  constexpr Entry kColours[] = {{0, {0, kFixedPointOne, kFixedPointOne}},
+                                {16 << 16, {kFixedPointOne, kFixedPointOne, 0}},
+                                {48 << 16, {0, 0, kFixedPointOne}},
+                                {0x3F'C000, {kFixedPointOne, 0, 0}}};
   static const CompensationTable table(kColours);
   return table;
 }

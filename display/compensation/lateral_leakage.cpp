@@ -6,7 +6,7 @@
 
 namespace {
 constexpr u32 kStreamTag = 'CLUT';
-constexpr u16 kStreamVersion = 1;
+constexpr u16 kLeakageDataVersion = 1;
 
 u16 read_u16(NestedRecordReader& stream) {
   const u32 low = stream.read_byte();
@@ -110,7 +110,7 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
   constexpr u32 kHeader = 6;
   NestedRecordReader header(stream);
   if (record.version != 1 || stream.size() < kHeader || header.read_word() != kStreamTag ||
-      read_u16(header) != kStreamVersion)
+      read_u16(header) != kLeakageDataVersion)
     return GXV_INVALID;
   configuration_ = nullptr;
   const u32 levels = record.level_count;

@@ -38,7 +38,7 @@ struct TempCompRecord {
 static_assert(sizeof(TempCompRecord) == 384);
 
 struct TempComp2DRecord {
-  static constexpr u32 kCellsPerSide = 18, kBoundCount = kCellsPerSide - 1;
+  static constexpr u32 kCellsPerSide = 18, kCellBoundaryCount = kCellsPerSide - 1;
   u32 version;
   u8 parts;
   u8 reserved[3];
@@ -48,7 +48,7 @@ struct TempComp2DRecord {
   u8 is_active;  // read-only
   u8 reserved2[3];
   s32 temperatures[kCellsPerSide][kCellsPerSide];  // temperatures of the panel's parts, row by row
-  u32 columns[kBoundCount], rows[kBoundCount];
+  u32 columns[kCellBoundaryCount], rows[kCellBoundaryCount];
 };
 static_assert(sizeof(TempComp2DRecord) == 1788);
 
@@ -64,12 +64,12 @@ struct BacklightCompRecord {
 static_assert(sizeof(BacklightCompRecord) == 348);
 
 struct UniformityRecord {
-  static constexpr u32 kCellsPerSide = 18, kBoundCount = kCellsPerSide - 1;
+  static constexpr u32 kCellsPerSide = 18, kCellBoundaryCount = kCellsPerSide - 1;
   u32 version, reserved;
   u8 is_enabled;
   u8 reserved2[3];
   u32 values[2];
-  u32 columns[kBoundCount], rows[kBoundCount];
+  u32 columns[kCellBoundaryCount], rows[kCellBoundaryCount];
   u32 grid[3][kCellsPerSide][kCellsPerSide];  // corrections of the panel's parts, by colour and row
   u32 reserved3;
 };
@@ -78,20 +78,20 @@ static_assert(sizeof(UniformityRecord) == 4048);
 // Version 2 of `UniformityRecord`. Its grid may be larger, and is stored in the host's memory, ordered by colour and
 // row.
 struct UniformityGridRecord {
-  static constexpr u32 kVersion = 2, kMaxCellsPerSide = 64, kBoundCount = kMaxCellsPerSide - 1;
+  static constexpr u32 kVersion = 2, kMaxCellsPerSide = 64, kCellBoundaryCount = kMaxCellsPerSide - 1;
   enum Flags : u8 { kEnabled = 1, kSecondOrderInterpolation = 2, kHasAxes = 4 };
   struct Axis {
-    u32 bounds[kBoundCount];
+    u32 bounds[kCellBoundaryCount];
     // For the column or row of the grid that ends at the same index in `bounds`: 1 / its size in pixels, as a 12.20
     // number.
-    u32 steps[kBoundCount - 1];
+    u32 steps[kCellBoundaryCount - 1];
   };
 
   u32 version, reserved;
   u8 flags;
   u8 reserved2[3];
   u32 values[2];
-  u32 columns[kBoundCount], rows[kBoundCount];
+  u32 columns[kCellBoundaryCount], rows[kCellBoundaryCount];
   Axis column_axis, row_axis;  // in the format of the hardware; only valid with kHasAxes
   u32 size;
   u64 grid;

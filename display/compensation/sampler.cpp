@@ -8,13 +8,13 @@ namespace {
 constexpr u32 kLastHardwareEntryIndex = GainSampler::kEntryCount - 1;
 constexpr u32 to_fixed_13_19(u32 gain) { return gain << 3; }
 
-template <typename TableKeyPosition>
-s32 interpolate(std::span<const TableKeyPosition> points, s32 TableKeyPosition::*from,
-                s32 TableKeyPosition::*to, s32 value) {
+template <typename KeyPositionPair>
+s32 interpolate(std::span<const KeyPositionPair> points, s32 KeyPositionPair::*from, s32 KeyPositionPair::*to,
+                s32 value) {
   if (points.empty()) return value;
   u32 next = 1;
   while (next + 1 < points.size() && points[next].*from < value) ++next;
-  const TableKeyPosition &low = points[next - 1], &high = points[next];
+  const KeyPositionPair &low = points[next - 1], &high = points[next];
   if (value <= low.*from) return low.*to;
   if (value >= high.*from) return high.*to;
   const double part =
@@ -46,10 +46,10 @@ void GainSampler::map_keys_to_entries(std::span<const s32> keys) {
 }
 
 s32 GainSampler::position_to_table_key(s32 position) const {
-  return interpolate(std::span(points_), &TableKeyPosition::position, &TableKeyPosition::key, position);
+  return interpolate(std::span(points_), &KeyPositionPair::position, &KeyPositionPair::key, position);
 }
 s32 GainSampler::table_key_to_position(s32 key) const {
-  return interpolate(std::span(points_), &TableKeyPosition::key, &TableKeyPosition::position, key);
+  return interpolate(std::span(points_), &KeyPositionPair::key, &KeyPositionPair::position, key);
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {

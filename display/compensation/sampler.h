@@ -18,7 +18,7 @@ class GainSampler {
   s32 table_key_to_position(s32 key) const;
 
  private:
-  struct TableKeyPosition {
+  struct KeyPositionPair {
     s32 key, position;
   };
   void map_keys_to_entries(std::span<const s32> keys);
@@ -27,5 +27,5 @@ class GainSampler {
   u32 step_;
   // Keys of the compensator's table, such as temperatures, and their positions in the hardware's table; empty: each
   // position is equal to its key.
-  std::vector<TableKeyPosition> points_;
+  std::vector<KeyPositionPair> points_;
 };

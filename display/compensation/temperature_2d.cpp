@@ -22,7 +22,7 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
 // Returns the temperature with which the table is used for a part of the panel. The difference between the part and the
 // panel's centre is multiplied by the scale of the table. Then the temperature of the centre, limited to the range of
 // the table, is added.
-s32 TemperatureCompensator2D::to_table_temperature(s32 temperature, const Centre& centre) const {
+s32 TemperatureCompensator2D::scale_temperature_for_table(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
   const s64 lost = static_cast<s64>(lost_scale * (here - centre.temperature) >> 16);
@@ -32,7 +32,7 @@ s32 TemperatureCompensator2D::to_table_temperature(s32 temperature, const Centre
 void TemperatureCompensator2D::convert_grid_to_table_temperatures() {
   const Centre middle = centre();
   for (auto& row : grid_)
-    for (s32& cell : row) cell = to_table_temperature(cell, middle);
+    for (s32& cell : row) cell = scale_temperature_for_table(cell, middle);
 }
 
 void TemperatureCompensator2D::on_table_changed() {
@@ -48,7 +48,7 @@ void TemperatureCompensator2D::on_table_changed() {
 
 Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
   const s32 temperature = grid_[std::min(row, kCellsPerSide - 1)][std::min(column, kCellsPerSide - 1)];
-  return table().lookup_interpolated(to_table_temperature(temperature, centre()));
+  return table().lookup_interpolated(scale_temperature_for_table(temperature, centre()));
 }
 
 GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
@@ -65,12 +65,12 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
 
 // Sets the positions at which the parts of the panel end, in one direction. They must increase, and the last one must
 // be the edge of the panel.
-void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&new_bounds)[kBoundCount], u32 size,
-                                          bool logs_error) {
+void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&new_bounds)[kCellBoundaryCount],
+                                          u32 size, bool logs_error) {
   std::ranges::copy(new_bounds, bounds.begin());
-  for (u32 i = 0; i < kBoundCount; ++i) {
-    if (i + 1 < kBoundCount && bounds[i + 1] >= size) return;
-    if (i + 1 < kBoundCount && bounds[i + 1] > bounds[i]) continue;
+  for (u32 i = 0; i < kCellBoundaryCount; ++i) {
+    if (i + 1 < kCellBoundaryCount && bounds[i + 1] >= size) return;
+    if (i + 1 < kCellBoundaryCount && bounds[i + 1] > bounds[i]) continue;
     bounds[i] = size;
     if (logs_error) log_error("GXV WARNING 2D Comp Handler set: grid too small for panel.\n");
     return;
@@ -115,9 +115,9 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
   const auto record = std::make_unique<TempComp2DRecord>();
   record->version = 1;
   record->parts = kHasTemperatures | kHasAxes;
-  for (u32 i = 0; i < kBoundCount; ++i) {
-    record->columns[i] = ((i + 1) * pipe_.width * 2 / kBoundCount + 1) / 2;
-    record->rows[i] = ((i + 1) * pipe_.height * 2 / kBoundCount + 1) / 2;
+  for (u32 i = 0; i < kCellBoundaryCount; ++i) {
+    record->columns[i] = ((i + 1) * pipe_.width * 2 / kCellBoundaryCount + 1) / 2;
+    record->rows[i] = ((i + 1) * pipe_.height * 2 / kCellBoundaryCount + 1) / 2;
   }
   // Creates temperatures that decrease from left to right: from `temperature` + `highest` to `temperature` + `lowest`.
   // These limits are part of the compensation table.
@@ -125,7 +125,7 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCellsPerSide; ++column)
       row[column] = temperature + highest +
-                    (lowest - highest) / static_cast<s32>(kBoundCount) * static_cast<s32>(column);
+                    (lowest - highest) / static_cast<s32>(kCellBoundaryCount) * static_cast<s32>(column);
   static_cast<void>(set_record(*record));
   has_axes_ = false;
 }

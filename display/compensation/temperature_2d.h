@@ -7,7 +7,7 @@
 class TemperatureCompensator2D final : public TemperatureCompensator, public PanelTemperatures {
  public:
   static constexpr u32 kCellsPerSide = TempComp2DRecord::kCellsPerSide,
-                       kBoundCount = TempComp2DRecord::kBoundCount;
+                       kCellBoundaryCount = TempComp2DRecord::kCellBoundaryCount;
 
   using TemperatureCompensator::TemperatureCompensator;
 
@@ -24,16 +24,16 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   GXVStatus set_record(const TempComp2DRecord& record);
 
  private:
-  using Bounds = std::array<u32, kBoundCount>;
+  using Bounds = std::array<u32, kCellBoundaryCount>;
   struct Centre {
     s64 offset;
     s32 temperature;
   };
 
-  void set_bounds(Bounds& bounds, const u32 (&new_bounds)[kBoundCount], u32 size, bool logs_error);
+  void set_bounds(Bounds& bounds, const u32 (&new_bounds)[kCellBoundaryCount], u32 size, bool logs_error);
   void on_table_changed() override;
   Centre centre() const;
-  s32 to_table_temperature(s32 temperature, const Centre& centre) const;
+  s32 scale_temperature_for_table(s32 temperature, const Centre& centre) const;
   void convert_grid_to_table_temperatures();
 
   std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>

@@ -43,16 +43,17 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
   return GXV_OK;
 }
 
-// --- For the host -----------------------------------------------------------------------------------------------------
+// --- For the host ----------------------------------------------------------------------------------------------------
 
 namespace {
-constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide, kBoundCount = UniformityRecord::kBoundCount;
+constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide,
+              kCellBoundaryCount = UniformityRecord::kCellBoundaryCount;
 
 // The second page of the host's record. It contains only the bounds, which are not at the same position as in the first
 // page (UniformityRecord).
 struct GridBoundsPage {
   u32 version, reserved;
-  u32 rows[kBoundCount], columns[kBoundCount];
+  u32 rows[kCellBoundaryCount], columns[kCellBoundaryCount];
 };
 
 GXVStatus report_illegal_page(const char* operation) {
@@ -109,8 +110,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
   if (page > 1) return report_illegal_page(__func__);
   if (page == 1) {
     const auto& bounds = reinterpret_cast<const GridBoundsPage&>(record);
-    grid_.columns.bounds = first_values(bounds.columns, kBoundCount);
-    grid_.rows.bounds = first_values(bounds.rows, kBoundCount);
+    grid_.columns.bounds = first_values(bounds.columns, kCellBoundaryCount);
+    grid_.rows.bounds = first_values(bounds.rows, kCellBoundaryCount);
     correct_bounds(grid_.columns, pipe_.width);
     correct_bounds(grid_.rows, pipe_.height);
     changed();
@@ -118,8 +119,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
   }
   Grid grid{.size = kCellsPerSide,
             .values = {record.values[0], record.values[1]},
-            .columns = {first_values(record.columns, kBoundCount), {}},
-            .rows = {first_values(record.rows, kBoundCount), {}}};
+            .columns = {first_values(record.columns, kCellBoundaryCount), {}},
+            .rows = {first_values(record.rows, kCellBoundaryCount), {}}};
   for (u32 colour = 0; colour < 3; ++colour)
     for (const auto& row : record.grid[colour])
       grid.planes[colour].insert(grid.planes[colour].end(), std::begin(row), std::end(row));

@@ -12,7 +12,7 @@ struct DisplayProcessor : testing::Test {
   DisplayProcessor() { stream.init({window.base, window.size, 1}); }
   u64 loaded(u64 place) const { return registers.get(VelkoRegisterStream::kImmediateWriteOffset + place); }
 
-  soc::Storage registers;
+  soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   const u32 start[2] = {1, 2}, end[1] = {3};

@@ -70,7 +70,8 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
   const u64 now = _ksq_timebase_now();
   trace(TraceCode::controller_event, event, local >> 32, static_cast<u32>(local), value);
   trace(TraceCode::controller_event_received, event, now >> 32, static_cast<u32>(now), 0);
-  trace(TraceCode::controller_event_values, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
+  trace(TraceCode::controller_event_arguments, event, u32{kind.figure}, figures >> 16 & 0xFF,
+        figures & 0xFFFF);
   if (!(event_kinds_ >> kind.kind & 1) || !event_callback_) return;
   struct PendingEvent {
     CmdModeMailboxHandler* handler;

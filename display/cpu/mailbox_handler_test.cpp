@@ -22,7 +22,7 @@ namespace {
 constexpr u32 kLine = 0x1'0009;
 
 // Simulates the processor that controls the panel's colours, at the other end of the mailboxes.
-struct Processor : soc::Storage {
+struct Processor : soc::RegisterStorage {
   explicit Processor(soc::ChipInterface& chip) : chip(chip) {}
 
   static constexpr u64 kSlots = 0xC'C00C, kTexts = 0xC'C20C;
@@ -41,13 +41,13 @@ struct Processor : soc::Storage {
         update_line();
         return message;
       }
-      default: return Storage::read(offset, width);
+      default: return RegisterStorage::read(offset, width);
     }
   }
   void write(u64 offset, int width, u64 value) override {
     offset %= VelkoRegisterStream::kImmediateWriteOffset;
     if (offset == kInboxWrite) returned.push_back(static_cast<u32>(value));
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     update_line();
   }
   void update_line() { chip.set_interrupt_line(kLine, get(kInterruptEnable) & read(kInterrupts, 4)); }

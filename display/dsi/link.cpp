@@ -84,7 +84,7 @@ void PanelLink::program() {
                                    kDsiSyncLines, kDsiBackPorchLines, kDsiActiveLines, kDsiFrontPorchLines,
                                    0xD0, 0xD4, 0x104, 0x108, 0x120});
   write_host_controller_register(kDsiClockLane, 0);
-  write_host_controller_registers({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
+  write_host_controller_registers({kDsiDataLaneTiming, kDsiClockLaneTiming, 0xF4, kDsiLanes});
   if (configuration_.modes[mode_].link->maps_lanes) write_phy_registers({kPhyLaneMap});
   write_host_controller_registers({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
   DsiClockLane lane;
@@ -189,15 +189,15 @@ void PanelLink::bring_down_link() {
 void PanelLink::set_link_up(bool is_up) {
   is_up_ = is_up;
   if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
-    if (is_up) write_interrupt_masks(true);
+    if (is_up) set_interrupts_enabled(true);
     hardware_.owner->set_link_interrupts(is_up);
-    if (!is_up) write_interrupt_masks(false);
+    if (!is_up) set_interrupts_enabled(false);
   }
   is_frame_idle_ = true;
   ZLKWorkloop::wakeup(&is_frame_idle_, true);
 }
 
-void PanelLink::write_interrupt_masks(bool on) {
+void PanelLink::set_interrupts_enabled(bool on) {
   if (on) {
     write_host_controller_registers({kDsiInterruptMask0, kDsiInterruptMask1});
     return;

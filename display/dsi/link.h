@@ -88,7 +88,7 @@ class PanelLink {
   void start_lanes(u32 settle);
   void bring_down_link();
   void set_link_up(bool is_up);
-  void write_interrupt_masks(bool on);
+  void set_interrupts_enabled(bool on);
 
   void write_host_controller_register(u32 offset, u32 value) const {
     write_register32(hardware_.host.base + offset, value);
@@ -115,7 +115,7 @@ class PanelLink {
   IoStatus run_queue_command(Select select, Command command, bool& is_done, OnTimeout on_timeout);
   void check_queue_state(bool is_on) const;
   // Offset of the queue's event registers, which depends on the version of the hardware.
-  u64 queue_events() const;
+  u64 queue_event_registers_offset() const;
 
   Ref<ZLKWorkloop> workloop_;
   Hardware hardware_{};

@@ -9,7 +9,7 @@ IoStatus PanelLink::enableHighSpeedMode(bool enable) {
     const LinkUserGuard use(*this);
     if (enable)  // reading the status registers discards events from before this call
       for (const u32 status : {kDsiStatus0, kDsiStatus1}) read_register32(hardware_.host.base + status);
-    write_interrupt_masks(enable);
+    set_interrupts_enabled(enable);
     modify<DsiClockLane>(hardware_.host, [&](DsiClockLane& lane) { lane.runs = enable; });
     is_fast_ = enable;
     return IoStatus::ok;

@@ -19,7 +19,9 @@ constexpr int kTimeoutSeconds = kHardwareTimeout / 1'000'000;
 }
 }  // namespace
 
-u64 PanelLink::queue_events() const { return configuration_.version == 4 ? 0x3F88 - 0x44 : 0; }
+u64 PanelLink::queue_event_registers_offset() const {
+  return configuration_.version == 4 ? 0x3F88 - 0x44 : 0;
+}
 
 void PanelLink::check_queue_state(bool is_on) const {
   const u32 state = read<DsiQueueEnable>(hardware_.queue).word;
@@ -61,7 +63,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
 IoStatus PanelLink::commit_queue() {
   const auto on_timeout = [this](u32 events) {
     stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kTimeoutSeconds,
-         static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
+         static_cast<u32>(DsiQueueStatus::offset + queue_event_registers_offset()), events);
   };
   const IoStatus status =
       report("isCommitDone", run_queue_command([](auto& events) { events.committed = true; },
@@ -75,23 +77,23 @@ template <typename Select, typename Command, typename OnTimeout>
 IoStatus PanelLink::run_queue_command(Select select, Command command, bool& is_done, OnTimeout on_timeout) {
   DsiQueueStatus event;
   select(event);
-  write(hardware_.queue, event, queue_events());
-  modify<DsiQueueMask>(hardware_.queue, select, queue_events());
+  write(hardware_.queue, event, queue_event_registers_offset());
+  modify<DsiQueueMask>(hardware_.queue, select, queue_event_registers_offset());
   write(hardware_.queue, command);
   while (!is_done && is_up_)
     if (workloop_->sleep(&is_done, kHardwareTimeout) == IoStatus::timed_out && !is_done)
-      on_timeout(read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
+      on_timeout(read<DsiQueueStatus>(hardware_.queue, queue_event_registers_offset()).word);
   const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
   is_done = false;
   modify<DsiQueueMask>(
-      hardware_.queue, [&](DsiQueueMask& mask) { mask.word &= ~event.word; }, queue_events());
+      hardware_.queue, [&](DsiQueueMask& mask) { mask.word &= ~event.word; }, queue_event_registers_offset());
   return status;
 }
 
 bool PanelLink::handle_queue_interrupt() {
   if (!is_up_ || (!uses_queue_)) return false;
-  const auto events = read<DsiQueueStatus>(hardware_.queue, queue_events());
-  write(hardware_.queue, events, queue_events());
+  const auto events = read<DsiQueueStatus>(hardware_.queue, queue_event_registers_offset());
+  write(hardware_.queue, events, queue_event_registers_offset());
   const auto set_flag = [](bool has_happened, bool& flag) {
     if (!has_happened) return;
     flag = true;

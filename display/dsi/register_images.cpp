@@ -105,8 +105,8 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
   set_timing(host, timing, settings);
   host[kDsiLowPowerReadTimeout] = settings.read_timeout;
   host[kDsiTurnaroundTimeout] = settings.turnaround_timeout;
-  host[kDsiClockLaneTimes] = settings.clock_to_fast | settings.clock_to_slow << 16;
-  host[kDsiDataLaneTimes] = (settings.data_to_fast & 0xFF) | (settings.data_to_slow & 0xFF) << 16;
+  host[kDsiClockLaneTiming] = settings.clock_to_fast | settings.clock_to_slow << 16;
+  host[kDsiDataLaneTiming] = (settings.data_to_fast & 0xFF) | (settings.data_to_slow & 0xFF) << 16;
   host[kDsiLanes] = ((settings.lanes - 1) & 3) | (settings.stop_wait & 0xFF) << 8;
   host[0xD0] = now.host[0xD0];
   host[0xD4] = now.host[0xD4];

@@ -10,7 +10,9 @@ class PYXExpertZ7740 : public PYXExpert {
   constexpr PYXExpertZ7740() = default;
 
  protected:
-  KSQ_dev_handle* routing_window(u32 pipe) override { return pipe == 0 ? &comms_window : nullptr; }
+  KSQ_dev_handle* interrupt_routing_registers(u32 pipe) override {
+    return pipe == 0 ? &comms_window : nullptr;
+  }
 };
 
 namespace {
@@ -44,13 +46,13 @@ constexpr Property kModeTables[] = {
 
 constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
                                          {"agile-clocking-data", PropertyList{kModeTables}}};
-constexpr Property kPanelList[] = {{"DispTargetWx72", SerializedTable{kPanelProperties}},
-                                   {"DispTargetWx71", SerializedTable{kPanelProperties}}};
+constexpr Property kDisplayTargets[] = {{"DispTargetWx72", SerializedTable{kPanelProperties}},
+                                        {"DispTargetWx71", SerializedTable{kPanelProperties}}};
 
-constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
-                                    {"s2r-threshold", DataWord(1000u)},
-                                    {"pg-threshold", DataWord(100u)},
-                                    {"DisplayTargets", kPanelList},
+constexpr Property kProperties[] = {{"support-power-manage", NumberAsData(u8{1})},
+                                    {"s2r-threshold", NumberAsData(1000u)},
+                                    {"pg-threshold", NumberAsData(100u)},
+                                    {"DisplayTargets", kDisplayTargets},
                                     {"register_local_power", true},
                                     {"register_remote_power", true},
                                     {"power_enable", false},

@@ -39,7 +39,7 @@ void PYXExpert::map_comms_window() {
   constexpr u32 kLastPipe = 8;
   const u32 pipe = role().pipe;
   if (pipe > kLastPipe) ZLKPanic("Failed to initialize PYX Comms");
-  comms_ = routing_window(pipe);
+  comms_ = interrupt_routing_registers(pipe);
   if (!comms_) ZLKPanic("Undefined PYX Comms");
   if (KSQ_dev_map_registers(comms_) != KSQ_ST_OK) ZLKPanic("Failed to map PYX Comms");
 }

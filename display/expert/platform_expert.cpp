@@ -45,13 +45,13 @@ void PYXExpert::publish_role(ZLKService& provider) {
 void PYXExpert::log_role() const {
   const DisplayRole role = this->role();
   const u32 revision = getChipRevision();
-  zlk_log(kLogStart, "_loadedInBootStage: %x", boot_stage());
-  zlk_log(kLogStart, "_displayID: %x", display_id());
-  zlk_log(kLogStart, "_displayTimingTag: %s", timing_tag_->getCStringNoCopy());
-  zlk_log(kLogStart, "ChipID %x ChipRev %c%d", getChipID(), static_cast<int>('A' + (revision >> 4 & 0xF)),
+  zlk_log(kLogInfo, "_loadedInBootStage: %x", boot_stage());
+  zlk_log(kLogInfo, "_displayID: %x", display_id());
+  zlk_log(kLogInfo, "_displayTimingTag: %s", timing_tag_->getCStringNoCopy());
+  zlk_log(kLogInfo, "ChipID %x ChipRev %c%d", getChipID(), static_cast<int>('A' + (revision >> 4 & 0xF)),
           static_cast<int>(revision & 0xF));
-  zlk_log(kLogStart, "BoardRev 0x%x", getBoardRevision());
-  zlk_log(kLogStart, "PYXRole %x %d %d %d %d", role.word, +role.index, +role.pipe, +role.link_type,
+  zlk_log(kLogInfo, "BoardRev 0x%x", getBoardRevision());
+  zlk_log(kLogInfo, "PYXRole %x %d %d %d %d", role.word, +role.index, +role.pipe, +role.link_type,
           +role.port);
 }
 
@@ -80,7 +80,7 @@ IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const 
 }
 
 IoStatus PYXExpert::handleStageTransition(u32 stage) {
-  zlk_log(kLogStart, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
+  zlk_log(kLogInfo, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
   send_to_all(kChildren, kPYXMessageTypeBootStage, boot_stage() | stage << 16);
   return IoStatus::ok;
 }

@@ -76,7 +76,7 @@ class PYXExpert : public ZLKPlatformExpert {
 
  protected:
   // Returns the registers that route the pipe's interrupts, or null if the chip has no such pipe.
-  virtual KSQ_dev_handle* routing_window(u32 pipe) = 0;
+  virtual KSQ_dev_handle* interrupt_routing_registers(u32 pipe) = 0;
   virtual bool handlePrePowerEnable();
 
  private:

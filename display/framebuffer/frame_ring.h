@@ -13,11 +13,11 @@ class FrameRing {
 
   // `last_frame` is the last frame that the hardware has received.
   void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kCapacity; }
-  FrameRecord& add(const SwapRequest& request, u32 counter_mask);
+  FrameRecord& add(const SwapRequest& request, u32 frame_counter_mask);
   // Removes the last frame, which never reached the hardware.
   void drop_last_frame() { head_ = (head_ + kCapacity - 1) % kCapacity; }
   // Creates a record that is not stored in the ring.
-  static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
+  static FrameRecord init_frame_record(const SwapRequest& request, u32 frame_counter_mask);
 
   // Removes the frames up to the frame of this swap. Calls `report` for frames whose records the host has requested.
   template <typename Report>
@@ -25,7 +25,7 @@ class FrameRing {
     while (tail_ != head_) {
       const FrameRecord& frame = frames_[tail_];
       tail_ = (tail_ + 1) % kCapacity;
-      if (frame.counter_mask && frame.intent == kHostFrame) report(frame);
+      if (frame.frame_counter_mask && frame.intent == kHostFrame) report(frame);
       if (frame.swap_id == swap_id) return;
     }
   }

@@ -50,7 +50,7 @@ class Gexpo {
                             u32 options, Out<bool> completed);
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // reports that the layer is ready to be shown
-  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result);
+  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, CallStatus result);
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);

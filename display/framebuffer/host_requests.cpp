@@ -36,7 +36,7 @@ void Gexpo::get_display_size(Out<u32> width, Out<u32> height) const {
 
 GXVStatus Gexpo::get_scaled_size(ScaledSize* size) const {
   u32 divisor = 0;
-  if (call_host(driver_calls::get_scale_divisor, Out<u32>{&divisor}) != HostStatus()) return GXV_UNSUPPORTED;
+  if (call_host(driver_calls::get_scale_divisor, Out<u32>{&divisor}) != CallStatus()) return GXV_UNSUPPORTED;
   if (!divisor) return GXV_NOT_FOUND;
   const auto scaled = [&](u32 length) { return static_cast<float>(length) / static_cast<float>(divisor); };
   if (size) *size = {scaled(height_), scaled(width_)};

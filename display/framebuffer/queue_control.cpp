@@ -41,7 +41,7 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   return GXV_OK;
 }
 
-bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostStatus result) {
+bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, CallStatus result) {
   trace(TraceCode::surface_signalled_by_host, swap_id, surface_id, time, result.code);
   SwapRequest* const request = find_swap(swap_id);
   if (!request) return false;
@@ -122,7 +122,7 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
   }
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
   trace(TraceCode::host_wait_started, swap_id, last_shown_swap_id_, !may_wait);
-  enum Reason : u32 { kStillQueued = 1, kNotLastShown, kNotEnded, kMustNotWait };
+  enum WaitReason : u32 { kStillQueued = 1, kNotLastShown, kNotEnded, kMustNotWait };
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(u64{milliseconds} * 1000);
   for (;;) {
     if (is_benchmarking()) return GXV_OK;

@@ -37,7 +37,7 @@ void trace_submission(const SwapRequest& request) {
   TracedLayers shown;
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i)) shown.add(i, request.layers[i]);
-  trace(TraceCode::swap_described, id, +swap.presentation_time);
+  trace(TraceCode::swap_description, id, +swap.presentation_time);
   trace(TraceCode::layer_sizes, id, shown.size(0), shown.size(1), shown.size(2));
   trace(TraceCode::layer_formats, id, shown.format(0), shown.format(1), +swap.intent);
   trace(TraceCode::swap_time, id, +swap.presentation_time);
@@ -55,8 +55,8 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   trace(TraceCode::shown_surfaces, id, pack_u16_values(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
   trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);
-  trace(TraceCode::first_host_time, id, +swap.host_times[0]);
-  trace(TraceCode::second_host_time, id, +swap.host_times[1]);
+  trace(TraceCode::host_timestamp_1, id, +swap.host_times[0]);
+  trace(TraceCode::host_timestamp_2, id, +swap.host_times[1]);
 }
 
 }  // namespace GXV

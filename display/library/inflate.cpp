@@ -70,7 +70,7 @@ class Inflater {
 
   // Reads the length or the distance of a repeated sequence. Both are stored as a range and an offset. After each
   // `group` of ranges, the width of the ranges doubles.
-  u32 read_number(u32 range, u32 group) {
+  u32 read_length_or_distance(u32 range, u32 group) {
     if (range < 2 * group) return range;
     const u32 extra = range / group - 1;
     return ((group + range % group) << extra) + read_bits(extra);
@@ -152,8 +152,8 @@ class Inflater {
         continue;
       }
       const u32 range = next - kEnd - 1;
-      const u32 length = range == kMaxLength ? 258 : 3 + read_number(range, 4);
-      const u32 distance = 1 + read_number(read_symbol(distances_) & 31, 2);
+      const u32 length = range == kMaxLength ? 258 : 3 + read_length_or_distance(range, 4);
+      const u32 distance = 1 + read_length_or_distance(read_symbol(distances_) & 31, 2);
       if (failed_ || distance > result.size() || length > size_ - result.size()) return false;
       for (u32 i = 0; i < length; ++i) result.push_back(result[result.size() - distance]);
     }

@@ -8,7 +8,7 @@ enum class TraceCode : u32 {
   swap_started = 0x3180'0034,
   swap_submission_begin = 0x3180'01E1,
   swap_not_queued = 0x3180'0014,     // masks of enabled and complete layers
-  swap_described = 0x3180'0300,      // presentation time
+  swap_description = 0x3180'0300,    // presentation time
   layer_sizes = 0x3180'0038,         // of three layers
   layer_formats = 0x3180'0050,       // of two layers, intent
   swap_time = 0x3180'0054,           // presentation time
@@ -28,8 +28,8 @@ enum class TraceCode : u32 {
   swap_completion_begin = 0x3180'01E9,      // whether the swap was shown
   shown_surfaces = 0x3180'001C,             // surfaces and formats of three layers
   completion_time = 0x3180'0040,            // time, mask of layers
-  first_host_time = 0x3180'0044,            // time from the host's record of the swap
-  second_host_time = 0x3180'0048,           // the same
+  host_timestamp_1 = 0x3180'0044,           // time from the host's record of the swap
+  host_timestamp_2 = 0x3180'0048,           // the same
   report_sent = 0x3180'044D,
   report_answered = 0x3180'044E,  // no arguments
 
@@ -50,12 +50,12 @@ enum class TraceCode : u32 {
   controller_answer = 0x3180'0178,
   controller_event = 0x3180'0140,
   controller_event_received = 0x3180'0144,
-  controller_event_values = 0x3180'0148,
+  controller_event_arguments = 0x3180'0148,
   controller_frame_info = 0x3180'0184,
 
   // Brightness
   brightness_changed = 0x3180'0204,
-  brightness_shown = 0x3180'0208,
+  brightness_applied = 0x3180'0208,
   brightness_scale = 0x3180'020C,
   dimming_step = 0x3180'01C4,
 
@@ -64,7 +64,7 @@ enum class TraceCode : u32 {
   pipe_latencies_2 = 0x3180'018C,
   pipe_latencies_3 = 0x3180'0190,
   pipe_latencies_4 = 0x3180'0194,
-  wear_begin = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
+  panel_wear_begin = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
   link_begin = 0x3180'01F1,
   parameter_begin = 0x3180'01CD,
   block_data_begin = 0x3180'0201,

@@ -25,7 +25,7 @@ constinit const MailboxRouteRecord kControllerRoute = {"pyx-2-smc", 32, 4, KSQ_d
                                                        KSQ_dev_wrapper_iop_inbox2};
 constinit _ZLKMailboxEndpoint controller_endpoint(kControllerRoute);
 constinit VelkoSMC controller;
-constexpr Property kSmcProperties[] = {{"SharedMemoryOffset", DataWord(chip::kDisplayMailboxOffset)}};
+constexpr Property kSmcProperties[] = {{"SharedMemoryOffset", NumberAsData(chip::kDisplayMailboxOffset)}};
 
 constexpr KSQ_endpoint_record kAlwaysOnEndpoints[] = {{32, 8, 1, "bev-comms-ep"}, {}};
 constinit ZLKMBIRoute always_on_route(kAlwaysOnEndpoints, &KSQ_dev_wrapper_iop_outbox3,

@@ -80,7 +80,7 @@ void zlk_start_mailboxes() {
 
 void start_services(const Ref<ZLKWorkloop>& workloop) {
   register_shared_workloop("main", workloop);
-  zlk_log(kLogStart, "ZLKSystem init version '%s'", kKitVersion);
+  zlk_log(kLogInfo, "ZLKSystem init version '%s'", kKitVersion);
   ZLK_ASSERT(ZLKRootService::create(workloop), "r");
 }
 }  // namespace

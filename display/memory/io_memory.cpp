@@ -40,7 +40,7 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_device
   }
   memory.bytes_ = memory.descriptor_->map(options).bytes().first(size);
   if (!is_device_accessible) return GXV_OK;
-  const HostStatus code = call_host(driver_calls::map_for_device, memory.descriptor_->handle(), 0, 0, false,
+  const CallStatus code = call_host(driver_calls::map_for_device, memory.descriptor_->handle(), 0, 0, false,
                                     Out<u64>{&memory.mapping_}, Out<u64>{&memory.device_address_});
   const GXVStatus status = host_error_to_gxv_status(code.code);
   if (status != GXV_OK) {

@@ -95,7 +95,8 @@ Ref<MemoryDescriptor> MemoryDescriptor::withAddressRange(u64 address, u64 length
 }
 
 Ref<MemoryDescriptor> MemoryDescriptor::map_physical(u64 address, u64 length, u32 options) {
-  if (options & kWithoutHostCall) return make<MemoryDescriptor>(address, length, options & ~kWithoutHostCall);
+  if (options & kMapWithoutHostCall)
+    return make<MemoryDescriptor>(address, length, options & ~kMapWithoutHostCall);
   const HostMemory memory = call_host(driver_calls::map_physical, address, length, options, 0);
   if (!memory.handle || !memory.length) KSQ_abort("%s: MemDescRelay::map_physical failed\n", __func__);
   return make<MemoryDescriptor>(memory.address, memory.length, options, memory.handle);

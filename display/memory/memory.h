@@ -53,7 +53,7 @@ class MemoryDescriptor : public RefCounted {
  public:
   // Returns null if the host refuses or its display driver has not started yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
-  static constexpr u32 kWithoutHostCall = 1u << 31;  // creates the descriptor without a call to the host
+  static constexpr u32 kMapWithoutHostCall = 1u << 31;  // creates the descriptor without a call to the host
   // Stops the image if the host refuses.
   static Ref<MemoryDescriptor> map_physical(u64 address, u64 length, u32 options);
 

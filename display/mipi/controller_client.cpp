@@ -13,14 +13,14 @@ namespace {
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
 constexpr u64 kMaxPacketSize = 32;  // maximum size of a packet in bytes
-enum ReadRecordSlot : u32 {
+enum PanelReadRecordSlot : u32 {
   kAnswerLength = 1,
   kAnswer = 2,
   kReadPacketType = 4,
   kReadBufferSize = 5,
   kReadParameters = 6
 };
-enum WriteRecordSlot : u32 { kWritePacketType = 1, kWriteLength = 2, kWrittenBytes = 3 };
+enum PanelWriteRecordSlot : u32 { kWritePacketType = 1, kWriteLength = 2, kWrittenBytes = 3 };
 
 void handle_short_read(Controller& controller, AVRecord& record) {
   std::array<u8, 2> buffer = record.get<std::array<u8, 2>>(kReadParameters);

@@ -18,37 +18,37 @@ constexpr auto kResetSwitchData = to_zlk_data(kPanelReset), kClockSwitchData = t
 constexpr auto kUnlockCommandData = to_zlk_data(PanelRegister{0xB0, chip::kPanelUnlockKey}),
                kLockCommandData = to_zlk_data(PanelRegister{0xB0, chip::kPanelLockKey});
 
-constexpr DataWord kTrueValue(1u), kFalseValue(0u);
+constexpr NumberAsData kBooleanTrue(1u), kBooleanFalse(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.
 // Keys with this number at their end replace the usual ones for the variant.
-constexpr DataWord kLargePanelVariant(1u), kFirstBuildVariant(1u);
+constexpr NumberAsData kLargePanelVariant(1u), kFirstBuildVariant(1u);
 constexpr Property kProperties[] = {{"display-timing", kSmallPanelTimingData},
                                     {"display-timing-1", kLargePanelTimingData},
                                     {"mipi-config", kLinkData},
                                     {"phy-settings", kPhyData},
-                                    {"apply-phy-settings", kTrueValue},
+                                    {"apply-phy-settings", kBooleanTrue},
                                     {"DispTargetWx72-2a-lut", kLargePanelVariant},
-                                    {"mipi-swmpr", kTrueValue},
-                                    {"mipi-support-lpm", kFalseValue},
-                                    {"supports-partial-display", kFalseValue},
+                                    {"mipi-swmpr", kBooleanTrue},
+                                    {"mipi-support-lpm", kBooleanFalse},
+                                    {"supports-partial-display", kBooleanFalse},
                                     {"reset-gpio", kResetSwitchData},
                                     {"refclk-gpio", kClockSwitchData},
                                     {"vdd-power", kVddSwitchData},
                                     {"dvdd-power", kDvddSwitchData},
                                     {"vci-power", kVciSwitchData},
-                                    {"vdd-to-vci-delay", DataWord(1500u)},
-                                    {"vci-to-dvdd-delay", DataWord(54000u)},
-                                    {"power-to-reset-delay", DataWord(1500u)},
-                                    {"sleepout-to-displayon-delay", DataWord(53u)},
-                                    {"sleepin-to-reset-delay", DataWord(90u)},
-                                    {"host-pwrdn-offset", DataWord(504u)},
+                                    {"vdd-to-vci-delay", NumberAsData(1500u)},
+                                    {"vci-to-dvdd-delay", NumberAsData(54000u)},
+                                    {"power-to-reset-delay", NumberAsData(1500u)},
+                                    {"sleepout-to-displayon-delay", NumberAsData(53u)},
+                                    {"sleepin-to-reset-delay", NumberAsData(90u)},
+                                    {"host-pwrdn-offset", NumberAsData(504u)},
                                     {"mcs-lock-sequence", kLockCommandData},
                                     {"mcs-unlock-sequence", kUnlockCommandData},
-                                    {"target-need-dbvvp", kTrueValue},
-                                    {"target-need-extend-id", kTrueValue},
-                                    {"target-require-1hzdtx-wa", kTrueValue},
+                                    {"target-need-dbvvp", kBooleanTrue},
+                                    {"target-need-extend-id", kBooleanTrue},
+                                    {"target-require-1hzdtx-wa", kBooleanTrue},
                                     {"target-1hzdtx-build-id", kFirstBuildVariant},
-                                    {"sac-enable", kTrueValue}};
+                                    {"sac-enable", kBooleanTrue}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)

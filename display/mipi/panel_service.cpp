@@ -28,11 +28,11 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   panel_.emplace(device->link(), device->getPowerController().supplies(), *expert, expert->timing_tag(),
                  std::move(*settings));
   if (!createMIPISACAggressorTables()) return false;
-  publish_delays();
+  publish_panel_delays();
   return expert->panel() != PYXExpert::PanelPresence::unknown || wake_panel_early();
 }
 
-void VelkoPYXMIPIPanel::publish_delays() {
+void VelkoPYXMIPIPanel::publish_panel_delays() {
   const auto& delays = panel_->settings().delays;
   setNumberProperty("sleepout-displayon-delay-ms", delays.sleep_out_to_display_on);
   setNumberProperty("displayon-brightness-delay-ms", delays.display_on_to_backlight);
@@ -93,8 +93,8 @@ IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
 }
 
 IoStatus VelkoPYXMIPIPanel::start_link_gated(const LinkRecord* link) {
-  // The panel is losing its power. IoStatus::no_device would mean that there is no panel, and the framebuffer would show
-  // no more frames.
+  // The panel is losing its power. IoStatus::no_device would mean that there is no panel, and the framebuffer would
+  // show no more frames.
   if (device().is_terminating()) return IoStatus::offline;
   if (panel_->was_woken_early()) {
     panel_->set_woken_early(false);

@@ -49,7 +49,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   static constexpr s32 kNoTemperature = 300 << 16;
 
   PYXMIPIDevice& mipi_device() const { return static_cast<PYXMIPIDevice&>(device()); }
-  void publish_delays();
+  void publish_panel_delays();
   bool wake_panel_early();
   bool requests_low_power(const LinkRecord* link) const;
   IoStatus start_link_gated(const LinkRecord* link);

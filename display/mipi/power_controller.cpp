@@ -24,7 +24,7 @@ void VelkoPYXMIPIPowerController::publish() {
   const auto& settings = supplies_.settings();
   const struct {
     const char* name;
-    const std::optional<SmcSwitch>& line;
+    const std::optional<SmcLineSwitch>& line;
   } lines[] = {{"reset-gpio \t", settings.reset},
                {"refclk-gpio \t", settings.clock},
                {"vdd-power \t\t", settings.vdd},
@@ -101,9 +101,9 @@ void VelkoPYXMIPIPowerController::prepare_for_panic() {
   };
   const auto line = find_record<GpioRecord>(*controller_, "panicb-gpio");
   if (line)
-    zlk_log(kLogStart, "Will register panic handler %s %d %x", "---", line->values[0], line->values[1]);
+    zlk_log(kLogInfo, "Will register panic handler %s %d %x", "---", line->values[0], line->values[1]);
   if (!line && !is_flag_set(*controller_, "with-panic-handler")) return;
-  zlk_log(kLogStart, "Registering panic handler");
+  zlk_log(kLogInfo, "Registering panic handler");
   _ksq_crashlog_set_platform_hook(
       [](void* controller) {
         static_cast<VelkoPYXSynopsysMIPIDSIController*>(controller)->link().stop_lanes();

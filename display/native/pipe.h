@@ -26,7 +26,7 @@ struct NativePipe : GXV::PipeServices {
 
   GXV::BrightnessLimits get_bright_extrema() override { return limits; }
 
-  soc::Storage registers;
+  soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   std::map<std::string, std::vector<u32>> node;  // properties of the display
   // Data of the host's product service and provider service.

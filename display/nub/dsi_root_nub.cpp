@@ -29,7 +29,8 @@ bool RootNub::start(ZLKService* provider) {
 
 namespace {
 constinit RootNub nub;
-constexpr Property kProperties[] = {{"power-gates", DataWord(0x7Cu)}, {"device-reset-id", DataWord(5u)}};
+constexpr Property kProperties[] = {{"power-gates", NumberAsData(0x7Cu)},
+                                    {"device-reset-id", NumberAsData(5u)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)

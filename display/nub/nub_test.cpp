@@ -15,7 +15,7 @@ struct Nub : PYXAVNub {
 
 TEST(Nub, IdentifiesRegistersHiddenFromDebuggingTools) {
   native_skip_static_destructors();
-  soc::Storage storage;
+  soc::RegisterStorage storage;
   const NativeRegisterWindow window(0x1000, 0x100, storage);
   KSQ_dev_handle handle({0x1000, 0x100, 1});
   constexpr u64 kHidden[] = {0x10, 8, 0x40, 4};

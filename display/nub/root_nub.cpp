@@ -11,7 +11,7 @@ bool PYXAVRootNub::start(ZLKService* provider) {
                                    "device-reset-id exceed kMaxPowerGatesDeviceCount");
   if (gates.size() != resets.size()) ZLKPanic("PMGR power device and reset device mismatch");
   gate_count_ = static_cast<u32>(gates.size());
-  u32 clocks[kMaxGates];
+  u32 clocks[kMaxPowerGates];
   if (const auto found = read_devices("clock-ids", clocks, "clock-ids has wrong type", "clock-ids");
       !found.empty())
     clock_ = found[0];

@@ -23,14 +23,14 @@ class PYXAVRootNub : public PYXAVNub {
   IoStatus configVideoClock(u32* frequency, const u32* dry_run = nullptr);
 
  private:
-  static constexpr u32 kMaxGates = 3;
+  static constexpr u32 kMaxPowerGates = 3;
 
   std::span<const u32> read_devices(const char* key, std::span<u32> devices, const char* type_error,
                                     const char* count_error);
   template <typename Action>
   IoStatus run_with_power_gate(u32 gate, Action action) const;
 
-  u32 gates_[kMaxGates] = {}, resets_[kMaxGates] = {}, gate_count_ = 0;
+  u32 gates_[kMaxPowerGates] = {}, resets_[kMaxPowerGates] = {}, gate_count_ = 0;
   u32 clock_ = 0;
   WatchedService<PMGRService> power_manager_;
 };

@@ -3,9 +3,9 @@
 #pragma once
 #include "display/panel/supplies.h"
 
-constexpr SmcSwitch kPanelReset{'gP0c', 0xFFFF'0024, 0x0300'0001};
-constexpr SmcSwitch kPanelClock{'gP08', 0x0300'0004, 0x0300'0001};
-constexpr SmcSwitch kPanelVdd{'rBK2', 0x0501'0001, 0x0501'0000};
+constexpr SmcLineSwitch kPanelReset{'gP0c', 0xFFFF'0024, 0x0300'0001};
+constexpr SmcLineSwitch kPanelClock{'gP08', 0x0300'0004, 0x0300'0001};
+constexpr SmcLineSwitch kPanelVdd{'rBK2', 0x0501'0001, 0x0501'0000};
 // This supply is never switched off, because other hardware needs it as well.
-constexpr SmcSwitch kPanelDvdd{'rBK3', 0x0502'0001, 0x0502'0001};
-constexpr SmcSwitch kPanelVci{'rLD5', 1, 0};
+constexpr SmcLineSwitch kPanelDvdd{'rBK3', 0x0502'0001, 0x0502'0001};
+constexpr SmcLineSwitch kPanelVci{'rLD5', 1, 0};

@@ -71,7 +71,7 @@ struct PanelTest : testing::Test, NativeLink, PanelResetAndClock {
   ZLKService expert;
   const ZLKString tag{"DisplayLarge"};
   u64 released = 0;
-  soc::Storage controls;
+  soc::RegisterStorage controls;
   NativeRegisterWindow control_window{0x7000'0000, 0x1000, controls};
 };
 

@@ -10,8 +10,8 @@
 
 PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id) {
   constexpr u32 kNoDisplay = ~0u;
-  const auto line = [&](const char* key) { return find_record<SmcSwitch>(service, key); };
-  std::optional<SmcSwitch> own_vdd;
+  const auto line = [&](const char* key) { return find_record<SmcLineSwitch>(service, key); };
+  std::optional<SmcLineSwitch> own_vdd;
   if (display_id != kNoDisplay) {
     char key[64];
     std::snprintf(key, sizeof key, "%s-%x-vdd-vtg", tag.getCStringNoCopy(), display_id);
@@ -30,7 +30,7 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 
 // Switches a supply on or off. If the coprocessor sleeps in the meantime, the write fails, and is repeated when the
 // coprocessor has woken up.
-IoStatus PanelSupplies::write(const std::optional<SmcSwitch>& line, bool on) {
+IoStatus PanelSupplies::write(const std::optional<SmcLineSwitch>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;

@@ -5,13 +5,13 @@
 #include "display/panel/panel.h"
 #include "kit/system/smc.h"
 
-struct SmcSwitch {
+struct SmcLineSwitch {
   u32 key, on, off;
 };
 
 struct PanelSupplySettings {
-  std::optional<SmcSwitch> reset;  // "on" releases the reset
-  std::optional<SmcSwitch> clock, vdd, dvdd, vci;
+  std::optional<SmcLineSwitch> reset;  // "on" releases the reset
+  std::optional<SmcLineSwitch> clock, vdd, dvdd, vci;
   struct {  // delays in microseconds
     u32 vdd_to_vci, vci_to_dvdd, power_to_reset;
   } delays;
@@ -46,8 +46,8 @@ class PanelSupplies : public PanelResetAndClock {
   const PanelSupplySettings& settings() const { return settings_; }
 
  private:
-  IoStatus write(const std::optional<SmcSwitch>& line, bool on);
-  bool can_switch(const std::optional<SmcSwitch>& line) const { return line && controller_(); }
+  IoStatus write(const std::optional<SmcLineSwitch>& line, bool on);
+  bool can_switch(const std::optional<SmcLineSwitch>& line) const { return line && controller_(); }
   IoStatus switch_on();
   IoStatus switch_off();
 

@@ -16,7 +16,7 @@ namespace GXV {
 namespace {
 constexpr const char *kTimingsKey = "TimingElements", *kColoursKey = "ColorElements",
                      *kAttributesKey = "DisplayAttributes", *kTransportKey = "Transport",
-                     *kIdentityKey = "EDID UUID", *kSecondIdentityKey = "GXVUUID",
+                     *kEdidUuidKey = "EDID UUID", *kGxvUuidKey = "GXVUUID",
                      *kContainerIdKey = "DisplayContainerID";
 
 void publish_text(const char* key, const Ref<ZLKObject>& value) {
@@ -40,8 +40,8 @@ void ExternalDisplay::on_connection_changed(bool is_connected) {
     log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
     return;
   }
-  for (const char* const key : {kColoursKey, kTimingsKey, kAttributesKey, kTransportKey, kIdentityKey,
-                                kContainerIdKey, kSecondIdentityKey})
+  for (const char* const key :
+       {kColoursKey, kTimingsKey, kAttributesKey, kTransportKey, kEdidUuidKey, kContainerIdKey, kGxvUuidKey})
     pipe_.removeProperty(key);
   uses_link_ = false;
   pipe_.on_display_lost(false);
@@ -66,8 +66,8 @@ void ExternalDisplay::videointerface_filter_modes() {
     publish_av_property(kTimingsKey, *usable_timings(*sink.timings, kMaxSourceWidth, kMaxSourceHeight));
   if (sink.attributes) publish_av_property(kAttributesKey, *sink.attributes);
   if (sink.transport) publish_av_property(kTransportKey, *sink.transport);
-  publish_text(kIdentityKey, sink.identity);
-  publish_text(kSecondIdentityKey, sink.identity);
+  publish_text(kEdidUuidKey, sink.identity);
+  publish_text(kGxvUuidKey, sink.identity);
   publish_text(kContainerIdKey, sink.container);
 }
 

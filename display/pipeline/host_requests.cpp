@@ -108,7 +108,7 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
   return GXV_INVALID;
 }
 
-HostStatus UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
+CallStatus UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
                                              u32 parameters, u64 length, PipeBlockRecord& record) const {
   const TracedScope traced(TraceCode::block_data_begin, type);
   return pipe_.block_data.get_block(context, type, reserved, header, parameters, length, record);

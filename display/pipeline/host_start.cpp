@@ -21,7 +21,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
   refresh_digital_out_mode();
   external_.on_host_started();
   static_cast<void>(reset_default_swaps());
-  start_reports();
+  start_statistics_reports();
   if (!has_timings()) set_device_power(false);  // the display is off or not connected
   call_host(driver_calls::started);
   return true;
@@ -42,7 +42,7 @@ void UnifiedPipeline::send_state_to_host() {
   video_->request_lcd_enable_function();
 }
 
-void UnifiedPipeline::start_reports() {
+void UnifiedPipeline::start_statistics_reports() {
   FrameTiming timing;
   get_refresh_timing(&timing, !pipe_.is_external_link);
   const u64 period = timing[1];

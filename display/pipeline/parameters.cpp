@@ -16,7 +16,7 @@ enum Parameter : u32 {
   kVshPhase = 10,
   kForceNextModeChange = 12,
   kTemperatureCompensation = 15,
-  kStatistics = 16,
+  kResetStatistics = 16,
   kCompensations = 100,  // upper half of each value: number of a compensation; lower half: 0 switches it off
 };
 
@@ -39,7 +39,7 @@ constexpr ParameterFormat kParameterFormats[] = {{kPanelTemperatures, 4},
                                                  {13, 0},
                                                  {14, 1},
                                                  {kTemperatureCompensation, 1},
-                                                 {kStatistics, 1},
+                                                 {kResetStatistics, 1},
                                                  {kCompensations, kAnyCount},
                                                  {101, 1}};
 
@@ -69,11 +69,11 @@ GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) 
     case kBrightness: return set_brightness_level(word(values[0]));
     case kEdrScale: return set_edr_scale(word(values[0]));
     case kSwapBegin: swap_begin_gated(); return GXV_OK;
-    case kVshPhase: return set_vsh_phase(values);
+    case kVshPhase: return set_vsh_measurement_phase(values);
     case kForceNextModeChange: external_.force_next_mode_change(); return GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
-    case kStatistics: return reset_statistics(word(values[0]));
-    case kCompensations: return set_compensations(values);
+    case kResetStatistics: return reset_statistics(word(values[0]));
+    case kCompensations: return set_compensations_enabled(values);
     default: return GXV_UNSUPPORTED;
   }
 }
@@ -85,7 +85,7 @@ GXVStatus UnifiedPipeline::set_edr_scale(u32 value) {
   return GXV_OK;
 }
 
-GXVStatus UnifiedPipeline::set_vsh_phase(std::span<const u64> values) {
+GXVStatus UnifiedPipeline::set_vsh_measurement_phase(std::span<const u64> values) {
   if (values.empty() || values.size() > 2) return GXV_INVALID;
   const u64 phase = values[0];
   const bool has_argument =
@@ -99,7 +99,7 @@ GXVStatus UnifiedPipeline::set_panel_temperatures(const std::array<s32, 4>& temp
   return pipe_.temperature().set_panel_temperatures(temperatures);
 }
 
-GXVStatus UnifiedPipeline::set_compensations(std::span<const u64> switches) {
+GXVStatus UnifiedPipeline::set_compensations_enabled(std::span<const u64> switches) {
   constexpr u32 kBrightness = 3, kTemperature = 4;
   for (const u64 each : switches) {
     const u32 which = word(each >> 32), value = word(each);
@@ -117,12 +117,12 @@ GXVStatus UnifiedPipeline::set_compensations(std::span<const u64> switches) {
 
 // Resets a group of statistics that the host reads as properties.
 GXVStatus UnifiedPipeline::reset_statistics(u32 group) {
-  enum : u32 { kUnderruns = 0, kVshCodes = 1, kTime = 2 };
+  enum : u32 { kUnderruns = 0, kVshStatistics = 1, kTime = 2 };
   constexpr const char* kCodes[] = {"CurrentCode", "TimezeroDelta", "SaturatePositiveCount",
                                     "SaturateNegativeCount"};
   switch (group) {
     case kUnderruns: setPropertyBool("underrun", false); return GXV_OK;
-    case kVshCodes:
+    case kVshStatistics:
       for (const char* const name : kCodes) setPropertyU32(name, 0);
       return GXV_OK;
     case kTime: setPropertyU32("Time", 0); return GXV_OK;

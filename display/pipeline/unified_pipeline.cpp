@@ -43,7 +43,7 @@ bool UnifiedPipeline::init_ignix() {
 void UnifiedPipeline::read_display_role() {
   const PYXExpert& expert = *PYXExpert::instance();
   constexpr u32 kNoDisplay = ~0u;
-  pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondarySystem : GXV::kDefaultSystem;
+  pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondaryDisplaySystem : GXV::kDefaultSystem;
   if (gxv_get_boot_arg("gxv_system_type", &pipe_.system_type, sizeof pipe_.system_type))
     log_error("GXV: SystemTypeBootArg - Detecting system type %d\n", pipe_.system_type);
   log_error("GXV: SystemType: %d\n", pipe_.system_type);

@@ -78,7 +78,7 @@ class UnifiedPipeline final : public Gexpo,
   bool has_vsh_calibration();  // returns whether the current panel has a VSH calibration
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
-  HostStatus get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+  CallStatus get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                               u64 length, PipeBlockRecord& record) const;
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
@@ -88,7 +88,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
   bool has_timings() const override { return power_.has_timings(); }
-  void set_controller_panel_access(bool on) { video_->set_controller_panel_access(on); }
+  void set_panel_access_by_controller(bool on) { video_->set_panel_access_by_controller(on); }
   VideoInterface& video_interface() override { return *video_; }
 
   // The following functions are called by the pipe.
@@ -147,7 +147,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
   void mark_all_registers_dirty() override;
   bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
-  u32 requested_frame_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
+  u32 requested_frame_counters() const override { return is_aot_active() ? 0 : pipe_.frame_counter_mask(); }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
     pipe_.fill_swap_info(info, is_current);
   }
@@ -194,14 +194,14 @@ class UnifiedPipeline final : public Gexpo,
   void end_swaps();
   void stop_hardware();
   void send_state_to_host();
-  void start_reports();
+  void start_statistics_reports();
 
   // --- The host's numbered parameters (parameters.cpp) --------------------------------------------------------------
   GXVStatus apply_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_edr_scale(u32 value);
-  GXVStatus set_vsh_phase(std::span<const u64> values);
+  GXVStatus set_vsh_measurement_phase(std::span<const u64> values);
   GXVStatus set_panel_temperatures(const std::array<s32, 4>& temperatures);
-  GXVStatus set_compensations(std::span<const u64> switches);
+  GXVStatus set_compensations_enabled(std::span<const u64> switches);
   GXVStatus reset_statistics(u32 group);
 
   // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
@@ -233,8 +233,8 @@ class UnifiedPipeline final : public Gexpo,
   void kfp_setup_gated(bool was_on);
   void link_ready_gated(bool changes_mode);
   bool can_be_lit() const override;
-  bool has_content() const override;
-  bool is_lit_by_host() override;
+  bool has_displayed_layer() const override;
+  bool is_panel_lit_by_host() override;
   void set_display_visible_gated(bool on) override;
   void on_panel_light_steady() override { swap_begin_gated(); }
 
@@ -268,7 +268,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
   GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};
-  Ref<VideoInterface> video_ = make<VideoInterfaceNone>();
+  Ref<VideoInterface> video_ = make<NullVideoInterface>();
   GXV::UPInterruptEventSource headless_, panel_start_;
 
   PublishedProperties published_;

@@ -12,18 +12,18 @@ bool PMGRService::start(ZLKService* provider) {
   setWorkloop(ZLKWorkloop::create("kessapmgr"));
   if (pmgrInit() != IoStatus::ok || initialize_platform() != IoStatus::ok) return false;
   registerService();
-  zlk_log(kLogStart, "PMGRService Started");
+  zlk_log(kLogInfo, "PMGRService Started");
   return ZLKService::start(provider);
 }
 
 IoStatus PMGRService::pmgrInit() {
-  zlk_log(kLogStart, "%s", __func__);
+  zlk_log(kLogInfo, "%s", __func__);
   if (const u32 level = boot_arg("ksqpmgr-loglvl", 0)) {
     ksqpmgr_log_level = level;
-    zlk_log(kLogStart, "%s ksqpmgr-loglvl = %x", __func__, level);
+    zlk_log(kLogInfo, "%s ksqpmgr-loglvl = %x", __func__, level);
   }
   boot_stage_ = display_patch_boot_stage.read();
-  zlk_log(kLogStart, "%s IgnixStage = %x", __func__, boot_stage_);
+  zlk_log(kLogInfo, "%s IgnixStage = %x", __func__, boot_stage_);
   return IoStatus::ok;
 }
 

@@ -74,8 +74,8 @@ Ref<PMGRService> find_power_manager() {
 }  // namespace
 
 void register_power_manager_callback() {
-  zlk_log(kLogStart, "GXV: addNotification( PMGRService, Publish )\n");
-  power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
+  zlk_log(kLogInfo, "GXV: addNotification( PMGRService, Publish )\n");
+  power_manager.watch([] { zlk_log(kLogInfo, "GXV: PMGRService published\n"); });
 }
 
 std::optional<u32> find_device_of_this_display(const char* list_key) {

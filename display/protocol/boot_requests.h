@@ -92,7 +92,7 @@ struct BootTimingMode {
 struct BootColourMode {
   u32 is_valid, colour_space, transfer_function, encoding, bits_per_pixel, id;
 };
-struct BootModes {
+struct BootDisplayModes {
   BootTimingMode timing;
   BootColourMode colour;
 };
@@ -121,13 +121,14 @@ struct BootPropertyName {
 struct BootNamedProperty : BootPropertyName {
   u32 unused2;
 };
-struct BootBlockHeader {  // header of a record for one of the pipe's blocks; the data of the record follow
+// Header of a record for one of the pipe's blocks. The data of the record follow.
+struct BootPipeBlockHeader {
   u32 unused, type;
   std::array<u64, 32> parameters;
   u32 parameter_count;
   u32 length, flags;
 } __attribute__((packed));
-static_assert(sizeof(BootBlockHeader) == 276);
+static_assert(sizeof(BootPipeBlockHeader) == 276);
 
 struct BootPanelRegister {
   u32 unused, operation;  // `operation`: 0 reads, 1 writes; 2 and 3 do the same with a long address

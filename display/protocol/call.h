@@ -1,11 +1,11 @@
 // A call between the host's display driver and this firmware, declared by its signature:
 //
-//   constexpr Call<'A409', HostStatus(u32 swap_id, u32 layer)> swap_signal;
+//   constexpr Call<'A409', CallStatus(u32 swap_id, u32 layer)> swap_signal;
 //
 // The called side uses `serve` and the calling side `invoke`, so no record is packed by hand:
 //
 //   swap_signal.serve(input, output, [&](u32 swap_id, u32 layer) { return framebuffer.swap_signal(swap_id, layer); })
-//   const HostStatus code = swap_signal.invoke(transmit, swap_id, layer);
+//   const CallStatus code = swap_signal.invoke(transmit, swap_id, layer);
 //
 // Fields have no gaps between them. The input consists of the arguments, followed by a byte for each pointer that shows
 // whether it is null. The output consists of the data that the pointers refer to, followed by the result. By argument

@@ -16,9 +16,9 @@ struct [[gnu::packed]] HostBuffer {
 };
 
 // A key in the host's registry, or the name of a service.
-struct HostKey : std::array<char, 64> {
-  HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
-  HostKey() = default;
+struct HostRegistryKey : std::array<char, 64> {
+  HostRegistryKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
+  HostRegistryKey() = default;
 };
 using HostPropertyData = std::array<u8, 3072>;
 using HostMemoryChunk = std::array<u8, 4096>;  // a piece of the host's memory

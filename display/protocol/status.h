@@ -41,10 +41,10 @@ constexpr GXVStatus host_error_to_gxv_status(u32 code) {
 }
 
 // The result of a host call whose operation returns a status.
-struct HostStatus {
+struct CallStatus {
   u32 code = 0;
 
-  HostStatus() = default;
-  constexpr HostStatus(GXVStatus status) : code(gxv_status_to_host_error(status)) {}
-  bool operator==(const HostStatus&) const = default;
+  CallStatus() = default;
+  constexpr CallStatus(GXVStatus status) : code(gxv_status_to_host_error(status)) {}
+  bool operator==(const CallStatus&) const = default;
 };

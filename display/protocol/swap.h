@@ -135,7 +135,7 @@ struct [[gnu::packed]] FrameRecord {
   u64 shown_time;  // when the panel began to show the frame; only set if the host has requested this time
   u8 reserved[16];
   u32 swap_id;
-  u32 counter_mask;  // a bit for each counter that the host has enabled
+  u32 frame_counter_mask;  // a bit for each counter that the host has enabled
   u8 reserved2[8];
   u32 intent;
   u8 planes[4];  // for each layer, the plane of the pipe that displayed it

@@ -89,19 +89,19 @@ GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters
   return run(*handler, handler->get, parameters, record, {});
 }
 
-HostStatus GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+CallStatus GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                                       const PipeBlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return set_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
-HostStatus GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+CallStatus GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                                       u64 length, PipeBlockRecord& record) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
-HostStatus GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
+CallStatus GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
                                           u32 parameters, const PipeBlockRecord& record, u64 length,
                                           bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;

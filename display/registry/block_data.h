@@ -73,11 +73,11 @@ class GXVBlockManager {
       [](u64, u32, const BufferAction& action) { return action({}); };
 
   // These functions handle the host's calls. Arguments without a name are not used. `reserved` must be 0.
-  HostStatus set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+  CallStatus set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                        const PipeBlockRecord& record, u64 length, bool) const;
-  HostStatus get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
+  CallStatus get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
                        PipeBlockRecord& record) const;
-  HostStatus get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+  CallStatus get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                            const PipeBlockRecord& record, u64 length, bool) const;
 
  private:

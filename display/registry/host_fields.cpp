@@ -4,15 +4,15 @@
 #include "kernel/crash.h"
 #include "kit/objects/serialize.h"
 
-void HostField<OSArray>::write(Type& field, const OSArray& value) {
+void HostRecordField<OSArray>::write(Type& field, const OSArray& value) {
   if (!OSEncodeArray(field, value)) KSQ_abort("OSArray serialization failed [%p] [%p]", &field, &value);
 }
-void HostField<OSDictionary>::write(Type& field, const OSDictionary& value) {
+void HostRecordField<OSDictionary>::write(Type& field, const OSDictionary& value) {
   if (!OSEncodeDictionary(field, value))
     KSQ_abort("OSDictionary serialization failed [%p] [%p]", &field, &value);
 }
 
-void HostField<ZLKArray>::write(Type& field, const ZLKObject& value) {
+void HostRecordField<ZLKArray>::write(Type& field, const ZLKObject& value) {
   auto output = ZLKSerialize::binarySerializerWithBuffer(std::as_writable_bytes(std::span(field)));
   if (!const_cast<ZLKObject&>(value).serialize(output)) log_error("GXV: failed to serialize ZLKArray\n");
 }

@@ -5,20 +5,20 @@
 #include "kit/objects/collections.h"
 
 template <typename Value>
-struct HostField;
+struct HostRecordField;
 
 template <>
-struct HostField<OSBoolean> {
+struct HostRecordField<OSBoolean> {
   using Type = u32;
   static void write(Type& field, const OSBoolean& value) { field = value.value; }
 };
 template <>
-struct HostField<OSNumber> {
+struct HostRecordField<OSNumber> {
   using Type = u64;
   static void write(Type& field, const OSNumber& value) { field = value.value; }
 };
 template <>
-struct HostField<ZLKNumber> {
+struct HostRecordField<ZLKNumber> {
   using Type = u64;
   static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
 };
@@ -26,24 +26,24 @@ struct HostField<ZLKNumber> {
 // Encodes an array in the compact form (containers.h). Stops the image if the array does not fit into the field,
 // because the host could never read it.
 template <>
-struct HostField<OSArray> {
+struct HostRecordField<OSArray> {
   using Type = EncodedArray;
   static void write(Type& field, const OSArray& value);
 };
 template <>
-struct HostField<OSDictionary> {
+struct HostRecordField<OSDictionary> {
   using Type = EncodedObject;
   static void write(Type& field, const OSDictionary& value);
 };
 
 // Encodes an object in the format of the kit. If this fails, an error is logged.
 template <>
-struct HostField<ZLKArray> {
+struct HostRecordField<ZLKArray> {
   using Type = EncodedObject;
   static void write(Type& field, const ZLKObject& value);
 };
 template <>
-struct HostField<ZLKDictionary> : HostField<ZLKArray> {};
+struct HostRecordField<ZLKDictionary> : HostRecordField<ZLKArray> {};
 
 inline const char* text_of(const char* text) { return text; }
 inline const char* text_of(const OSString* string) { return string->text.c_str(); }

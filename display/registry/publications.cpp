@@ -13,10 +13,10 @@ u32 publish(const char* key, const Value* value) {
   if constexpr (Text<Value>) {
     return call_host(driver_calls::publish_text<selector>, key, value ? text_of(value) : "");
   } else {
-    using Field = typename HostField<Value>::Type;
+    using Field = typename HostRecordField<Value>::Type;
     const auto field = std::make_unique<Field>();  // too large for the stack
-    if (value) HostField<Value>::write(*field, *value);
-    return call_host(driver_calls::publish_object<selector, HostFieldParameter<Field>>, key, *field,
+    if (value) HostRecordField<Value>::write(*field, *value);
+    return call_host(driver_calls::publish_object<selector, HostRecordFieldParameter<Field>>, key, *field,
                      value == nullptr);
   }
 }
@@ -36,7 +36,7 @@ GXVStatus publish_dictionary(const OSDictionary* dictionary) {
   if (!link_calls_allowed)
     return dictionary ? HostServices::instance().framebuffer->set_all_properties(*dictionary) : GXV_OK;
   const auto field = std::make_unique<EncodedObject>();
-  if (dictionary) HostField<OSDictionary>::write(*field, *dictionary);
+  if (dictionary) HostRecordField<OSDictionary>::write(*field, *dictionary);
   return host_error_to_gxv_status(
       call_host(driver_calls::publish_dictionary, *field, dictionary == nullptr).code);
 }

@@ -125,10 +125,10 @@ class PropMgr {
 
 template <RuntimeProperty number>
 class Property : PropertyValue {
-  static constexpr RuntimePropertyType kType = getRuntimePropertyType(number);
+  static constexpr RuntimePropertyType kPropertyType = getRuntimePropertyType(number);
 
  public:
-  using Value = std::conditional_t<kType == RuntimePropertyType::boolean, bool, u32>;
+  using Value = std::conditional_t<kPropertyType == RuntimePropertyType::boolean, bool, u32>;
 
   Property(PropMgr& manager, PropertyOwner& owner, Value value) : PropertyValue{number, &owner, value} {
     manager.addProp(*this);

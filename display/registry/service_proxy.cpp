@@ -37,7 +37,7 @@ void UPIOSvcProxy::write(NumberKind kind, const char* key, u64 value) {
 }
 
 void UPIOSvcProxy::send(const StoredNumber& number) const {
-  const HostKey key(number.key.c_str());
+  const HostRegistryKey key(number.key.c_str());
   const u32 word = static_cast<u32>(number.value);
   switch (number.kind) {
     case kUntyped: call_host(driver_calls::write_plain, service, key, word); return;
@@ -60,11 +60,11 @@ std::vector<u8> UPIOSvcProxy::get_property(const char* key) const {
 namespace {
 template <u32 selector, typename Value>
 u32 write_object(u32 service, const char* key, const OSObject& object) {
-  using Field = typename HostField<Value>::Type;
+  using Field = typename HostRecordField<Value>::Type;
   const auto field = std::make_unique<Field>();
-  HostField<Value>::write(*field, static_cast<const Value&>(object));
-  return call_host(driver_calls::write_object<selector, HostFieldParameter<Field>>, service, key, *field,
-                   false);
+  HostRecordField<Value>::write(*field, static_cast<const Value&>(object));
+  return call_host(driver_calls::write_object<selector, HostRecordFieldParameter<Field>>, service, key,
+                   *field, false);
 }
 
 // Sends an object to the host. Each type of object has its own call. Objects that were stored before the host's driver

@@ -9,7 +9,7 @@ namespace {
 TEST(ServiceProxy, StoresValuesUntilTheHostsDriverHasStarted) {
   std::vector<std::string> told;
   const auto tell = [&](const char* call) {
-    return [&, call](u32, const HostKey& key, auto value) {
+    return [&, call](u32, const HostRegistryKey& key, auto value) {
       told.push_back(std::string(call) + key.data() + std::to_string(u64{value}));
     };
   };
@@ -28,7 +28,7 @@ TEST(ServiceProxy, StoresValuesUntilTheHostsDriverHasStarted) {
   host.answer(driver_calls::write_u32, tell("word "));
   host.answer(driver_calls::write_u64, tell("long "));
   host.answer(driver_calls::write_plain, tell("plain "));
-  host.answer(driver_calls::write_object<'D415', u32>, [&](u32, const HostKey& key, u32 value, u32) {
+  host.answer(driver_calls::write_object<'D415', u32>, [&](u32, const HostRegistryKey& key, u32 value, u32) {
     told.push_back(key.data() + std::to_string(value));
     return u32{0};
   });
@@ -47,7 +47,7 @@ TEST(ServiceProxy, SettingAllPropertiesRemovesThoseNotInTheNewSet) {
 
   NativeHost host;
   std::vector<std::string> told;
-  host.answer(driver_calls::write_object<'D415', u32>, [&](u32, const HostKey& key, u32, u32) {
+  host.answer(driver_calls::write_object<'D415', u32>, [&](u32, const HostRegistryKey& key, u32, u32) {
     told.push_back(key.data());
     return u32{0};
   });
@@ -59,7 +59,7 @@ TEST(ServiceProxy, SettingAllPropertiesRemovesThoseNotInTheNewSet) {
 
 TEST(ServiceProxy, ReadsNumbersFromTheHost) {
   NativeHost host;
-  host.answer(driver_calls::read_u32, [](u32 service, const HostKey& key, InOut<u32> value, u32) {
+  host.answer(driver_calls::read_u32, [](u32 service, const HostRegistryKey& key, InOut<u32> value, u32) {
     *value.to = 7;
     return u32{service != 'TEST' || std::string(key.data()) != "there"};
   });

@@ -43,7 +43,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     if (type == kPYXMessageTypeHeadless) handle_headless_message(framebuffer, argument);
     if (type == kPYXMessageTypeBootStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
-    if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_switched_on_or_off();
+    if (type == kAvLinkSwitched) framebuffer.video_interface().on_link_power_changed();
     if (type != kPYXMessageTypeProperty) return;
     if (const ZLKString* const key = changed_property(argument))
       framebuffer.pipe().on_calibration_changed(key->getCStringNoCopy());
@@ -71,7 +71,7 @@ ZLKService& display_service() { return service; }
 
 // The clock number of the pipe's video clock and the device number of the display's power domain, as the power manager
 // counts them.
-constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates", DataWord(123u)}};
+constexpr Property kProperties[] = {{"clock-ids", NumberAsData(0u)}, {"power-gates", NumberAsData(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =

@@ -17,5 +17,5 @@ void ignix_request(std::span<const std::byte> request);  // sends a request; ign
 float display_nits();  // returns the brightness that was requested last; 0 if there was no request
 
 // Controls the measurement of the light that the display itself emits. The result is used to correct the ambient light
-// sensor, which this light disturbs. `function` is a LightStatisticsFunction.
+// sensor, which this light disturbs. `function` is a LightStatisticsCommand.
 u64 als_function(u64 function, u64 data, u64 context);

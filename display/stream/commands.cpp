@@ -313,14 +313,14 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
 
 // --- Pinned commands, which can be executed repeatedly ---------------------------------------------------------------
 
-bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
+bool GXVVelkoRegStmAPIODMA::pinned_buf_start(RepeatableCommand& command, u32 values, u32 packets) {
   return engine->gate.runAction([&] { return start_pinned_command(command, values, packets); });
 }
-PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
+RepeatableCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
   return engine->gate.runAction([this] { return complete_pinned_command(); });
 }
 
-bool GXVVelkoRegStmAPIODMA::start_pinned_command(PinnedCommand& command, u32 values, u32 packets) {
+bool GXVVelkoRegStmAPIODMA::start_pinned_command(RepeatableCommand& command, u32 values, u32 packets) {
   if (pinned_) {
     log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
@@ -336,7 +336,7 @@ bool GXVVelkoRegStmAPIODMA::start_pinned_command(PinnedCommand& command, u32 val
   return true;
 }
 
-PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned_command() {
+RepeatableCommand* GXVVelkoRegStmAPIODMA::complete_pinned_command() {
   if (!pinned_) {
     log_error("%s: no pin buffer construction in progress\n", "pinned_buf_complete");
     return nullptr;
@@ -349,7 +349,7 @@ PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned_command() {
   return std::exchange(pinned_, nullptr);
 }
 
-bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets) {
+bool begin_pinned_command(VelkoRegisterStream& stream, RepeatableCommand& command, u32 values, u32 packets) {
   if (stream.register_sink()) return stream.register_sink()->pinned_buf_start(command, values, packets);
   if (command.commands)
     log_error("VelkoRegisterStream::%s: Can't rewrite pinned buffer -- no APIODMA\n", "rewrite");

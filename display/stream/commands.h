@@ -15,13 +15,13 @@
 #include "display/stream/register_stream.h"
 
 // A command that is created once and can then be executed any number of times.
-struct PinnedCommand {
+struct RepeatableCommand {
   IoMemory commands, values;
   u32 length_word = 0;  // 0: the command is empty
 };
 // Everything that is written to the stream between these two calls becomes part of `command` (see RegisterSink). The
 // functions return false if the stream writes registers directly, without commands.
-bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets);
+bool begin_pinned_command(VelkoRegisterStream& stream, RepeatableCommand& command, u32 values, u32 packets);
 bool end_pinned_command(VelkoRegisterStream& stream);
 
 class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
@@ -64,8 +64,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   // Between these two calls, all writes become part of the pinned command, and nothing is sent to the engine. Both
   // functions lock the engine's gate themselves.
-  bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
-  PinnedCommand* pinned_buf_complete() override;
+  bool pinned_buf_start(RepeatableCommand& command, u32 values, u32 packets) override;
+  RepeatableCommand* pinned_buf_complete() override;
 
   // Called by the engine. `count` is the number of commands that were completed since the last call.
   void on_commands_completed(u32 count);
@@ -95,8 +95,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   Command& current() { return state_.commands[state_.current]; }
   u32 active_command_count() const { return static_cast<u32>(submitted_ - done_); }
-  bool start_pinned_command(PinnedCommand& command, u32 values, u32 packets);
-  PinnedCommand* complete_pinned_command();
+  bool start_pinned_command(RepeatableCommand& command, u32 values, u32 packets);
+  RepeatableCommand* complete_pinned_command();
   u32 usable_size();
   void ensure_pack_room_gated(u32 needed);
   void wrap_or_grow(u32 needed);
@@ -114,11 +114,11 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void run_completions();
 
   const Setup setup_;
-  // `state_` usually describes the ring. While a pinned command (PinnedCommand) is being created, `state_` describes
-  // that command, and the ring's state is kept in `live_`.
+  // `state_` usually describes the ring. While a pinned command (RepeatableCommand) is being created, `state_`
+  // describes that command, and the ring's state is kept in `live_`.
   RingState state_, live_;
   IoMemory buffer_, values_, live_buffer_, live_values_;
-  PinnedCommand* pinned_ = nullptr;
+  RepeatableCommand* pinned_ = nullptr;
 
   struct PendingCompletion {
     u64 due;  // the completion is called when this number of commands is complete

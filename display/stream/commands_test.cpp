@@ -20,12 +20,12 @@ constexpr u32 kEngine = 0x4'0000, kVersion = kEngine + 0xB4, kWindows = kEngine 
               kAddress = kEngine + 0x4C, kPush = kEngine + 0x54;
 
 // Simulates the engine, which executes commands on a separate thread.
-class Executor : public soc::Storage {
+class Executor : public soc::RegisterStorage {
  public:
   explicit Executor(u32 version) { set(kVersion, version); }
 
   void write(u64 offset, int width, u64 value) override {
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     if (const u32 words = static_cast<u32>(value) >> 8; offset == kPush && words) start(words);
   }
   void start(u32 words) {
@@ -119,7 +119,7 @@ TEST(ReusableCommand, CanBeReplacedWithoutChangingQueuedCommands) {
   stream->write(0x100, std::array{1u});
   stream->flush();  // the engine has not completed this command yet
   stream->write(0x104, std::array{2u});
-  PinnedCommand command;
+  RepeatableCommand command;
   for (const u32 value : {5u, 7u}) {
     EXPECT_TRUE(stream->pinned_buf_start(command, 2, 1));
     EXPECT_FALSE(stream->pinned_buf_start(command, 2, 1));

@@ -11,8 +11,8 @@ namespace {
 using Control = WordRegister<0x00>;
 using InterruptEnable = WordRegister<0x08>;
 using WindowRegister = WordRegister<0x24>;
-using AddressLow = WordRegister<0x4C>;
-using AddressHigh = WordRegister<0x50>;
+using CommandAddressLow = WordRegister<0x4C>;
+using CommandAddressHigh = WordRegister<0x50>;
 using PushCommand = WordRegister<0x54>;
 using Version = WordRegister<0xB4>;
 union InterruptStatus {
@@ -110,7 +110,7 @@ void GXVPIODMAManager::start_engine() {
 
 void GXVPIODMAManager::write_window_register(u32 index) const {
   constexpr u32 kPlace = 14;
-  const WindowState& window = windows_[index];
+  const RegisterWindowState& window = windows_[index];
   write(WindowRegister{window.is_generic ? 0 : window.number << kPlace}, index * sizeof(u32));
 }
 
@@ -119,11 +119,11 @@ std::optional<u32> GXVPIODMAManager::find_window(u32 number, WindowKind kind, u3
   const auto range = std::span(windows_).subspan(kRanges[static_cast<u32>(kind)].first,
                                                  kRanges[static_cast<u32>(kind)].count);
   const bool is_generic = kind != WindowKind::registers;
-  auto found = std::ranges::find_if(range, [&](const WindowState& window) {
+  auto found = std::ranges::find_if(range, [&](const RegisterWindowState& window) {
     return window.number == number && window.is_generic == is_generic;
   });
   const bool is_new = found == range.end();
-  if (is_new) found = std::ranges::find(range, 0u, &WindowState::users);
+  if (is_new) found = std::ranges::find(range, 0u, &RegisterWindowState::users);
   if (found == range.end()) return std::nullopt;
   const u32 index = static_cast<u32>(&*found - windows_.data());
   if (is_new) {
@@ -145,8 +145,8 @@ void GXVPIODMAManager::release_windows(u32 used) {
 }
 
 void GXVPIODMAManager::push(u64 address, u32 words) {
-  write(AddressHigh{static_cast<u32>(address >> 32)});
-  write(AddressLow{static_cast<u32>(address)});
+  write(CommandAddressHigh{static_cast<u32>(address >> 32)});
+  write(CommandAddressLow{static_cast<u32>(address)});
   ::write_release(setup.registers, PushCommand{make_push_command(words)}, setup.engine);
 }
 

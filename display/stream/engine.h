@@ -63,12 +63,12 @@ class GXVPIODMAManager : public RefCounted {
   }
   void write_window_register(u32 index) const;
 
-  struct WindowState {
+  struct RegisterWindowState {
     // `users`: number of commands that use the window and are being created or executed.
     u32 number = 0, users = 0;
     bool is_generic = false;  // whether the window is used by commands of generic streams (commands.h)
   };
-  std::array<WindowState, kWindowCount> windows_{};
+  std::array<RegisterWindowState, kWindowCount> windows_{};
   std::array<u32, 5> configuration_{};  // settings that the boot loader has written to the engine
   GXV::UPInterruptEventSource interrupt_;
   // `pending_` contains the interrupts that were not handled yet; it is accessed atomically.

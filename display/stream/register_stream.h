@@ -18,7 +18,7 @@ union HalfwordPairRegister {
   Field32<0, 15> low;
 };
 
-struct PinnedCommand;
+struct RepeatableCommand;
 
 // Receives register writes and collects them, so that they can be written together with the rest of a frame.
 class RegisterSink {
@@ -28,8 +28,8 @@ class RegisterSink {
   // Everything that is written between these two calls becomes part of `command`, which belongs to the caller. The
   // command's memory is allocated once, for the given number of values and packets, and used again when the command is
   // replaced.
-  virtual bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) = 0;
-  virtual PinnedCommand* pinned_buf_complete() = 0;
+  virtual bool pinned_buf_start(RepeatableCommand& command, u32 values, u32 packets) = 0;
+  virtual RepeatableCommand* pinned_buf_complete() = 0;
 
  protected:
   ~RegisterSink() = default;

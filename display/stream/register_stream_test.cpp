@@ -15,12 +15,12 @@ struct Observer : RegWriteObserver {
 struct Sink : RegisterSink {
   void write(u32, std::span<const u32> values) override { taken += values.size(); }
   std::size_t taken = 0;
-  bool pinned_buf_start(PinnedCommand&, u32, u32) override { return false; }
-  PinnedCommand* pinned_buf_complete() override { return nullptr; }
+  bool pinned_buf_start(RepeatableCommand&, u32, u32) override { return false; }
+  RepeatableCommand* pinned_buf_complete() override { return nullptr; }
 };
 
 TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
-  soc::Storage registers;
+  soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   stream.init({window.base, window.size, 1});
@@ -38,7 +38,7 @@ TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
 }
 
 TEST(RegisterStream, OnlyInterruptRegistersAreAccessibleWithoutPower) {
-  soc::Storage registers;
+  soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   stream.init({window.base, window.size, 1});

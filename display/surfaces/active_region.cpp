@@ -71,7 +71,7 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
   return region;
 }
 
-bool map_active_region(ActiveRegion& region) {
+bool map_active_region_to_panel(ActiveRegion& region) {
   const ActiveRegion::Plane& plane = region.planes[region.selected];
   const Rectangle &source = plane.source, &destination = plane.destination, &requested = region.requested;
   const Span columns = horizontal_span(destination), rows = vertical_span(destination);

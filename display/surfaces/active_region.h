@@ -31,6 +31,6 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
 
 // Converts the changed region to panel coordinates, after the blocks have reported their alignment and margins. Returns
 // false if a layer is outside of the region.
-bool map_active_region(ActiveRegion& region);
+bool map_active_region_to_panel(ActiveRegion& region);
 
 }  // namespace GXV

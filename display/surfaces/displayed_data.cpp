@@ -28,7 +28,7 @@ bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
          std::memcmp(swap.edges, layers_[kTopLayerIndex].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
-bool DisplayedData::matches_base_of(const SwapRequest& request) const {
+bool DisplayedData::is_base_of_request(const SwapRequest& request) const {
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (request.has_layer(i) && (!request.base_swaps[i] || request.base_swaps[i] != swap_ids_[i]))
       return false;

@@ -18,7 +18,7 @@ class DisplayedData {
   // Returns whether the request is based on the displayed content: for each layer that it replaces,
   // SwapRequest::base_swaps must name the swap that has set the displayed layer. Otherwise, the request's active region
   // might not contain everything that changes.
-  bool matches_base_of(const SwapRequest& request) const;
+  bool is_base_of_request(const SwapRequest& request) const;
   // Takes over the surfaces of a request that is now displayed, and releases the previous ones.
   void apply_swap(SwapRequest& request);
   void clear() { *this = {}; }

@@ -17,7 +17,7 @@ struct PixelFormatDescriptor {
     ycc420 = 7,
     half_float = 8
   };
-  enum Packing : u32 { separate = 0, tight = 1, passthrough = 2 };
+  enum Packing : u32 { padded = 0, tight = 1, passthrough = 2 };
 
   u32 code;
   u32 colour_class;

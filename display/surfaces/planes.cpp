@@ -69,7 +69,7 @@ bool compute_plane_position(const HostSurface& surface, u32 index, PlanePosition
   return true;
 }
 
-u32 compression_header_control(const SurfaceCompression& record) {
+u32 compression_header_control_word(const SurfaceCompression& record) {
   constexpr u32 kEightBytes = 2;
   return (record.flags & 1) | (record.header_bytes == 8 ? kEightBytes : 0) | (record.shift & 3u) << 3;
 }

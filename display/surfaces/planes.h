@@ -16,7 +16,7 @@ struct PlanePosition {
 bool compute_plane_position(const HostSurface& surface, u32 plane, PlanePosition& position);
 
 // Returns the register value that describes the headers of a plane that is compressed row by row.
-u32 compression_header_control(const SurfaceCompression& record);
+u32 compression_header_control_word(const SurfaceCompression& record);
 // Returns a register value with the binary logarithms of width and height.
 u32 twiddled_size_exponents(const HostSurface& surface, u32 plane);
 

@@ -59,7 +59,7 @@ class ZLKBEVTestControl : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {
     const auto session = test.session();
-    zlk_log(kLogStart, "%s: packetType:%#x _if:%p", "test", command.type, static_cast<void*>(session.get()));
+    zlk_log(kLogInfo, "%s: packetType:%#x _if:%p", "test", command.type, static_cast<void*>(session.get()));
     if (session) ignore(session->sendCommand(0, command.type, {}));
     command.reply(IoStatus::ok);
   }
@@ -99,9 +99,9 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
     const u32 type = static_cast<u32>(event);
     void* const from = &session;
     if (type < std::size(kNames))
-      zlk_log(kLogStart, "%s: %p %s (%x) %p", __func__, from, kNames[type], type, kArgument);
+      zlk_log(kLogInfo, "%s: %p %s (%x) %p", __func__, from, kNames[type], type, kArgument);
     else
-      zlk_log(kLogStart, "%s: %p %x %p", __func__, from, type, kArgument);
+      zlk_log(kLogInfo, "%s: %p %x %p", __func__, from, type, kArgument);
     if (event == SessionEvent::connected) test.set_session(&session);
     if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
     // The base class releases a session that has ended.
@@ -109,19 +109,19 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   }
 
   void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {
-    zlk_log(kLogStart, "packetType=%#x", command.type);
+    zlk_log(kLogInfo, "packetType=%#x", command.type);
     command.reply(IoStatus::ok);
   }
 
   void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes data) override {
-    zlk_log(kLogStart, "%s: packetType:%#x sz:%zx", __func__, type, data.size());
+    zlk_log(kLogInfo, "%s: packetType:%#x sz:%zx", __func__, type, data.size());
     if (data.empty()) return;
-    zlk_log(kLogStart, "%s: iovec_len:%zx len:%zu", __func__, data.size(), printable_size(data));
+    zlk_log(kLogInfo, "%s: iovec_len:%zx len:%zu", __func__, data.size(), printable_size(data));
     ZLKHexDump(data.data(), printable_size(data), __func__);
   }
 
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes data) override {
-    zlk_log(kLogStart, "%s: result:%#x sz:%zx", __func__, static_cast<u32>(status), data.size());
+    zlk_log(kLogInfo, "%s: result:%#x sz:%zx", __func__, static_cast<u32>(status), data.size());
     ZLKHexDump(data.data(), printable_size(data), __func__);
   }
 };

@@ -57,7 +57,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     if (type == kTestEcho) return IoStatus::ok;
     if (!service) return IoStatus::not_found;
     if (type == kTestCreate) return create(*service, name);
-    zlk_log(kLogStart, " @ZLQS: Starting Service Termination");
+    zlk_log(kLogInfo, " @ZLQS: Starting Service Termination");
     service->terminate();
     return IoStatus::ok;
   }
@@ -76,9 +76,9 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     const char* const text = reinterpret_cast<const char*>(name.data());
     char client_name[130];
     std::snprintf(client_name, sizeof client_name, "%s-zorc", text);
-    zlk_log(kLogStart, " @ZLQS: Starting Service Creation");
-    zlk_log(kLogStart, " @ZLQS: Service name was found to be %s", text);
-    zlk_log(kLogStart, " @ZLQS: ZORC name was found to be %s", client_name);
+    zlk_log(kLogInfo, " @ZLQS: Starting Service Creation");
+    zlk_log(kLogInfo, " @ZLQS: Service name was found to be %s", text);
+    zlk_log(kLogInfo, " @ZLQS: ZORC name was found to be %s", client_name);
     const auto named = [](const char* text) {
       auto properties = ZLKDictionary::create();
       properties->setObject("name", ZLKString::withCString(text));

@@ -8,7 +8,7 @@
 namespace {
 // Returns the element with the identifier `id`, or null if there is none. If `id` is 0, returns the best element.
 template <typename Element>
-Ref<Element> choose_element(const ZLKArray& elements, u32 id) {
+Ref<Element> find_element_or_best(const ZLKArray& elements, u32 id) {
   Ref<Element> best;
   for (u32 i = 0; i < elements.getCount(); ++i) {
     const auto element = _ZLKDynamicCast<Element>(elements.getObject(i));
@@ -146,12 +146,12 @@ bool VideoInterfaceYOKA::choose_timing_and_colour() {
   const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : requested_colour_;
   const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : requested_timing_;
   if (colour && timing) {
-    colour_ = choose_element<Colour>(link_->copyColorElements(), colour);
-    timing_ = choose_element<Timing>(link_->copyTimingElements(), timing);
+    colour_ = find_element_or_best<Colour>(link_->copyColorElements(), colour);
+    timing_ = find_element_or_best<Timing>(link_->copyTimingElements(), timing);
   }
   if (!colour_ || !timing_) {
-    colour_ = choose_element<Colour>(link_->copyColorElements(), 0);
-    timing_ = choose_element<Timing>(link_->copyTimingElements(), 0);
+    colour_ = find_element_or_best<Colour>(link_->copyColorElements(), 0);
+    timing_ = find_element_or_best<Timing>(link_->copyTimingElements(), 0);
   }
   return has_video_mode();
 }
@@ -234,7 +234,7 @@ void VideoInterfaceYOKA::update_link_active_state() {
 
 // Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
 // In always-on mode the link may be off, because the panel refreshes itself.
-void VideoInterfaceYOKA::on_link_switched_on_or_off() {
+void VideoInterfaceYOKA::on_link_power_changed() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
@@ -254,7 +254,7 @@ void VideoInterfaceYOKA::stop_link() {
 void VideoInterfaceYOKA::set_queue_enabled(bool on) {
   if (on != is_queue_enabled_ && link_->enableSWMPR(on) == IoStatus::ok) is_queue_enabled_ = on;
 }
-void VideoInterfaceYOKA::set_controller_panel_access(bool on) {
+void VideoInterfaceYOKA::set_panel_access_by_controller(bool on) {
   gate_.runAction([&] {
     is_queue_requested_ = on;
     if (is_active_) set_queue_enabled(on);
@@ -273,8 +273,8 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
       log_error("%s: WARNING: no color or timing modes from the link\n", "set_mode");
       return false;
     }
-    const auto colour = choose_element<Colour>(link_->copyColorElements(), colour_id);
-    const auto timing = choose_element<Timing>(link_->copyTimingElements(), timing_id);
+    const auto colour = find_element_or_best<Colour>(link_->copyColorElements(), colour_id);
+    const auto timing = find_element_or_best<Timing>(link_->copyTimingElements(), timing_id);
     if (!colour || !timing) {
       log_error("%s: WARNING no color or timing mode found\n", "set_mode");
       return false;

@@ -23,12 +23,12 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
-  void on_link_switched_on_or_off() override;
+  void on_link_power_changed() override;
   u64 power_on() override;
   void enter_low_power() override;
   void did_power_off(bool comes_back) override;
   void set_display_visible(bool on) override;
-  void set_controller_panel_access(bool on) override;
+  void set_panel_access_by_controller(bool on) override;
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
   void enable_vsh_measurement(bool on) override;

@@ -76,7 +76,7 @@ class VideoInterface : public RefCounted {
   std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
   // Called after the link was switched on or off, by this firmware or by the host.
-  virtual void on_link_switched_on_or_off() {}
+  virtual void on_link_power_changed() {}
 
   // The following functions are called when the state of the display changes.
   // `power_on` returns the time in ticks from which the display may be lit; 0: immediately.
@@ -89,7 +89,7 @@ class VideoInterface : public RefCounted {
   // In always-on mode, the panel refreshes itself while the link is in low-power mode.
   virtual void set_always_on(bool) {}
   // Selects whether the display's own controller, which shows the frames in normal mode, may access the panel.
-  virtual void set_controller_panel_access(bool) {}
+  virtual void set_panel_access_by_controller(bool) {}
   virtual void set_vsh_value(u32) {}  // sets the panel's supply voltage: the value for the panel's register
   virtual void enable_vsh_measurement(bool) {}  // selects whether the panel's supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
@@ -100,7 +100,7 @@ class VideoInterface : public RefCounted {
 };
 
 // Replaces the link until the display has started.
-class VideoInterfaceNone final : public VideoInterface {
+class NullVideoInterface final : public VideoInterface {
  public:
   u32 type_tag() const override { return 'VIDN'; }
   bool is_link_ready() const override { return false; }

@@ -20,7 +20,7 @@ struct Chunk;
 namespace GXV {
 
 // The functions of the display that the VSH processor needs.
-class VshDisplay {
+class VshDisplayServices {
  public:
   virtual bool is_panel_ready() const = 0;
   // Returns whether the host stores a history of the panel, which includes the VSH record.
@@ -30,14 +30,14 @@ class VshDisplay {
   virtual void set_vsh_value(u32 value) = 0;  // sets the supply voltage of the panel
 
  protected:
-  ~VshDisplay() = default;
+  ~VshDisplayServices() = default;
 };
 
 class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwner {
  public:
   enum Phase : u32 { kPrepare, kStart, kMeasure, kStop, kCancel };
 
-  VSHProcessor(PipeServices& pipe, VshDisplay& display, WPMatrixHandler& white_point)
+  VSHProcessor(PipeServices& pipe, VshDisplayServices& display, WPMatrixHandler& white_point)
       : pipe_(pipe), display_(display), white_point_(white_point) {}
 
   void did_boot(TemperatureCompensator1D& compensator);
@@ -90,7 +90,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void apply_voltage(u8 value);
 
   PipeServices& pipe_;
-  VshDisplay& display_;
+  VshDisplayServices& display_;
   WPMatrixHandler& white_point_;
   const TemperatureCompensator1D* compensator_ = nullptr;
   Property<RuntimeProperty::vshHistVal> requested_value_{pipe_.properties, *this, 0};

@@ -35,14 +35,15 @@ TEST(VshCalibration, InterpolatesBetweenTheMeasurementsOfTheFactory) {
   EXPECT_FALSE(expected_reading(without_scale, {0, 100, 25, 1}));
 }
 
-struct Vsh : testing::Test, GXV::VshDisplay {
+struct Vsh : testing::Test, GXV::VshDisplayServices {
   Vsh() {
     host.answer(driver_calls::has_memory_service, [] { return true; });
     host.answer(driver_calls::has_provider_service, [] { return false; });
-    host.answer(driver_calls::write_text<'D421'>, [this](u32, const HostKey&, const HostKey& text) {
-      stored = text.data();
-      return u32{1};
-    });
+    host.answer(driver_calls::write_text<'D421'>,
+                [this](u32, const HostRegistryKey&, const HostRegistryKey& text) {
+                  stored = text.data();
+                  return u32{1};
+                });
     host.answer(driver_calls::prepare_vsh_measurement, [this] { return preparation; });
     host.answer(driver_calls::measure_vsh, [this](u64 begin, u64 end, bool, bool, Out<u32> average) {
       EXPECT_LE(begin, end);
@@ -85,7 +86,7 @@ struct Vsh : testing::Test, GXV::VshDisplay {
   bool is_noticed = false;
   GXV::WPMatrixHandler white{pipe, is_noticed};
   Processor processor{pipe, *this, white};
-  HostStatus preparation, measurement;
+  CallStatus preparation, measurement;
   u32 reading = kExpected, voltage = 0;
   std::string stored;
   bool is_ready = true, has_history = false, is_measurable = false;

@@ -5,8 +5,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Time limits for BufferHoldRequest and BufferLoadRequest, in microseconds.
-constexpr u64 kBufferHoldTimeout = 30, kBufferLoadTimeout = 28;
+// Time limits for BufferSlotHoldRequest and BufferSlotLoadRequest, in microseconds.
+constexpr u64 kBufferSlotHoldTimeout = 30, kBufferLoadTimeout = 28;
 
 u32 request(u32 slot, bool is_on) {
   BufferRequest request;
@@ -24,15 +24,15 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturnIndex& returned) {
 }  // namespace
 
 void hold_buffer_slot(u32 slot) {
-  write(kpqGpu, BufferHoldRequest{request(slot, true)});
-  wait_for_handshake([] { return read<BufferHoldStatus>(kpqGpu).word & 1; }, kBufferHoldTimeout);
+  write(kpqGpu, BufferSlotHoldRequest{request(slot, true)});
+  wait_for_handshake([] { return read<BufferSlotHoldStatus>(kpqGpu).word & 1; }, kBufferSlotHoldTimeout);
 }
 
-void release_slot_hold(u32 slot) { write(kpqGpu, BufferHoldRequest{request(slot, false)}); }
+void release_slot_hold(u32 slot) { write(kpqGpu, BufferSlotHoldRequest{request(slot, false)}); }
 
 void load_slot(u32 slot) {
-  write(kpqGpu, BufferLoadRequest{request(slot, true)});
-  wait_for_handshake([] { return !(read<BufferLoadRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
+  write(kpqGpu, BufferSlotLoadRequest{request(slot, true)});
+  wait_for_handshake([] { return !(read<BufferSlotLoadRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
 }
 
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
@@ -60,8 +60,8 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
-  write(kpqGpu, BufferStoreRequest{request(slot, true)});
-  wait_for_handshake([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
+  write(kpqGpu, BufferSlotStoreRequest{request(slot, true)});
+  wait_for_handshake([] { return !(read<BufferSlotStoreRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
   const Registers states = gpu_register_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
   const auto returned = read<BufferReturnIndex>(states, place);

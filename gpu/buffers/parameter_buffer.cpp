@@ -21,8 +21,8 @@ s32& slot_binding(GpuDataMaster side, u32 instance) {
 void release_all_slots() {
   constexpr u32 kAll = 3;
   constexpr u64 kTimeout = 32;
-  write(kpqGpu, BufferStoreRequest{kAll});
-  poll([] { return !(read<BufferStoreRequest>(kpqGpu).word & 1); }, kTimeout);
+  write(kpqGpu, BufferSlotStoreRequest{kAll});
+  poll([] { return !(read<BufferSlotStoreRequest>(kpqGpu).word & 1); }, kTimeout);
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {
@@ -50,9 +50,9 @@ void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
   const GpuParameterBuffer* const buffer = parameter_buffer(id);
   const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNoBuffer);
   if (side == kVertex)
-    write(kpqGpu, VertexBuffer{slot});
+    write(kpqGpu, VertexBufferSlot{slot});
   else
-    write(kpqGpu, PixelBuffer{slot});
+    write(kpqGpu, PixelBufferSlot{slot});
   slot_binding(side, instance) = static_cast<s32>(id);
 }
 

@@ -2,22 +2,22 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// A request for one buffer slot. For BufferHoldRequest, BufferStoreRequest and BufferLoadRequest, wait until the GPU
-// has answered.
+// A request for one buffer slot. For BufferSlotHoldRequest, BufferSlotStoreRequest and BufferSlotLoadRequest, wait
+// until the GPU has answered.
 union BufferRequest {
   u32 word = 0;
   Bit32<0> is_on;
   Field32<8, 31> slot;
 };
-using BufferHoldRequest = WordRegister<0x14448>;  // keeps the slot's state from changing
-using BufferHoldStatus = WordRegister<0x14450>;   // bit 0: the slot is held
+using BufferSlotHoldRequest = WordRegister<0x14448>;  // keeps the slot's state from changing
+using BufferSlotHoldStatus = WordRegister<0x14450>;   // bit 0: the slot is held
 // Writes the slot's state to the window of slot states (see kBufferStateSize).
-using BufferStoreRequest = WordRegister<0x14458>;
-using BufferLoadRequest = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
+using BufferSlotStoreRequest = WordRegister<0x14458>;
+using BufferSlotLoadRequest = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
 
 // The buffer slot for the data master's instance that VertexInstanceSelect or PixelInstanceSelect has selected.
-using VertexBuffer = WordRegister<0x14438>;
-using PixelBuffer = WordRegister<0x14440>;
+using VertexBufferSlot = WordRegister<0x14438>;
+using PixelBufferSlot = WordRegister<0x14440>;
 
 // The state of a buffer's slot consists of 16 bytes in a separate register window. The buffer's page list is a ring:
 // the GPU takes free pages at one index and returns used pages at another.

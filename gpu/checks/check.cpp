@@ -24,7 +24,7 @@ namespace {
 EventTimer progress_check_timer(kpqBackground, kCheckProgress);
 u32 kpqCheckTick;
 
-bool is_due(u32 period) { return period && kpqCheckTick % period == 0; }
+bool is_check_due(u32 period) { return period && kpqCheckTick % period == 0; }
 
 void run_scheduling_pass() {
   constexpr u32 kAging = 8;
@@ -42,7 +42,7 @@ void run_scheduling_pass() {
   watch_compute_preemption();
 }
 
-void toggle_clock_gate() {
+void toggle_gpu_clock_gate() {
   using ClockGate = WordRegister<0x10910>;
   const u32 next = !kpqShared.compute->clock_gate;
   modify<ClockGate>(kpqGpu, [=](ClockGate& gate) { gate.word = (gate.word & ~1u) | next; });
@@ -54,7 +54,7 @@ void run_hal_maintenance() {
   kpqHALMaintenance();
 }
 
-void count_idle_passes() {
+void count_idle_check_passes() {
   const bool is_idle =
       !has_remaining_work() &&
       !(kpqBackground.bits & (kCheckAllDataMasters | kPauseBackgroundThread | kResumeBackgroundThread));
@@ -67,8 +67,8 @@ void count_idle_passes() {
 void start_periodic_checks() {
   kpqIdlePasses = 0;
   kpqSecondIdlePasses = 0;
-  if (kpqConfiguration.check_period)
-    progress_check_timer.start_periodic(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
+  if (kpqConfiguration.progress_check_period)
+    progress_check_timer.start_periodic(_ksq_timer_ticks_to_us(kpqConfiguration.progress_check_period));
 }
 
 void stop_periodic_checks() { progress_check_timer.cancel(); }
@@ -79,15 +79,15 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   ++kpqCheckTick;
   report(GpuEvent::kProgressCheckBegin);
   kpqSettingsReload();
-  if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
-  if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
-  if (is_due(periods.scheduling_period)) run_scheduling_pass();
-  if (is_due(kpqSettings.forced_stop_period)) stop_work_periodically();
-  if (is_due(periods.maintenance_period)) run_hal_maintenance();
-  if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
+  if (is_check_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
+  if (has_power_control() && is_check_due(periods.usage_period)) kpqUsageReport();
+  if (is_check_due(periods.scheduling_period)) run_scheduling_pass();
+  if (is_check_due(kpqSettings.forced_stop_period)) stop_work_periodically();
+  if (is_check_due(periods.maintenance_period)) run_hal_maintenance();
+  if (is_check_due(kpqSettings.clock_gate_period)) toggle_gpu_clock_gate();
   apply_test_arbitration(kpqCheckTick);
-  if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomState);
-  count_idle_passes();
+  if (is_check_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomPerformanceState);
+  count_idle_check_passes();
   report(GpuEvent::kProgressCheckEnd);
   dump_pipes();
 }

@@ -48,7 +48,7 @@ void end_slow_compute_work(const Entry& entry) {
   ++context.unacknowledged;
   kpqPostMessage(GpuAcknowledgementRequest{
       .took_too_long = 1, .data_master = kCompute, .channel = completion.channel, .stamp = completion.stamp});
-  report(GpuEvent::kComputeTookTooLong, reinterpret_cast<u64>(&context), completion.stamp,
+  report(GpuEvent::kComputeWorkTookTooLong, reinterpret_cast<u64>(&context), completion.stamp,
          completion.channel);
 }
 }  // namespace

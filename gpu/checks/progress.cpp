@@ -18,22 +18,22 @@ struct RegisterRange {
   u32 first, last;
   u64 selection = 0;
 };
-constexpr u64 unit_selection(u64 number) { return number << 40 | u64{1} << 44; }
+constexpr u64 unit_selection_bits(u64 number) { return number << 40 | u64{1} << 44; }
 
 constexpr u32 kMaxProgressRanges = 7, kMaxProgressValues = 11;
 constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxProgressRanges] = {
     {{0x10B38, 0x10B38},
      {0x14CF0, 0x14D00},
-     {0x14838, 0x14840, unit_selection(2)},
-     {0x11218, 0x11218, unit_selection(1)}},
+     {0x14838, 0x14840, unit_selection_bits(2)},
+     {0x11218, 0x11218, unit_selection_bits(1)}},
     {{0x10B10, 0x10B10},
      {0x16300, 0x16308},
-     {0x13020, 0x13020, unit_selection(2)},
-     {0x15150, 0x15150, unit_selection(2)},
-     {0x15388, 0x15390, unit_selection(2)},
-     {0x15510, 0x15518, unit_selection(2)},
-     {0x11228, 0x11228, unit_selection(1)}},
-    {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit_selection(1)}},
+     {0x13020, 0x13020, unit_selection_bits(2)},
+     {0x15150, 0x15150, unit_selection_bits(2)},
+     {0x15388, 0x15390, unit_selection_bits(2)},
+     {0x15510, 0x15518, unit_selection_bits(2)},
+     {0x11228, 0x11228, unit_selection_bits(1)}},
+    {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit_selection_bits(1)}},
 };
 
 // The register values of a queue at its previous check.
@@ -101,7 +101,7 @@ bool update_queue_state(const DataMaster& master, u32 group, GpuProgress& queue)
   return queue.state != before || queue.state == GpuProgress::kHung;
 }
 
-u32 check_period(const DataMaster& master) {
+u32 queue_check_period(const DataMaster& master) {
   const GpuStateArea& state = *kpqStateArea;
   switch (master.number) {
     case kVertex: return state.vertex_period;
@@ -111,7 +111,7 @@ u32 check_period(const DataMaster& master) {
 }
 
 // The GPU's registers count from 0 again when the GPU is switched on, so older values cannot be compared with them.
-void discard_values_of_previous_power_up(const DataMaster& master) {
+void discard_outdated_progress_values(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
   if (checked_power_ups[master.number] == power_ups) return;
   checked_power_ups[master.number] = power_ups;
@@ -121,12 +121,12 @@ void discard_values_of_previous_power_up(const DataMaster& master) {
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
   if (master.number == kVertex && is_vertex_waiting()) return false;
-  if (queue.passes >= check_period(master)) queue.passes = 0;
+  if (queue.passes >= queue_check_period(master)) queue.passes = 0;
   const bool is_due = queue.passes == 0;
   ++queue.passes;
   if (!is_due) return false;
   report(GpuEvent::kQueueChecked, master.number);
-  discard_values_of_previous_power_up(master);
+  discard_outdated_progress_values(master);
   return update_queue_state(master, group, queue);
 }
 

@@ -18,7 +18,7 @@ using WritePosition = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;
 using LastSlot = WordRegister<0x1FA48, u64>;
 using ReadPosition = WordRegister<0x1FA50, u64>;
-using SecondBufferPosition = WordRegister<0x1FA58, u64>;
+using PositionInSecondBuffer = WordRegister<0x1FA58, u64>;
 constexpr u32 kSelectorRegistersOffset = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsEnabled = u64{1} << 63;
 constexpr u32 kSlotSize = 16;
@@ -56,14 +56,14 @@ void kpqPerfCollectStart() {
   }
   write(kpqGpu, WritePosition{collection.positions[0] & kAddress});
   write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
-  write(kpqGpu, SecondBufferPosition{collection.positions[1] & kAddress});
+  write(kpqGpu, PositionInSecondBuffer{collection.positions[1] & kAddress});
   write(kpqGpu, Start{collection.base & kAddress});
   write(kpqGpu, LastSlot{(collection.base + collection.size - kSlotSize) & kAddress});
   write(kpqGpu, CounterSetupMarker{kCounterSetupMarkerValue});
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
     write_register32(kpqGpu.base + kSelectorRegistersOffset + i * sizeof(u32), collection.selectors[i]);
-  if (shared.sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) set_unit_sampler_enabled(true);
+  if (shared.sample_mode == GpuSetSampleModeCommand::kGpuUnitCountersOnly) set_gpu_unit_sampler_enabled(true);
   if (count) set_sample_period(shared);
   collection.is_active = 1;
 }
@@ -72,21 +72,21 @@ void kpqPerfCollectStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuCounterCollection& collection = kpqSharedTable->collections[0];
   if (!collection.is_active) return;
-  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly)
-    set_unit_sampler_enabled(false);
+  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kGpuUnitCountersOnly)
+    set_gpu_unit_sampler_enabled(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
   collection.positions[0] = read<WritePosition>(kpqGpu).word;
-  collection.positions[1] = read<SecondBufferPosition>(kpqGpu).word;
+  collection.positions[1] = read<PositionInSecondBuffer>(kpqGpu).word;
   collection.is_active = 0;
 }
 
 void kpqCPMSQuiesce() {
   using CollectorBusy = WordRegister<0x1FA08>;
   if (!read<CounterSetupStatus>(kpqGpu).word) return;
-  if (kpqSharedTable->counter_groups & kPowerSamplesGroupBit) end_power_samples();
+  if (kpqSharedTable->counter_groups & kPowerSamplesGroupBit) stop_power_sampling();
   clear_triggers();
   poll([] { return !(read<CollectorBusy>(kpqGpu).word & 0x7F); });
   write(kpqGpu, CounterSetupStatus{0});
-  kpqSharedTable->collections[0].positions[1] = read<SecondBufferPosition>(kpqGpu).word;
+  kpqSharedTable->collections[0].positions[1] = read<PositionInSecondBuffer>(kpqGpu).word;
 }

@@ -67,7 +67,7 @@ void set_sample_ring(const GpuDeviceControlCommand& command) {
   shared.sample_scratch = ring.scratch;
   shared.sample_scratch_size = ring.scratch_size;
   reset_samples();
-  report(GpuEvent::kSampleRingSet, ring.ring, ring.ring_size, ring.scratch, ring.scratch_size);
+  report(GpuEvent::kSampleRingConfigured, ring.ring, ring.ring_size, ring.scratch, ring.scratch_size);
 }
 
 void set_sample_mode(const GpuDeviceControlCommand& command) {
@@ -80,7 +80,7 @@ void set_sample_mode(const GpuDeviceControlCommand& command) {
   shared.counter_groups = mode.groups;
   shared.counter_flags = mode.flags;
   shared.sample_period = mode.period;
-  report(GpuEvent::kSampleModeSet, mode.ring_mode, mode.groups, mode.flags, mode.period);
+  report(GpuEvent::kSampleModeConfigured, mode.ring_mode, mode.groups, mode.flags, mode.period);
 }
 
 void start_sampling(const GpuDeviceControlCommand&) {
@@ -108,7 +108,7 @@ void set_register_list(const GpuDeviceControlCommand&) {
   const u32 count = std::min<u32>(kpqStateArea->counter_count, std::size(shared.registers));
   std::copy_n(kpqStateArea->counters, count, shared.registers);
   shared.register_count = count;
-  report(GpuEvent::kRegisterListSet, count);
+  report(GpuEvent::kRegisterListConfigured, count);
 }
 
 void set_counter_buffers(const GpuDeviceControlCommand& command) {
@@ -119,7 +119,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   for (u32 i = 0; i < kCollectionBufferCount; ++i) {
     set_collection_buffer(i, buffers);
     const GpuCounterCollection& it = kpqSharedTable->collections[i];
-    report(GpuEvent::kCounterBufferSet, i, it.base, it.size,
+    report(GpuEvent::kCounterBufferConfigured, i, it.base, it.size,
            it.counter_set | u32{it.translation_context} << 16);
     report(GpuEvent::kCounterBufferState, it.host_words[0], it.host_words[1], it.positions[0],
            it.positions[1]);
@@ -136,7 +136,7 @@ void set_counter_selectors(const GpuDeviceControlCommand&) {
     const u32 count = std::min<u32>(list.count, std::size(collection.selectors));
     std::memcpy(collection.selectors, list.values, count * sizeof(u32));
     collection.selector_count = count;
-    report(GpuEvent::kCounterSelectorsSet, i, count);
+    report(GpuEvent::kCounterSelectorsConfigured, i, count);
   }
 }
 

@@ -45,12 +45,12 @@ class CounterReader {
  private:
   u64 read_firmware_counter(u32 number) {
     if (number <= kPartialRenderCount) return pixel_work_counter(work_, number);
-    if (number > kComputeUsage) return 0;
+    if (number > kComputeMasterUsage) return 0;
     if (!has_use_) {
       has_use_ = true;
       kpqArbiterSample(1);
     }
-    const u32 d = number - kVertexUsage;
+    const u32 d = number - kVertexMasterUsage;
     const u64 before = last_sample.uses[d];
     last_sample.uses[d] = total_usage(d);
     return last_sample.uses[d] - before;
@@ -58,8 +58,8 @@ class CounterReader {
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
     if (counter.access_mode == GpuCounterDescriptor::kIndirect) return read_indirect_counter(counter);
     if (counter.access_mode == GpuCounterDescriptor::kAllUnitsSelected)
-      HostRegister{counter.selector}.write32(all);
-    return HostRegister{counter.counter}.read();
+      HostDefinedRegister{counter.selector}.write32(all);
+    return HostDefinedRegister{counter.counter}.read();
   }
 
   const GpuPixelWork* const work_;
@@ -99,7 +99,8 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   if (!ring || !ring.words() || (kind == kPeriodicSampleMode && !is_due(*source, time, cycles))) return;
 
   const u32 count = std::min<u32>(source->counter_count, kMaxValues);
-  const std::span<const u64> units = source->with_units & 1 ? read_unit_counters() : std::span<const u64>();
+  const std::span<const u64> units =
+      source->with_units & 1 ? read_gpu_unit_counters() : std::span<const u64>();
   const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
   const SampleHeader head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});

@@ -15,7 +15,7 @@ using Source = GpuCounterSource;
 constexpr u64 kRegisterStride = 8;  // between registers of one group, in bytes
 
 void write_select_register(const Source& source, u64 value) {
-  if (source.select_register) HostRegister{source.select_register}.write(value);
+  if (source.select_register) HostDefinedRegister{source.select_register}.write(value);
 }
 // Selects the buffer whose registers are accessible. The registers of all buffers of a source have the same offsets, so
 // only one buffer is accessible at a time.
@@ -37,12 +37,12 @@ void write_counter_selectors(const Source& source) {
   write_select_register(source, source.select_value);
   const u32 count = source.counter_count;
   for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
-    HostRegister{source.counter_register + i * sizeof(u32)}.write32(source.counters[i]);
+    HostDefinedRegister{source.counter_register + i * sizeof(u32)}.write32(source.counters[i]);
   set_sample_period(source);
 }
 
 void clear_control_registers(const Source& source) {
-  for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kRegisterStride}.write32(0);
+  for (u32 i = 0; i < 8; ++i) HostDefinedRegister{source.control_registers + i * kRegisterStride}.write32(0);
 }
 
 // Disables a buffer of a source. If it is the source's first buffer, also stops the hardware sampler, which fills all
@@ -51,32 +51,32 @@ void disable(u32 number, u32 buffer) {
   Source* const source = counter_source(number);
   GpuCounterBuffer* const record = counter_buffer(buffer);
   if (!number || !source || !record) return;
-  const HostRegister enable{source->enable_register};
+  const HostDefinedRegister enable{source->enable_register};
   if (buffer == source->first_buffer) {
     write_select_register(*source, source->select_value);
     if (enable.read32()) {
-      HostRegister{source->disable_register}.write(0);
+      HostDefinedRegister{source->disable_register}.write(0);
       clear_control_registers(*source);
-      const HostRegister busy{source->busy_register}, second{source->second_busy_register};
+      const HostDefinedRegister busy{source->busy_register}, second{source->second_busy_register};
       const u64 mask = source->busy_mask, second_mask = source->second_busy_mask;
       poll([=] { return !(busy.read() & mask) && !(second.read() & second_mask); });
       enable.write32(0);
     }
   }
   select_buffer(*source, buffer);
-  record->write = HostRegister{source->write_register}.read();
-  record->read = HostRegister{source->read_register}.read();
+  record->write = HostDefinedRegister{source->write_register}.read();
+  record->read = HostDefinedRegister{source->read_register}.read();
 }
 
 void add_control_bits(const Source& source) {
-  const HostRegister control{source.control_registers};
+  const HostDefinedRegister control{source.control_registers};
   control.write(control.read() | source.control_bits);
 }
 
-void trigger(const Source& source, u32 kind, u32 instance, u64 value) {
+void trigger_sampler(const Source& source, u32 kind, u32 instance, u64 value) {
   if (kind >= std::size(source.trigger_registers)) return;
   const u64 place = source.one_trigger ? 0 : instance * kRegisterStride;
-  HostRegister{source.trigger_registers[kind] + place}.write(value);
+  HostDefinedRegister{source.trigger_registers[kind] + place}.write(value);
 }
 }  // namespace
 
@@ -86,25 +86,26 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   if (!number || !source || !buffer) return;
   constexpr u32 kSlot = 16;
   const u64 mask = source->address_mask, base = buffer->base;
-  const auto set = [=](u32 offset, u64 address) { HostRegister{offset}.write(address & mask); };
+  const auto set = [=](u32 offset, u64 address) { HostDefinedRegister{offset}.write(address & mask); };
   select_buffer(*source, index);
   const u32 context = buffer->translation_context;
-  HostRegister{source->identity_register}.write32(buffer->counter_set | context << 8);
+  HostDefinedRegister{source->identity_register}.write32(buffer->counter_set | context << 8);
   set(source->base_register, base);
   set(source->end_register, base + buffer->size - kSlot);
   set(source->position_register, buffer->write);
   set(source->write_register, buffer->write);
   set(source->read_register, buffer->read);
   for (u32 i = 0; i < 2; ++i)
-    HostRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) | source->limit_bits);
-  HostRegister{source->bit_register}.write32(1u << (source->bit & 31));
+    HostDefinedRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) |
+                                                          source->limit_bits);
+  HostDefinedRegister{source->bit_register}.write32(1u << (source->bit & 31));
   if (index == source->first_buffer) write_counter_selectors(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
   if (!source.counter_count) return;
   clear_control_registers(source);
-  const HostRegister busy{source.busy_register};
+  const HostDefinedRegister busy{source.busy_register};
   const u64 mask = source.busy_mask;
   poll([=] { return !(busy.read() & mask); });
   set_up_triggers(source.counter_count, source.flags);
@@ -121,7 +122,7 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
     return;
   }
   write_select_register(*source, source->select_value);
-  if (const HostRegister enable{source->enable_register}; !enable.read32()) {
+  if (const HostDefinedRegister enable{source->enable_register}; !enable.read32()) {
     kpqHALPerfCtrSourceSamplerRDESetupTrigger(*source);
     enable.write32(1);
   }
@@ -141,14 +142,14 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
   write_select_register(*source, source->select_value);
   if (source->flags & Source::kWaitsForSampler) {
     constexpr u64 kTimeout = 5;
-    const HostRegister busy{source->busy_register};
+    const HostDefinedRegister busy{source->busy_register};
     poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kTimeout);
   }
-  trigger(*source, kind, instance, u64{high} << 32 | low);
+  trigger_sampler(*source, kind, instance, u64{high} << 32 | low);
 }
 
-void trigger_at_work_end(const Source& source, u32 kind, u32 instance, u64 value) {
-  trigger(source, kind, instance, value);
+void trigger_sampler_at_work_end(const Source& source, u32 kind, u32 instance, u64 value) {
+  trigger_sampler(source, kind, instance, value);
   add_control_bits(source);
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-struct HostRegister {
+struct HostDefinedRegister {
   u64 offset;
 
   u64 read() const { return is_accessible(8) ? read_register64(kpqGpu.base + offset) : 0; }

@@ -22,7 +22,7 @@ u32 sample_period_ticks() {
 }
 }  // namespace
 
-void begin_power_samples() {
+void start_power_sampling() {
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
   write(controller, SamplingEnable{1});
@@ -31,7 +31,7 @@ void begin_power_samples() {
   write(controller, Control{3});
 }
 
-void end_power_samples() {
+void stop_power_sampling() {
   using SamplingFinishRequest = WordRegister<0x10D00>;
   constexpr u64 kPeriods = 65, kMinTimeout = 1000;
   const RegisterWindow controller = power_controller();

@@ -1,5 +1,5 @@
 // The power controller samples the GPU's power while counters run.
 #pragma once
 
-void begin_power_samples();
-void end_power_samples();  // also waits for the last sample
+void start_power_sampling();
+void stop_power_sampling();  // also waits for the last sample

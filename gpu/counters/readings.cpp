@@ -12,17 +12,17 @@ u64 pixel_work_counter(const GpuPixelWork* work, u32 number) {
 }
 
 u64 read_indirect_counter(GpuCounterDescriptor counter) {
-  const HostRegister selector{counter.selector};
+  const HostDefinedRegister selector{counter.selector};
   const u32 selected = selector.read32();
   selector.write32(static_cast<u32>(+counter.selected));
-  const u64 value = HostRegister{counter.counter}.read();
+  const u64 value = HostDefinedRegister{counter.counter}.read();
   selector.write32(selected);
   return value;
 }
 
 u64 read_listed_register(const GpuRegisterEntry& entry, u32 all) {
-  HostRegister{entry.first_register}.write32(all);
-  const u64 value = HostRegister{GpuRegisterDescriptor{entry.descriptor}.read_register}.read();
+  HostDefinedRegister{entry.first_register}.write32(all);
+  const u64 value = HostDefinedRegister{GpuRegisterDescriptor{entry.descriptor}.read_register}.read();
   const u32 bits = 16 * (entry.width & 3);
   return bits ? value & ((u64{1} << bits) - 1) : value;
 }

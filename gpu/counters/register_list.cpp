@@ -14,12 +14,13 @@
 void apply_register_entry(const GpuRegisterEntry& entry) {
   constexpr u32 kNext = 4, kDistance = 8;
   const GpuRegisterDescriptor descriptor{entry.descriptor};
-  HostRegister{entry.first_register}.write32(kAllInstancesSelector);
+  HostDefinedRegister{entry.first_register}.write32(kAllInstancesSelector);
   if (const u32 length = entry.width; length >= 1 && length <= 4) {
-    for (u32 i = length - 1; i; --i) HostRegister{descriptor.first_register + i * kDistance}.write32(kNext);
-    HostRegister{descriptor.first_register}.write32(entry.value);
+    for (u32 i = length - 1; i; --i)
+      HostDefinedRegister{descriptor.first_register + i * kDistance}.write32(kNext);
+    HostDefinedRegister{descriptor.first_register}.write32(entry.value);
   }
-  const HostRegister changed{descriptor.changed_register * sizeof(u32)};
+  const HostDefinedRegister changed{descriptor.changed_register * sizeof(u32)};
   changed.write32((changed.read32() & ~entry.clear) | entry.set);
 }
 
@@ -27,7 +28,7 @@ void kpqHALPowerOnRegisterSetup() {
   GpuSharedTable& shared = *kpqSharedTable;
   write(kpqGpu, SamplePeriod{0});
   disconnect_counters();
-  if (shared.counter_flags & kSampleCountersOfUnits) set_unit_sampler_enabled(true);
+  if (shared.counter_flags & kSampleGpuUnitCounters) set_gpu_unit_sampler_enabled(true);
   begin_sampling();
   write(kpqGpu, WordRegister<0x12200>{0x100});
   write(kpqGpu, WordRegister<0x12208>{1});

@@ -63,7 +63,7 @@ class SampleBuilder {
 
 u64 SampleBuilder::read_firmware_counter(u32 number) {
   if (number <= kPartialRenderCount) return pixel_work_counter(work_, number);
-  if (number > kComputeUsage) {
+  if (number > kComputeMasterUsage) {
     has_values_ = true;
     return 0;
   }
@@ -71,23 +71,23 @@ u64 SampleBuilder::read_firmware_counter(u32 number) {
     has_use_ = true;
     kpqArbiterSample(1);
   }
-  const u32 d = number - kVertexUsage;
+  const u32 d = number - kVertexMasterUsage;
   return increase_since_last_sample(total_usage(d) - uses_at_start[d]);
 }
 
 u64 SampleBuilder::counter(GpuCounterDescriptor counter, u64 old) {
-  const HostRegister source{counter.counter};
+  const HostDefinedRegister source{counter.counter};
   switch (counter.access_mode) {
     case GpuCounterDescriptor::kDirect: return increase_since_last_sample(source.read());
     case GpuCounterDescriptor::kAllUnitsSelected:
-      HostRegister{counter.selector}.write32(kAllUnitsSelector);
+      HostDefinedRegister{counter.selector}.write32(kAllUnitsSelector);
       return source.read();
     case GpuCounterDescriptor::kSumOfInstances: {
       const u64 count = counter.instances ? +counter.instances : 256;
       const u64 distance = counter.distance * sizeof(u32);
       u64 sum = 0;
       for (u64 i = 0; i < count; ++i)
-        sum += increase_since_last_sample(HostRegister{source.offset + i * distance}.read());
+        sum += increase_since_last_sample(HostDefinedRegister{source.offset + i * distance}.read());
       return sum;
     }
     case GpuCounterDescriptor::kIndirect: return increase_since_last_sample(read_indirect_counter(counter));
@@ -136,7 +136,7 @@ bool has_snapshot_registers(u32 count) {
 }
 
 void append_unit_sample(RegisterSampleRing& ring, u32 identifier, u32 cycles, u32 argument) {
-  const std::span<const u64> units = read_unit_counters();
+  const std::span<const u64> units = read_gpu_unit_counters();
   if (units.empty()) return;
   const SampleHeader head{kPeriodicSampleMode,
                           static_cast<u32>(units.size()),
@@ -168,7 +168,7 @@ void begin_sampling() {
   for (u32 d = 0; d < kDataMasterCount; ++d) uses_at_start[d] = total_usage(d);
 }
 
-void record_sample_of_units(u32 sequence) {
+void sample_gpu_unit_counters(u32 sequence) {
   const LockGuard lock(kpqWorkStateLock);
   RegisterSampleRing ring;
   if (!ring) return;
@@ -194,8 +194,8 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
 
   RegisterSampleRing ring;
   SampleScratch* const scratch = host_record(GpuPointer<SampleScratch>{shared.sample_scratch});
-  const bool has_units = is_periodic && is_on && flags & kSampleCountersOfUnits;
-  const u32 for_units = has_units ? SampleHeader::kWordCount + max_words_for_units() : 0;
+  const bool has_units = is_periodic && is_on && flags & kSampleGpuUnitCounters;
+  const u32 for_units = has_units ? SampleHeader::kWordCount + max_gpu_unit_counter_words() : 0;
   if (!scratch || !ring.has_space(SampleHeader::kWordCount + count + for_units)) {
     if (!is_periodic) report_sample(kNothing);
     return;

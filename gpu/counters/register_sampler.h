@@ -4,10 +4,10 @@
 #include "gpu/memory/init_data.h"
 
 // Bits of GpuSharedTable::counter_flags, and the bit of counter_groups that requests samples when work begins and ends.
-enum CounterFlag : u32 { kSampleCountersOfUnits = 1 << 0, kSampleByFirmware = 1 << 1 };
+enum CounterFlag : u32 { kSampleGpuUnitCounters = 1 << 0, kSampleByFirmware = 1 << 1 };
 constexpr u32 kSampleAtWorkBoundariesBit = 1 << 1;
 
-inline bool samples_at_work_boundaries() {
+inline bool are_work_boundaries_sampled() {
   return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampleAtWorkBoundariesBit;
 }
 
@@ -16,6 +16,6 @@ enum SampleSource : u32 { kWorkBegin = 1, kWorkEnd };
 constexpr u32 kPeriodicSampleMode = 3;
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);
 
-void record_sample_of_units(u32 sequence);  // contains only the counters of the GPU's units
+void sample_gpu_unit_counters(u32 sequence);  // contains only the counters of the GPU's units
 
 void begin_sampling();  // call when the GPU's counters restart

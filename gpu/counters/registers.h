@@ -19,7 +19,7 @@ union UnitSamplerControl {  // collects the counters of the GPU's units
   Bit32<3> bit_3;
   Bit32<4> bit_4;
 };
-inline void set_unit_sampler_enabled(bool is_on) {
+inline void set_gpu_unit_sampler_enabled(bool is_on) {
   modify<UnitSamplerControl>(kpqGpu, [=](UnitSamplerControl& sampler) {
     sampler.is_on = is_on;
     if (is_on) sampler.is_paused = 0;

@@ -20,10 +20,10 @@ bool should_continue_sampling() {
 void sample_unit_counters_periodically() {
   const auto run = [](bool is_on) {
     const LockGuard lock(kpqWorkStateLock);
-    set_unit_sampler_enabled(is_on);
+    set_gpu_unit_sampler_enabled(is_on);
   };
   run(true);
-  for (u32 sequence = 0; should_continue_sampling(); ++sequence) record_sample_of_units(sequence);
+  for (u32 sequence = 0; should_continue_sampling(); ++sequence) sample_gpu_unit_counters(sequence);
   run(false);
 }
 
@@ -45,7 +45,7 @@ void kpqSamplerService(u32, u32&) {
   if (kpqStateArea->sampling) {
     sample_source_periodically();
   } else if (shared.sample_ring) {
-    if (shared.sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly)
+    if (shared.sample_mode == GpuSetSampleModeCommand::kGpuUnitCountersOnly)
       sample_unit_counters_periodically();
     else
       sample_registers_periodically();

@@ -34,7 +34,7 @@ void reset_samplers() {
   });
   write(kpqGpu, WordRegister<0x12200>{0x100});
   write(kpqGpu, WordRegister<0x12208>{1});
-  set_unit_sampler_enabled(true);
+  set_gpu_unit_sampler_enabled(true);
   write(kpqGpu, SamplePeriod{0});
 }
 }  // namespace

@@ -25,7 +25,7 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerKickStart(u32 source, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
                                          const void* work);
 
-void trigger_at_work_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 value);
+void trigger_sampler_at_work_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 value);
 
 void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer);

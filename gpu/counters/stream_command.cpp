@@ -24,14 +24,14 @@ struct CounterCommand {
 };
 
 // Passes the work's two limits for the number of counter samples to the GPU.
-void set_sample_limits(const u32* work) {
+void set_max_sample_counts(const u32* work) {
   constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMax = 0x3FFF;
   const u32 kind = *work;
   if (kind >= std::size(kRegisters)) {
     kpqLog("Invalid command type (%u)", kind);
     return;
   }
-  const u32* const limits = work + kGpuWorkLayouts[kind].counter_limits / sizeof(u32);
+  const u32* const limits = work + kGpuWorkFieldOffsets[kind].counter_limits / sizeof(u32);
   const u32 first = std::min(limits[0], kMax), second = std::min(limits[1], kMax);
   write_register32(kpqGpu.base + kRegisters[kind], first | second << 16);
 }
@@ -46,13 +46,13 @@ void prepare_counters() {
     if (groups & kPowerSamplesGroupBit) write(kpqGpu, WordRegister<0x10A80>{0x8000});
   }
   write(kpqGpu, CounterSetupStatus{1});
-  if (groups & kPowerSamplesGroupBit) begin_power_samples();
+  if (groups & kPowerSamplesGroupBit) start_power_sampling();
 }
 
 void trigger_counter_collection(const CounterCommand& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
   prepare_counters();
-  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kUnitCountersOnly) {
+  if (kpqSharedTable->sample_mode == GpuSetSampleModeCommand::kGpuUnitCountersOnly) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexInstanceSelect>(kpqGpu);
     write(kpqGpu, VertexInstanceSelect{0});
@@ -98,7 +98,7 @@ void finish_session_sampling(const CounterCommand& call) {
   if (!(kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)) return;
   for_each_counter_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
-      trigger_at_work_end(source, call.kind, call.instance, call.value());
+      trigger_sampler_at_work_end(source, call.kind, call.instance, call.value());
     else
       kpqPerfCtrSample(source.first_buffer, kWorkEnd, call.kind, call.instance, call.high, call.low,
                        call.work);
@@ -110,10 +110,11 @@ Stream::Action handle_performance_counters(Stream& stream) {
   const auto command = stream.command<GpuPerfCounterCommand>();
   const GpuStreamWord word = stream.word();
   const u32 kind = *stream.record(command.work);
-  const u32 words = kind < std::size(kGpuWorkLayouts) ? kGpuWorkLayouts[kind].size / sizeof(u32) : 1;
+  const u32 words =
+      kind < std::size(kGpuWorkFieldOffsets) ? kGpuWorkFieldOffsets[kind].size / sizeof(u32) : 1;
   const u32* const work = stream.record(command.work, words);
   const CounterCommand call{word.source, stream.instance, command.arguments[0], command.arguments[1], work};
-  if (word.is_start) set_sample_limits(work);
+  if (word.is_start) set_max_sample_counts(work);
   if (kpqStateArea->sampling) {
     if (word.is_start)
       start_session_sampling(call);

@@ -11,9 +11,9 @@ constexpr u32 kMaxUnits = 32, kWordsPerUnit = 4;  // 64-bit words per unit
 u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMaxUnits); }
 }  // namespace
 
-u32 max_words_for_units() { return unit_count() * kWordsPerUnit; }
+u32 max_gpu_unit_counter_words() { return unit_count() * kWordsPerUnit; }
 
-std::span<const u64> read_unit_counters() {
+std::span<const u64> read_gpu_unit_counters() {
   using UnitSelect = WordRegister<0x112F8>;
   using FirstUnitCounter = WordRegister<0x11308>;
   constexpr u64 kDistance = 8;

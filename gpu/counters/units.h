@@ -5,5 +5,5 @@
 #include "common/types.h"
 
 std::span<const u64>
-read_unit_counters();       // valid until the next call; the caller must hold kpqWorkStateLock
-u32 max_words_for_units();  // the maximum size of a sample, in 64-bit words
+read_gpu_unit_counters();          // valid until the next call; the caller must hold kpqWorkStateLock
+u32 max_gpu_unit_counter_words();  // the maximum size of a sample, in 64-bit words

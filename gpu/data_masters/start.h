@@ -17,7 +17,7 @@ void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&
 }
 
 // Packs the instance, the host's trace value and flags into one argument of the events that report the start of work.
-inline u32 pack_start_details(const Stream& stream, u32 trace, u32 flags) {
+inline u32 pack_work_start_details(const Stream& stream, u32 trace, u32 flags) {
   return stream.instance << 4 | trace << 8 | flags;
 }
 

@@ -10,7 +10,7 @@
 #include "gpu/work/targets.h"
 
 namespace {
-u8 allowed_instances(const Channel& channel) {
+u8 allowed_instances_mask(const Channel& channel) {
   const DataMaster& master = *kpqDataMasters[channel.data_master];
   const bool is_aside = channel.context->runs_aside == 1 && !channel.context->uses_usual_instances;
   return static_cast<u8>(is_aside ? master.aside : master.usual);
@@ -23,7 +23,7 @@ bool kpqChannelAccept(u32 number) {
   for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
     Entry& entry = channel.entries[channel.accepted];
     if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNoPendingBarrier) break;
-    entry.allowed_instances = allowed_instances(channel);
+    entry.allowed_instances_mask = allowed_instances_mask(channel);
     if (!entry.is_stamp_command()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
@@ -31,7 +31,7 @@ bool kpqChannelAccept(u32 number) {
     }
     entry.state = Entry::kAccepted;
     kpqIdleAccounting(1, channel.level);
-    end_idle(channel.data_master);
+    end_idle_time(channel.data_master);
     on_channel_work_added(channel);
     change_in_flight_count(channel, 1);
   }

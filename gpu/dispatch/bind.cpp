@@ -48,7 +48,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
              .instances = kpqDataMasters[data_master]->enabled};
   channel.time_slice = join_time_slice(channel, *time_slice);
   if (level && priority_levels_in_flight(data_master) & ~context->outranked)
-    set_demoted(demoted_channels().with(number));
+    set_demoted_channels(demoted_channels().with(number));
   context->channel = number;
   kpqChannelSets.level[level].add(number);
   kpqChannelSets.data_master[data_master].add(number);
@@ -63,7 +63,7 @@ void kpqSchedulerUnbind(Channel& channel) {
   kpqChannelSets.data_master[channel.data_master].remove(number);
   if (channel.data_master == kCompute) publish_compute_channels();
   kpqChannelSets.most_urgent.remove(number);
-  set_demoted(demoted_channels().without(number));
+  set_demoted_channels(demoted_channels().without(number));
   leave_time_slice(channel);
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};

@@ -17,10 +17,10 @@ namespace {
 // longer demoted.
 void end_demotion(const Channel& channel) {
   const u64 left = priority_levels_in_flight(channel.data_master);
-  if (!are_all_levels_outranked(left, channel.context->outranked)) return;
+  if (!is_all_work_outranked(left, channel.context->outranked)) return;
   const u32 level = most_urgent_priority_level(left);
   report(GpuEvent::kDemotionEnded, channel.data_master, left, channel.level, level);
-  set_demoted(demoted_channels() - kpqChannelSets.level[level]);
+  set_demoted_channels(demoted_channels() - kpqChannelSets.level[level]);
 }
 
 void complete(Channel& channel, DataMaster& master) {
@@ -37,7 +37,7 @@ void complete(Channel& channel, DataMaster& master) {
   }
   if (!completion.count) return;
   change_in_flight_count(channel, -static_cast<s32>(completion.count));
-  begin_idle_if_no_work(channel.data_master);
+  begin_idle_time_if_no_work(channel.data_master);
   master.finish_completions(completion, channel);
   end_demotion(channel);
   on_channel_work_completed(channel);
@@ -77,7 +77,7 @@ void handle_acknowledgement(const GpuDeviceControlCommand& command) {
   GpuChannelContext* const context = host_record(answer.context);
   if (!context || !context->unacknowledged) return;
   --context->unacknowledged;
-  report(GpuEvent::kAcknowledged, 0, answer.context.address, context->unacknowledged, answer.tag);
+  report(GpuEvent::kAcknowledgementReceived, 0, answer.context.address, context->unacknowledged, answer.tag);
   if (context->unacknowledged) return;
   const u32 data_master = answer.data_master < kDataMasterCount ? answer.data_master : u32{kVertex};
   kpqPostEvent(kpqBackground, 1 << data_master);

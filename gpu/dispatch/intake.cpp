@@ -47,7 +47,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
   report(GpuEvent::kWorkReceived, data_master, entry.context.address, entry.write,
          context->time_slice.address);
   if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
-    time_slice->countdown = GpuTimeSlice::kIdlePassLimit;
+    time_slice->countdown = GpuTimeSlice::kMaxIdleSchedulerPasses;
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
@@ -86,7 +86,7 @@ RemainingWork process_rings_of_level(u32 level, u32 data_masters, const HostRing
   return remaining;
 }
 
-void report_indices(u32 level, const HostRings& all) {
+void report_ring_indices(u32 level, const HostRings& all) {
   const auto indices = [&](u32 data_master) { return all.work(level, data_master).packed_indices(); };
   report(GpuEvent::kRingsRead, level, indices(kVertex), indices(kPixel), indices(kCompute));
 }
@@ -98,7 +98,7 @@ bool process_rings(const HostRings& all) {
 #pragma GCC unroll 4
   for (u32 level = 0; level < kGpuPriorityLevelCount; ++level) {
     if (is_reported(GpuEvent::kRingsRead)) [[unlikely]]
-      report_indices(level, all);
+      report_ring_indices(level, all);
     const u32 waiting = all.waiting_data_masters(level);
     if (!waiting) continue;
     const RemainingWork remaining = process_rings_of_level(level, waiting, all, taken);
@@ -153,7 +153,7 @@ void kpqSubmitWork(u32) {
   HostWorkRing device_control = rings.device_control();
   report(GpuEvent::kRingsRead, kGpuPriorityLevelCount, device_control.packed_indices());
   kpqServiceMapRequests();
-  serve_device_control(device_control);
+  execute_device_control_commands(device_control);
   bool has_new_work = check_host_barriers();
   const bool has_remaining = process_rings(rings);
   has_new_work |= process_channels();

@@ -5,7 +5,7 @@
 
 namespace {
 bool has_free_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
-  return master.available_instances() & channel.instances & entry.allowed_instances;
+  return master.available_instances_mask() & channel.instances & entry.allowed_instances_mask;
 }
 
 Entry* oldest_stopped_entry(Channel& channel) {

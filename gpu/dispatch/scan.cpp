@@ -78,16 +78,21 @@ void add_command(const ScannedRing& scan, u32 index) {
   const u32* const start = host_record(GpuPointer<u32>{address});
   if (!start) return;
   const u32 kind = *start;
-  if (kind >= kCommandKindCount || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
+  if (kind >= kCommandKindCount || !is_host_memory(address, kGpuWorkFieldOffsets[kind].size)) return;
   const auto attach = [&](u32 stamp) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
   switch (kind) {
     case kBarrier: add_barrier(scan, *reinterpret_cast<GpuBarrier*>(address)); break;
-    case kGrowBuffer: attach(reinterpret_cast<GpuGrowBufferCommand*>(address)->stamp); break;
-    case kRebuildBuffer: attach(reinterpret_cast<GpuRebuildBufferCommand*>(address)->stamp); break;
+    case kGrowParameterBuffer:
+      attach(reinterpret_cast<GpuGrowParameterBufferCommand*>(address)->stamp);
+      break;
+    case kRebuildParameterBuffer:
+      attach(reinterpret_cast<GpuRebuildParameterBufferCommand*>(address)->stamp);
+      break;
     default:
-      const auto completion = *reinterpret_cast<GpuCompletion*>(address + kGpuWorkLayouts[kind].completion);
+      const auto completion =
+          *reinterpret_cast<GpuCompletion*>(address + kGpuWorkFieldOffsets[kind].completion);
       if (kind == kStampCommand)
         report(GpuEvent::kStampCommandQueued, kind, completion.stamp, index, scan.number);
       if (completion.channel == scan.number)

@@ -28,11 +28,11 @@ void flush_gpu(GpuFlush request) {
 }
 
 u64 read_gpu_cycles() {
-  using Low = WordRegister<0x10908>;
-  using High = WordRegister<0x1090C>;
+  using LowCycleCount = WordRegister<0x10908>;
+  using HighCycleCount = WordRegister<0x1090C>;
   for (;;) {
-    const u32 high = read<High>(kpqGpu).word, low = read<Low>(kpqGpu).word;
-    if (read<High>(kpqGpu).word == high) return u64{high} << 32 | low;
+    const u32 high = read<HighCycleCount>(kpqGpu).word, low = read<LowCycleCount>(kpqGpu).word;
+    if (read<HighCycleCount>(kpqGpu).word == high) return u64{high} << 32 | low;
   }
 }
 
@@ -46,7 +46,7 @@ namespace {
 // and leaves the entries unchanged.
 constexpr u32 kReservedRegisterWindowsMask = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
 
-bool is_window_needed(u32 window) {
+bool is_register_window_needed(u32 window) {
   return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
 }
 
@@ -67,7 +67,7 @@ void kpqMapWindows() {
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuRegisterWindow& window = kpqConfiguration.windows[i];
     window.address = 0;
-    if (kReservedRegisterWindowsMask >> i & 1 || !(window.physical || is_window_needed(i))) continue;
+    if (kReservedRegisterWindowsMask >> i & 1 || !(window.physical || is_register_window_needed(i))) continue;
     window.address = map(window, window.is_written || i == kGpuWindow);
     if (shared) shared->windows[i].address = window.address;
   }

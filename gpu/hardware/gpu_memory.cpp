@@ -19,7 +19,7 @@ struct Window {
 Window windows[kGpuLogSourceCount][2];
 
 u64 address_of(const Window& window) {
-  return kGpuWindowsStart + static_cast<u64>(&window - windows[0]) * kMappingWindowSize;
+  return kGpuMemoryWindowsStart + static_cast<u64>(&window - windows[0]) * kMappingWindowSize;
 }
 
 // Waits until the GPU has written its own pending changes to the page tables.

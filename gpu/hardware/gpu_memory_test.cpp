@@ -19,7 +19,7 @@ volatile u32 kpqRecoveryFlag;
 
 namespace {
 constexpr u64 kRoot = 0x9'0000'0000, kSecond = kRoot + 0x4000, kThird = kRoot + 0x8000, kPage = kGpuPageSize;
-constexpr u64 kWindow = kGpuWindowsStart, kMappingWindowSize = 8 << 20;
+constexpr u64 kWindow = kGpuMemoryWindowsStart, kMappingWindowSize = 8 << 20;
 alignas(8) u8 tables[3 * kPage];
 u64 page_tables[kGpuTranslationContextCount];
 u32 registered, context_tag;

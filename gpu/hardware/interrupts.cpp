@@ -23,12 +23,12 @@ void kpqGpuInterruptHandler(void*) {
 
 void kpqWIQInterruptHandler(void*) {
   using Cause = WordRegister<4>;
-  using Reply = WordRegister<0x1AC>;
+  using InterruptAcknowledgement = WordRegister<0x1AC>;
   constexpr u32 kCause = 0x162, kCauseBits = 0x1FF;
   ignore(KSQ_interrupt_disable(kWIQInterruptLine));
   if ((read<Cause>(gpu_register_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)
     KSQ_abort("%s: !!! Fatal Error: WIQ unexpected interupt received!", __func__);
-  write(gpu_register_window(kInterruptAcknowledgeWindow), Reply{4});
+  write(gpu_register_window(kInterruptAcknowledgeWindow), InterruptAcknowledgement{4});
   ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 }  // namespace

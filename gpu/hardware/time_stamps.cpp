@@ -10,9 +10,9 @@ constexpr struct {
   u32 start, end;  // register offsets
   GpuEvent event;
 } kStampRegisters[kDataMasterCount] = {
-    {0x10860, 0x10868, GpuEvent::kVertexTimeMeasured},
-    {0x10850, 0x10858, GpuEvent::kPixelTimeMeasured},
-    {0x10870, 0x10878, GpuEvent::kComputeTimeMeasured},
+    {0x10860, 0x10868, GpuEvent::kVertexWorkTimeMeasured},
+    {0x10850, 0x10858, GpuEvent::kPixelWorkTimeMeasured},
+    {0x10870, 0x10878, GpuEvent::kComputeWorkTimeMeasured},
 };
 
 u64 read_time_stamp(u32 offset) {
@@ -39,7 +39,8 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
   const auto& registers = kStampRegisters[data_master];
   const u64 start = read_time_stamp(registers.start), end = read_time_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
-  if (start == kpqTimeOffset) return;  // the register is 0: the GPU was restarted and has lost the work's times
+  if (start == kpqTimeOffset)
+    return;  // the register is 0: the GPU was restarted and has lost the work's times
   if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {
     store_nanoseconds(places->start, start);

@@ -13,9 +13,9 @@ void load(u32 context) {
 }
 
 void invalidate_translations(u32 request) {
-  using Invalidate = WordRegister<0x17020>;  // the GPU clears the bits when it is done
-  write(kpqGpu, Invalidate{request});
-  poll([=] { return !(read<Invalidate>(kpqGpu).word & request); });
+  using InvalidationRequest = WordRegister<0x17020>;  // the GPU clears the bits when it is done
+  write(kpqGpu, InvalidationRequest{request});
+  poll([=] { return !(read<InvalidationRequest>(kpqGpu).word & request); });
 }
 
 // Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. The host changes

@@ -50,9 +50,9 @@ void configure_arbitration() {
   write_gpu_register64(kArbitration, 0x7F1F'8000 | kShares);
 }
 
-void set_up_vertex_work(bool collects) {
+void set_up_vertex_work(bool is_collecting_targets) {
   write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
-  write_gpu32(0x14D28, collects ? 0x860 : 0x879);
+  write_gpu32(0x14D28, is_collecting_targets ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_100f8) write_gpu32(0x100F8, value);
   write_gpu_register64(0x11870, 0x17'0000'0000);
   write_gpu_register64(0x11878, 0x11'0000'0000);
@@ -93,11 +93,11 @@ void set_up_memory_control() {
   modify_bits32(window, 0x78, ~0xC0C0'C0C0u, 0x10A'141D);
 }
 
-void set_up_pixel_work(bool collects) {
+void set_up_pixel_work(bool is_collecting_targets) {
   write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
   write_gpu32(0x10010, 0x88);
   write_gpu32(0x14640, 0);
-  write_gpu32(0x16070, collects ? 0x2860 : 0x2879);
+  write_gpu32(0x16070, is_collecting_targets ? 0x2860 : 0x2879);
   modify_bits32(kpqGpu, 0x16028, 0x3F, 3);
   if (const u32 kept = kpqConfiguration.mask_16050)
     for (u32 i = 0; i < 4; ++i)
@@ -106,8 +106,8 @@ void set_up_pixel_work(bool collects) {
   write_gpu_register64(0x118B8, 0x11'0000'0000);
 }
 
-void set_up_compute(bool collects) {
-  write_gpu32(0x14050, collects ? 0x860 : 0x879);
+void set_up_compute_work(bool is_collecting_targets) {
+  write_gpu32(0x14050, is_collecting_targets ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_14010)
     write_gpu32(0x14010, (read_register32(kpqGpu.base + 0x14010) & ~3u) | value);
   if (const u32 value = kpqConfiguration.value_14008) write_gpu32(0x14008, value);
@@ -128,7 +128,7 @@ void assign_memory_stream_numbers() {
     }
 }
 
-void set_up_cache() {
+void set_up_gpu_cache() {
   const u64 options = kpqConfiguration.cache_options;
   const u64 ways = kpqConfiguration.cache_ways ? kpqConfiguration.cache_ways : 20;
   const auto has = [=](u32 option) { return (options >> option & 1) != 0; };
@@ -165,19 +165,19 @@ void apply_patches() {
 
 void kpqGpuWorkSetup() {
   const LockGuard lock(kpqWorkStateLock);
-  const bool collects = kpqConfiguration.collects_targets;
+  const bool is_collecting_targets = kpqConfiguration.collects_targets;
   write_gpu_register64(0x10000, kpqConfiguration.value_10000 & ~u64{0x3FFF});
   choose_clocks();
   configure_arbitration();
-  set_up_vertex_work(collects);
+  set_up_vertex_work(is_collecting_targets);
   set_up_shader_cores();
   set_up_units();
   set_up_memory_control();
-  set_up_pixel_work(collects);
-  set_up_compute(collects);
+  set_up_pixel_work(is_collecting_targets);
+  set_up_compute_work(is_collecting_targets);
   assign_memory_stream_numbers();
   write_gpu_register64(0x14430, kpqSharedTable->value_14430);
-  set_up_cache();
+  set_up_gpu_cache();
   reset_work_counters();
   apply_patches();
 }

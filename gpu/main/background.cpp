@@ -27,7 +27,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 }
 
 void kpqKickHandler(u32 data_master, u32&) {
-  report(GpuEvent::kBackgroundEventBegin, data_master);
+  report(GpuEvent::kBackgroundThreadEventBegin, data_master);
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
@@ -35,7 +35,7 @@ void kpqKickHandler(u32 data_master, u32&) {
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }
-  report(GpuEvent::kBackgroundEventEnd, data_master);
+  report(GpuEvent::kBackgroundThreadEventEnd, data_master);
 }
 
 constexpr EventHandler kBackgroundHandlers[] = {

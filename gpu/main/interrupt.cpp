@@ -56,7 +56,7 @@ void kpqCompletionEvent(u32 group, u32& remaining) {
 void kpqIrqPowerViewSet(u32 event, u32&) {
   if (event == kGpuIsOn) kpqIrqPowerView = kReportedOn;
   if (event == kGpuIsOff) kpqIrqPowerView = kReportedOff;
-  if (event == kGpuGoingOff) kpqIrqPowerView |= kReportedGoingOff;
+  if (event == kGpuPoweringDown) kpqIrqPowerView |= kReportedPoweringDown;
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
@@ -79,7 +79,7 @@ constexpr EventHandler kInterruptHandlers[] = {
     {kPauseInterruptThread, kpqInterruptHold, kPauseInterruptThread},
     {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
     {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
-    {kGpuGoingOff, kpqIrqPowerViewSet, kGpuGoingOff},
+    {kGpuPoweringDown, kpqIrqPowerViewSet, kGpuPoweringDown},
     {kVertexMemoryNeeded, kpqCompletionEvent, kMemory},
     {kRunWork, kpqCompletionEvent, kWork},
 };

@@ -23,7 +23,7 @@
 #include "kernel/threads/thread.h"
 
 namespace {
-constexpr u64 kPowerStackSize = 2048;
+constexpr u64 kKernelPowerThreadStackSize = 2048;
 constexpr u32 kMessageLogSize = 128;
 constexpr u64 kThreadStackSize = 4096;
 constexpr u32 kBackgroundPriority = 15;
@@ -32,7 +32,7 @@ void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
   // A core that keeps its state may sleep while it waits for events.
   KSQ_dev_cjq.set_sleep_allowed(_ksq_arch_has_retention());
-  KSQ_require(_ksq_power_start(kPowerStackSize));
+  KSQ_require(_ksq_power_start(kKernelPowerThreadStackSize));
 }
 
 // Writes the cache back after a crash, so that debuggers and the host find current data in memory.
@@ -84,7 +84,7 @@ void create_threads() {
   kpqSchedulerStart();
   kpqTimeSliceReset(true);
   create_threads();
-  kpqPostEvent(kpqPower, 1 << kPowerStart);
+  kpqPostEvent(kpqPower, 1 << kStartPowerThread);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpointId, kpqHostMessageHandler, nullptr));
   publish_started_state(1);  // doorbells are served from now on
   kpqBackgroundLoop();

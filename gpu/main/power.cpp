@@ -54,20 +54,20 @@ void power_down_for_rest_of_period(Power& record) {
   kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void remain_powered_off(Power& record) {
+void keep_gpu_off_until_needed(Power& record) {
   record.transition = Power::kOffUntilNeeded;
   kpqArmIdleTimer();
 }
 
 void handle_control_period_end(Power& record) {
-  if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_period(record);
+  if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_control_period(record);
 }
 
 void handle_power_off_timer() {
   if (kpqOffTimer.consume_expiry()) kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void handle_state_timer(Power& record) {
+void handle_state_change_timer(Power& record) {
   if (kpqSwitchTimer.consume_expiry()) schedule_state_change(record);
 }
 
@@ -78,7 +78,7 @@ void handle_idle_timeout() {
 }
 
 // For tests: changes to a random performance state.
-void change_to_random_state() {
+void change_to_random_performance_state() {
   constexpr u32 kTimeout = 250;
   if (!kpqPerformanceState || !highest_performance_state()) return;
   const u64 counter = read_gpu_cycles();
@@ -108,18 +108,18 @@ void trace_power_values(Power& record) {
 
 void dispatch_event(u32 event, Power& record) {
   switch (event) {
-    case kPowerStart: start(); break;
+    case kStartPowerThread: start(); break;
     case kPowerUp: power_up_gpu(record); break;
     case kIdlePowerDown: power_down_when_idle(record); break;
     case kRequestedPowerDown: power_down_for_rest_of_period(record); break;
-    case kPowerUpNotNeeded: remain_powered_off(record); break;
+    case kPowerUpNotNeeded: keep_gpu_off_until_needed(record); break;
     case kGpuNeeded: cancel_idle_timer(); break;
-    case kSampleTimer: handle_control_period_end(record); break;
-    case kSettleTimer: handle_power_off_timer(); break;
-    case kStateTimerExpired: handle_state_timer(record); break;
-    case kIdleTimer: handle_idle_timeout(); break;
+    case kControlPeriodTimerExpired: handle_control_period_end(record); break;
+    case kPowerOffTimerExpired: handle_power_off_timer(); break;
+    case kStateChangeTimerExpired: handle_state_change_timer(record); break;
+    case kIdleTimerExpired: handle_idle_timeout(); break;
     case kHostRequestsPower: record.host_request = 1; return;
-    case kChangeToRandomState: change_to_random_state(); break;
+    case kChangeToRandomPerformanceState: change_to_random_performance_state(); break;
     case kLowPowerDown: power_down_to_sleep(record); break;
     case kPowerStatistics: trace_power_values(record); break;
     default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
@@ -128,9 +128,9 @@ void dispatch_event(u32 event, Power& record) {
 
 void kpqPowerEventHandler(u32 event, u32&) {
   Power& record = *kpqShared.power;
-  report(GpuEvent::kPowerEventBegin, event, record.mode, record.transition, record.target_level);
+  report(GpuEvent::kPowerThreadEventBegin, event, record.mode, record.transition, record.target_level);
   dispatch_event(event, record);
-  report(GpuEvent::kPowerEventEnd, event, record.mode, record.transition, record.target_level);
+  report(GpuEvent::kPowerThreadEventEnd, event, record.mode, record.transition, record.target_level);
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {
@@ -153,22 +153,22 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kPowerStatistics),
     {1 << kResumePowerThread, kpqPowerHold, kResumePowerThread},
     {1 << kPausePowerThread, kpqPowerHold, kPausePowerThread},
-    on(kPowerStart),
+    on(kStartPowerThread),
     on(kPowerUp),
     on(kLowPowerDown),
     on(kRequestedPowerDown),
     on(kIdlePowerDown),
-    on(kSettleTimer),
+    on(kPowerOffTimerExpired),
     on(kPowerUpNotNeeded),
-    on(kIdleTimer),
+    on(kIdleTimerExpired),
     on(kGpuNeeded),
-    on(kStateTimerExpired),
+    on(kStateChangeTimerExpired),
     on(kUnusedPowerEvent),
-    on(kSampleTimer),
+    on(kControlPeriodTimerExpired),
     on(kPowerTablesChanged),
     on(kWakePowerThread),
     on(kHostRequestsPower),
-    on(kChangeToRandomState),
+    on(kChangeToRandomPerformanceState),
     on(kPowerUnused2),
 };
 }  // namespace

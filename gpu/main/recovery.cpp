@@ -28,7 +28,7 @@ void recover_from_fault(GpuRecovery& info) {
 }
 
 // Returns whether compute work has ignored a request to stop for too long.
-bool has_compute_ignored_stop(GpuRecovery& info) {
+bool did_compute_ignore_stop(GpuRecovery& info) {
   constexpr u32 kMinPasses = 10;
   GpuComputeInstance& compute = kpqShared.compute->instance;
   if (compute.state != GpuComputeInstance::kRunning || compute.stopping_passes < kMinPasses) return false;
@@ -43,7 +43,7 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
   report(GpuEvent::kRecoveryBegin, events, info.host_requested, kpqRecoveryState, has_stalled_queue());
-  if (info.host_requested || has_compute_ignored_stop(info)) begin();
+  if (info.host_requested || did_compute_ignore_stop(info)) begin();
   kpqRecover();
   report(GpuEvent::kRecoveryEnd, events, kpqRecoveryState);
 }

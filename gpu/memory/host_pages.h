@@ -9,9 +9,10 @@ class HostPages {
   void remove(u64 address, u64 size) { set(address, size, false); }
   bool has(u64 address, u64 size) const {
     const u64 last = address + size - 1;
-    if (size - 1 >= kReach || !is_in_upper_4_gib(address) || !has_page(page_of(address))) return false;
+    if (size - 1 >= kReach || !is_in_top_4_gib_of_address_space(address) || !has_page(page_of(address)))
+      return false;
     const bool is_in_one_page = (address ^ last) / kGpuPageSize == 0;
-    return is_in_one_page || (last > address && has_all_further_pages(page_of(address), page_of(last)));
+    return is_in_one_page || (last > address && has_page_range(page_of(address), page_of(last)));
   }
 
  private:
@@ -19,10 +20,10 @@ class HostPages {
 
   static u32 page_of(u64 address) { return static_cast<u32>(address) / static_cast<u32>(kGpuPageSize); }
 
-  static bool is_in_upper_4_gib(u64 address) { return static_cast<s64>(address) >> 32 == -1; }
+  static bool is_in_top_4_gib_of_address_space(u64 address) { return static_cast<s64>(address) >> 32 == -1; }
   bool has_page(u32 page) const { return words_[page / 64] >> page % 64 & 1; }
   // Out of line, since few of the host's records span several pages.
-  [[gnu::noinline]] bool has_all_further_pages(u32 page, u32 last) const {
+  [[gnu::noinline]] bool has_page_range(u32 page, u32 last) const {
     while (page != last && has_page(page + 1)) ++page;
     return page == last;
   }

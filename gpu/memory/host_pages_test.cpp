@@ -5,7 +5,7 @@
 namespace {
 TEST(HostPages, DetectPartlyMappedRanges) {
   static HostPages pages;
-  constexpr u64 kPage = kGpuPageSize, kFirst = kGpuWindowsStart, kLast = -kPage;
+  constexpr u64 kPage = kGpuPageSize, kFirst = kGpuMemoryWindowsStart, kLast = -kPage;
   pages.add(kFirst, 3 * kPage);
   pages.add(kLast, kPage);
   pages.add(0x4000, kPage);  // ignored: memory of the host is always in the top 4 GB

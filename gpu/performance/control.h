@@ -30,10 +30,11 @@ enum EstimatorMode : u32 {
 };
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
-void end_period(GpuPowerRecord& record);
-// Replaces end_period() when the GPU is switched on again after `periods` control periods. `periods` is at least 1.
-void account_for_missed_periods(GpuPowerRecord& record, u64 periods);
-void arm_period_timer(const GpuPowerRecord& record);
+void end_control_period(GpuPowerRecord& record);
+// Replaces end_control_period() when the GPU is switched on again after `periods` control periods. `periods` is at
+// least 1.
+void account_for_missed_control_periods(GpuPowerRecord& record, u64 periods);
+void arm_control_period_timer(const GpuPowerRecord& record);
 void trace_control_values(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.

@@ -16,7 +16,7 @@ GpuStateArea* kpqStateArea;
 volatile u32 kpqRecoveryFlag;
 u32 kpqPerformanceState;
 Worker kpqPower(0, 0), kpqInterrupt(0, 0), kpqBackground(0, 0);
-EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimerExpired);
+EventTimer kpqSwitchTimer(kpqPower, 1 << kStateChangeTimerExpired);
 
 namespace {
 constexpr u32 kPeriod = 24'000, kStates = 6;

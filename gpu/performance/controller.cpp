@@ -33,13 +33,13 @@ FilterWeights filter_weights(s32 periods) {
 }
 
 void select_gains(GpuControlLoop& controller, GainSet gains) {
-  const u32 i = gains == GainSet::kAlternative;
+  const u32 i = gains == GainSet::kForFallingInput;
   const float chosen[] = {controller.old_weight[i], controller.input_weight[i], controller.integral_gain[i],
                           controller.proportional_gain[i]};
   for (u32 n = 0; n < 4; ++n) controller.in_use[n] = chosen[n];
 }
 
-ControlLoopResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target) {
+ControlLoopOutput compute_loop_output(const GpuControlLoop& controller, float filtered, u32 target) {
   const auto clamp = [&](float value) {
     return std::min(std::max(value, +controller.lower_bound), +controller.upper_bound);
   };
@@ -51,7 +51,7 @@ ControlLoopResponse compute_response(const GpuControlLoop& controller, float fil
   return {filtered, error, integral, controller.fixed_output != 0 ? controller.fixed_output : output};
 }
 
-void store_response(GpuControlLoop& controller, const ControlLoopResponse& response) {
+void store_loop_output(GpuControlLoop& controller, const ControlLoopOutput& response) {
   controller.filtered = response.filtered;
   controller.error = response.error;
   controller.integral = response.integral;

@@ -13,15 +13,15 @@ struct FilterWeights {
 };
 FilterWeights filter_weights(s32 periods);  // for a filter that averages over this number of periods
 
-enum class GainSet { kNormal, kAlternative };  // the two sets of gains in a GpuControlLoop
+enum class GainSet { kNormal, kForFallingInput };  // the two sets of gains in a GpuControlLoop
 void select_gains(GpuControlLoop& controller, GainSet gains);
 
 // The controller's output for a filtered value, calculated with the gains in use, and its intermediate results.
-struct ControlLoopResponse {
+struct ControlLoopOutput {
   float filtered, error, integral, output;
 };
-ControlLoopResponse compute_response(const GpuControlLoop& controller, float filtered, u32 target);
-void store_response(GpuControlLoop& controller, const ControlLoopResponse& response);
+ControlLoopOutput compute_loop_output(const GpuControlLoop& controller, float filtered, u32 target);
+void store_loop_output(GpuControlLoop& controller, const ControlLoopOutput& response);
 
 // Converts the controller's output to hundredths of a performance state.
 u32 output_level(const GpuControlLoop& controller);

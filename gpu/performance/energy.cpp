@@ -23,7 +23,7 @@ void add_energy(GpuPowerRecord& record, u64 energy, u32 average_power) {
   record.power = average_power;
 }
 
-void add_counted_energy(GpuPowerRecord& record) {
+void add_energy_from_counters(GpuPowerRecord& record) {
   u32 counted;
   u64 time;
   {
@@ -58,7 +58,7 @@ void kpqEnergyUpdate(GpuPowerRecord& record, u32 period) {
     record.residency[state] = 0;
   }
   if (record.uses_energy_counters && has_power_control()) {
-    add_counted_energy(record);
+    add_energy_from_counters(record);
     return;
   }
   add_estimated_energy(record, sum, period);

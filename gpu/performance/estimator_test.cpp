@@ -31,7 +31,7 @@ struct GpuPowerEstimator : testing::Test {
     thermal.set(0, static_cast<u64>(static_cast<s64>(celsius * 64)) & 0x7FFF);
   }
 
-  soc::Storage gpu, thermal;
+  soc::RegisterStorage gpu, thermal;
   NativeRegisterWindow gpu_registers{0x1'0000'0000, 0x2'0000, gpu},
       thermal_registers{0x2'0000'0000, 0x100, thermal};
   GpuPowerRecord record{.uses_energy_counters = 1, .leakage = 2};
@@ -57,7 +57,7 @@ TEST_F(GpuPowerEstimator, ReturnsTheSumOfTheEnergyCounters) {
   kpqPowerEstimatorProgram(kStartEstimator, 2);
   EXPECT_EQ(gpu.get(0x10DC0, 8), 8589u | u64{5435} << 16 | u64{536} << 32);
   ASSERT_EQ(gpu.writes.size(), 2u + 5 + 1 + 24);
-  EXPECT_EQ(gpu.writes.back(), (soc::Storage::Write{0x10DA0, 8, 5}));
+  EXPECT_EQ(gpu.writes.back(), (soc::RegisterStorage::Write{0x10DA0, 8, 5}));
   gpu.set(0x10DB0, 100);
   gpu.set(0x10DB8, 23);
   kpqPowerEstimatorProgram(kCollectEnergy, 0);

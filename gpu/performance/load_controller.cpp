@@ -54,23 +54,24 @@ bool run(GpuPowerRecord& record, u32 busy) {
                           load.second_set_from <= static_cast<s32>(busy);
   record.load_flag = 0;
   load.input = busy;
-  select_gains(load, is_falling ? GainSet::kAlternative : GainSet::kNormal);
+  select_gains(load, is_falling ? GainSet::kForFallingInput : GainSet::kNormal);
   const bool is_limited = record.controller_flag;
   const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =
       filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
-  const ControlLoopResponse response = compute_response(load, value, load.target);
+  const ControlLoopOutput response = compute_loop_output(load, value, load.target);
   if (is_limited && response.output < load.output) {
     for (u32 i = 0; i < 4; ++i) load.in_use[i] = before.in_use[i];
     return false;
   }
-  store_response(load, response);
+  store_loop_output(load, response);
   return true;
 }
 
 // Sets the state that the controller reaches after a long time at the target load.
-void reset_to_target(GpuControlLoop& load, u32 input) {
-  store_response(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
+void reset_controller_to_target_load(GpuControlLoop& load, u32 input) {
+  store_loop_output(load,
+                    {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
   load.input = input;
 }
 }  // namespace
@@ -85,7 +86,7 @@ void kpqUtilController(GpuPowerRecord& record) {
   if (load.level == load.base_level) {
     constexpr u32 kAtLowest = 2;
     record.load_flag = kAtLowest;
-    reset_to_target(load, busy);
+    reset_controller_to_target_load(load, busy);
   }
   report(GpuEvent::kUtilisationControllerValues, uncapped, float_bits(load.filtered), load.target,
          round_to_integer(load.output));
@@ -93,7 +94,7 @@ void kpqUtilController(GpuPowerRecord& record) {
 
 void reset_load(GpuPowerRecord& record) {
   GpuControlLoop& load = record.load;
-  reset_to_target(load, 0);
+  reset_controller_to_target_load(load, 0);
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }
 

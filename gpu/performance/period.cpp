@@ -40,12 +40,12 @@ void trace_control_values(const GpuPowerRecord& record) {
          static_cast<u32>(record.temperature));
 }
 
-void arm_period_timer(const GpuPowerRecord& record) {
+void arm_control_period_timer(const GpuPowerRecord& record) {
   const u64 time = now(), rest = record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0;
   kpqPeriodTimer.start_once(std::max(rest, EventTimer::kMinPeriod));
 }
 
-void end_period(GpuPowerRecord& record) {
+void end_control_period(GpuPowerRecord& record) {
   begin_period_at(record, now());
   {
     const PowerRecordUpdate update(1);
@@ -60,10 +60,10 @@ void end_period(GpuPowerRecord& record) {
     kpqSelectPerformanceTarget(record);
   }
   kpqApplyPerformanceTarget(record);
-  arm_period_timer(record);
+  arm_control_period_timer(record);
 }
 
-void account_for_missed_periods(GpuPowerRecord& record, u64 periods) {
+void account_for_missed_control_periods(GpuPowerRecord& record, u64 periods) {
   constexpr u64 kForgetsLoad = 6;
   begin_period_at(record, record.start + record.period);
   {

@@ -113,12 +113,12 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   const float input = static_cast<float>(static_cast<s32>(power));
   const bool is_falling =
       it.has_second_set && it.filtered > input && static_cast<s32>(power) >= it.second_set_from;
-  select_gains(it, is_falling ? GainSet::kAlternative : GainSet::kNormal);
+  select_gains(it, is_falling ? GainSet::kForFallingInput : GainSet::kNormal);
   it.fixed_level = kpqStateArea->fixed_level;
   it.input = power;
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
-  store_response(
-      it, compute_response(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
+  store_loop_output(it, compute_loop_output(
+                            it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
   it.level = it.fixed_level ? it.fixed_level : highest_level_within_limit(it);
   post_limiter_values(record);
 }
@@ -127,10 +127,10 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   if (record.has_fast_limiter) return;
   GpuControlLoop& it = record.power_limiter;
   const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
-  select_gains(it, is_falling ? GainSet::kAlternative : GainSet::kNormal);
+  select_gains(it, is_falling ? GainSet::kForFallingInput : GainSet::kNormal);
   it.input = 0;
   const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;
-  store_response(it, compute_response(it, it.filtered * power(it.in_use[0], steps), it.target));
+  store_loop_output(it, compute_loop_output(it, it.filtered * power(it.in_use[0], steps), it.target));
   it.level = output_level(it);
 }

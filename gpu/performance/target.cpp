@@ -14,8 +14,8 @@ enum LimitReason : u32 {
   kAbsoluteCap = 0,
   kPowerLimiter = 1,
   kFastPowerLimiter = 2,
-  kSecondHostCap = 6,
-  kFirstHostCap = 7,
+  kHostLevelCap1 = 6,
+  kHostLevelCap0 = 7,
   kLoadControl = 11
 };
 
@@ -35,8 +35,8 @@ PerformanceLevelLimit find_level_limit(const GpuPowerRecord& record) {
       record.power_limiter.fixed_level || (record.has_fast_limiter && record.fast_limiter.fixed_level);
   if (ignores_caps) return limit;
   const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
-  limit.lower_to(second, kSecondHostCap);
-  limit.lower_to(first, kFirstHostCap);
+  limit.lower_to(second, kHostLevelCap1);
+  limit.lower_to(first, kHostLevelCap0);
   report(GpuEvent::kHostPerformanceLimits, first, second);
   return limit;
 }
@@ -71,7 +71,7 @@ void alternate_performance_states(GpuPowerRecord& record) {
   schedule_state_change(record);
 }
 
-void switch_off_for_part_of_period(GpuPowerRecord& record) {
+void switch_gpu_off_for_part_of_period(GpuPowerRecord& record) {
   kpqSwitchTimer.cancel();
   record.fraction = share_of_upper_state(record);
   const u64 off = kpqSettings.duty_cycle_off ? _ksq_timer_us_to_ticks(kpqSettings.duty_cycle_off)
@@ -88,7 +88,7 @@ void switch_off_for_part_of_period(GpuPowerRecord& record) {
   if (record.off_requested) return;
   record.off_requested = 1;
   record.off_requested_in = record.start;
-  kpqPostEvent(kpqInterrupt, kGpuGoingOff);
+  kpqPostEvent(kpqInterrupt, kGpuPoweringDown);
   kpqPostEvent(kpqBackground, kPowerDownRequested);
 }
 }  // namespace
@@ -121,7 +121,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
 void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
   switch (record.mode) {
     case GpuPowerRecord::kTwoPerformanceStates: alternate_performance_states(record); break;
-    case GpuPowerRecord::kPartlyOff: switch_off_for_part_of_period(record); break;
+    case GpuPowerRecord::kPartlyOff: switch_gpu_off_for_part_of_period(record); break;
     default:
       kpqSwitchTimer.cancel();
       apply_planned_state(record);

@@ -2,7 +2,7 @@
 
 #include "gpu/threads/events.h"
 
-EventTimer kpqPeriodTimer(kpqPower, 1 << kSampleTimer);
-EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimerExpired);
-EventTimer kpqOffTimer(kpqPower, 1 << kSettleTimer);
-EventTimer kpqIdleTimer(kpqPower, 1 << kIdleTimer);
+EventTimer kpqPeriodTimer(kpqPower, 1 << kControlPeriodTimerExpired);
+EventTimer kpqSwitchTimer(kpqPower, 1 << kStateChangeTimerExpired);
+EventTimer kpqOffTimer(kpqPower, 1 << kPowerOffTimerExpired);
+EventTimer kpqIdleTimer(kpqPower, 1 << kIdleTimerExpired);

@@ -40,7 +40,7 @@ void begin_sleep() {
   report(GpuEvent::kLowPowerRequested, kpqPowerState);
   if (kpqPowerState & kGpuOn) {
     kpqPowerState |= kSleepRequested;
-    kpqPostEvent(kpqInterrupt, kGpuGoingOff);
+    kpqPostEvent(kpqInterrupt, kGpuPoweringDown);
     kpqParkDataMasters();
   } else if (kpqPowerState & kGpuOff) {
     sleep();
@@ -131,14 +131,14 @@ void power_off_if_idle() {
 }  // namespace
 
 void kpqBackgroundPowerHandler(u32 event, u32&) {
-  report(GpuEvent::kBackgroundEventBegin, event);
+  report(GpuEvent::kBackgroundThreadEventBegin, event);
   switch (event) {
     case kLowPowerBegin: begin_sleep(); break;
     case kLowPowerEnd: end_sleep(); break;
     case kPowerDownRequested: start_power_off_delay(); break;
     case kPowerDownPossible: end_power_off_delay(); break;
   }
-  report(GpuEvent::kBackgroundEventEnd, event);
+  report(GpuEvent::kBackgroundThreadEventEnd, event);
 }
 
 void reset_power_state() {

@@ -34,7 +34,7 @@ void kpqPowerKick() {
   kpqIdlePasses = 0;
   if (kpqPowerState & kGpuOn) return;
   update_time_offset();
-  check_usage_clock();
+  restart_usage_if_clock_was_set_back();
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepRequested) | kGpuOn;

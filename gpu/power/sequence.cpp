@@ -61,7 +61,7 @@ void resume_control_period(GpuPowerRecord& record) {
 void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (!record.has_begun) {
     begin_performance_control(record, time);
-    arm_period_timer(record);
+    arm_control_period_timer(record);
     return;
   }
   record.residency_time = static_cast<u32>(time);
@@ -73,10 +73,10 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (time < record.start) record.start = time - record.period;  // the host has set its clock back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   if (periods)
-    account_for_missed_periods(record, periods);
+    account_for_missed_control_periods(record, periods);
   else
     resume_control_period(record);
-  arm_period_timer(record);
+  arm_control_period_timer(record);
   trace_control_values(record);
 }
 

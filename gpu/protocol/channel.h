@@ -31,8 +31,8 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // The GPU time that a context has used. Contexts with the same group identifier share one budget.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  static constexpr s8 kIdlePassLimit =
-      4;  // after so many scheduler passes, an idle context loses its time slice
+  // After so many scheduler passes, an idle context loses its time slice.
+  static constexpr s8 kMaxIdleSchedulerPasses = 4;
 
   u8 group;  // kNone until the scheduler has registered it
   u8 slot;

@@ -9,8 +9,8 @@ enum GpuCommandKind : u32 {
   kStandalonePixelWork,  // does not depend on vertex work
   kComputeWork,
   kBarrier,
-  kGrowBuffer,
-  kRebuildBuffer,
+  kGrowParameterBuffer,
+  kRebuildParameterBuffer,
   kStampCommand,
   kCommandKindCount,  // commands of other kinds are skipped
 };
@@ -182,23 +182,23 @@ struct [[gnu::packed]] GpuBarrier {
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
 
 // Adds memory to the parameter buffer in which this channel's next work stores its vertex data.
-struct [[gnu::packed]] GpuGrowBufferCommand {
+struct [[gnu::packed]] GpuGrowParameterBufferCommand {
   u32 kind, translation_context;
   s32 buffer_id;
   GpuPointer<GpuParameterBuffer> buffer;
   u32 stamp;  // the stamp of the next work
 };
-static_assert(sizeof(GpuGrowBufferCommand) == 0x18);
+static_assert(sizeof(GpuGrowParameterBufferCommand) == 0x18);
 
 // Rebuilds the page list of the next work's parameter buffer. If `grow_only` is set, only adds memory.
-struct [[gnu::packed]] GpuRebuildBufferCommand {
+struct [[gnu::packed]] GpuRebuildParameterBufferCommand {
   u32 kind, translation_context;
   s32 buffer_id;
   u32 first_block, grow_only;
   GpuPointer<GpuParameterBuffer> buffer;
   u32 stamp;
 };
-static_assert(sizeof(GpuRebuildBufferCommand) == 0x20);
+static_assert(sizeof(GpuRebuildParameterBufferCommand) == 0x20);
 
 // An entry that passes through the queue like work, but only writes its stamp.
 struct [[gnu::packed]] GpuStampCommand {
@@ -210,10 +210,10 @@ struct [[gnu::packed]] GpuStampCommand {
 static_assert(offsetof(GpuStampCommand, data_master) == 0x8 && sizeof(GpuStampCommand) == 0x30);
 
 // The offsets of the fields that the kinds of work have in common. 0: this kind of command has no such field.
-struct GpuWorkLayout {
+struct GpuWorkFieldOffsets {
   u32 size, completion, stream, target, translation_context, stop_requested, counter_limits;
 };
-constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKindCount] = {
+constexpr GpuWorkFieldOffsets kGpuWorkFieldOffsets[kCommandKindCount] = {
     {sizeof(GpuVertexWork), offsetof(GpuVertexWork, completion), offsetof(GpuVertexWork, stream),
      offsetof(GpuVertexWork, target), offsetof(GpuVertexWork, translation_context),
      offsetof(GpuVertexWork, stop_requested), offsetof(GpuVertexWork, counter_limits)},
@@ -228,7 +228,7 @@ constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKindCount] = {
      offsetof(GpuComputeWork, target), offsetof(GpuComputeWork, translation_context),
      offsetof(GpuComputeWork, stop_requested), offsetof(GpuComputeWork, counter_limits)},
     {.size = sizeof(GpuBarrier)},
-    {.size = sizeof(GpuGrowBufferCommand)},
-    {.size = sizeof(GpuRebuildBufferCommand)},
+    {.size = sizeof(GpuGrowParameterBufferCommand)},
+    {.size = sizeof(GpuRebuildParameterBufferCommand)},
     {.size = sizeof(GpuStampCommand), .completion = offsetof(GpuStampCommand, completion)},
 };

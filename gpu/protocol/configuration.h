@@ -38,12 +38,12 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Padding<0x470, 0x474> gap_470;
-  u32 maintenance_period;  // counted in progress checks (see check_period), like the other periods below
+  u32 maintenance_period;  // counted in progress checks (see progress_check_period), like the other periods below
   Padding<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Padding<0x480, 0x488> gap_480;
   u32 continues_control_period, scheduling_period;
-  u32 check_period;  // ticks between two progress checks
+  u32 progress_check_period;  // ticks between two progress checks
   u32 usage_period, power_period, follows_host_power;
   Padding<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;

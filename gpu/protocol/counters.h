@@ -116,7 +116,7 @@ union GpuCounterDescriptor {
 enum GpuFirmwareCounter : u32 {
   kGeometrySize,
   kPartialRenderCount,
-  kVertexUsage,
-  kPixelUsage,
-  kComputeUsage
+  kVertexMasterUsage,
+  kPixelMasterUsage,
+  kComputeMasterUsage
 };

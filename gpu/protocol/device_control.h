@@ -44,10 +44,10 @@ struct [[gnu::packed]] GpuSetSampleRingCommand {
 static_assert(sizeof(GpuSetSampleRingCommand) == 0x30);
 
 struct [[gnu::packed]] GpuSetSampleModeCommand {
-  // What the firmware writes to the sample ring. kUnitCountersOnly: only the counters of the GPU's units. The other
+  // What the firmware writes to the sample ring. kGpuUnitCountersOnly: only the counters of the GPU's units. The other
   // modes differ in what happens at the end of the ring. kOverwrite: the oldest samples are overwritten. kStopWhenFull:
   // no more samples are written. kCircular: samples are only written where the host has read the old ones.
-  enum RingMode : u8 { kUnitCountersOnly = 1, kOverwrite, kStopWhenFull, kCircular };
+  enum RingMode : u8 { kGpuUnitCountersOnly = 1, kOverwrite, kStopWhenFull, kCircular };
 
   u32 kind, period;
   u8 ring_mode, groups, flags;
@@ -112,7 +112,7 @@ static_assert(offsetof(GpuReleaseTimeSliceCommand, time_slice) == 0xC &&
               sizeof(GpuReleaseTimeSliceCommand) == 0x30);
 
 struct [[gnu::packed]] GpuChangeLatencyCommand {
-  enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };
+  enum Operation : u8 { kPublish = 1, kClear, kStartMeasurement, kStopMeasurement };
 
   u32 kind, index;
   Padding<0x8, 0xC> gap_8;

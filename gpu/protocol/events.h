@@ -6,15 +6,15 @@
 
 enum class GpuEvent : u32 {
   // Work on the GPU. The first argument of most of these events is the tag.
-  kVertexStarted = 0x00,  // tag, -, instance << 4 | trace << 8 | is_skipped, context
-  kVertexEnded = 0x01,    // tag, -, instance, trace
-  kVertexOutOfMemory = 0x02,
-  kVertexPaused = 0x03,
-  kPixelStarted = 0x04,
-  kPixelEnded = 0x05,  // tag, instance, whether the work was discarded, whether it was aborted
-  kPixelFinished = 0x06,
-  kComputeStarted = 0x07,
-  kComputeEnded = 0x08,
+  kVertexWorkStarted = 0x00,  // tag, -, instance << 4 | trace << 8 | is_skipped, context
+  kVertexWorkEnded = 0x01,    // tag, -, instance, trace
+  kVertexWorkOutOfMemory = 0x02,
+  kVertexWorkPaused = 0x03,
+  kPixelWorkStarted = 0x04,
+  kPixelWorkEnded = 0x05,  // tag, instance, whether the work was discarded, whether it was aborted
+  kPixelWorkFinished = 0x06,
+  kComputeWorkStarted = 0x07,
+  kComputeWorkEnded = 0x08,
   kVertexCompletionNotified = 0x0A,  // stamp, channel, stamp word, target's tag; also for the next two events
   kPixelCompletionNotified = 0x0C,
   kComputeCompletionNotified = 0x0E,
@@ -25,33 +25,33 @@ enum class GpuEvent : u32 {
   kVertexWorkStopping = 0x11,  // instance, reason, -, context
   // tag, 1: restored or 0: saved; also for kPixelContextSwitched and kComputeContextSwitched
   kVertexContextSwitched = 0x12,
-  kPixelStopping = 0x13,
+  kPixelWorkStopping = 0x13,
   kPixelContextSwitched = 0x14,
-  kComputeStopping = 0x15,
+  kComputeWorkStopping = 0x15,
   kComputeContextSwitched = 0x16,
-  kPixelWorkLeftGpu = 0x17,
-  kComputeSliceExpired = 0x18,
-  kComputeTookTooLong = 0x19,  // context, stamp, channel
-  kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of the new one
+  kPixelWorkRemovedFromGpu = 0x17,
+  kComputeTimeSliceExpired = 0x18,
+  kComputeWorkTookTooLong = 0x19,   // context, stamp, channel
+  kAcknowledgementReceived = 0x1A,  // -, context, number of missing acknowledgements, tag of the new one
   kAcknowledgementsPending = 0x1B,  // context, number of acknowledgements for which the context's work waits
   kVertexWorkResumed = 0x1C,
   kTranslationsInvalidated = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
   kPartialRenderRequested = 0x1F,
-  kPartialRenderAnswered = 0x20,  // granted, tag of the host's answer, new pages, 1: answer was outdated
-  kVertexCancelled = 0x25,        // the work was cancelled before it had begun
+  kPartialRenderRequestAnswered = 0x20,  // granted, tag of the answer, new pages, 1: outdated answer
+  kVertexWorkCancelled = 0x25,           // the work was cancelled before it had begun
   kPixelWorkCancelled = 0x26,
   kChannelsNotified = 0x28,  // a bit for each channel, 32 in each argument
   // identifier of the command, instance, start, end; also for the next two events
-  kVertexTimeMeasured = 0x2A,
-  kPixelTimeMeasured = 0x2B,
-  kComputeTimeMeasured = 0x2C,
+  kVertexWorkTimeMeasured = 0x2A,
+  kPixelWorkTimeMeasured = 0x2B,
+  kComputeWorkTimeMeasured = 0x2C,
   kAcknowledgementRequested = 0x2D,
   kPartialRendersDisabled = 0x2F,
 
   // Threads, submission and recovery
-  kBackgroundEventBegin = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
-  kBackgroundEventEnd = 0x101,
+  kBackgroundThreadEventBegin = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
+  kBackgroundThreadEventEnd = 0x101,
   kInterruptBegin = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
   kInterruptEnd = 0x103,
   kIdlePowerDown = 0x104,
@@ -89,8 +89,8 @@ enum class GpuEvent : u32 {
   kControlLoopValues = 0x208,
   kPowerLimiterValues = 0x209,
   kHostPerformanceLimits = 0x20A,
-  kPowerEventBegin = 0x20B,  // event, mode, transition, target level
-  kPowerEventEnd = 0x20C,
+  kPowerThreadEventBegin = 0x20B,  // event, mode, transition, target level
+  kPowerThreadEventEnd = 0x20C,
   kPowerStatistics = 0x20D,
   kPowerUpsCounted = 0x20E,
   // reason for the target level, target level, start and end of the control period
@@ -104,28 +104,28 @@ enum class GpuEvent : u32 {
 
   // Scheduling
   kDataMasterParked = 0x407,  // number of the data master, whether it is parked now
-  kLowerLevelsPreempted = 0x509,
-  kComputePreempted = 0x50C,
+  kLowerPriorityWorkPreempted = 0x509,
+  kComputeWorkPreempted = 0x50C,
   kStampCommandQueued = 0x50D,  // kind of the command (always kStampCommand), stamp, command index, channel
   kTimeSliceReleased = 0x51D,
   kDemotionEnded = 0x520,
   kTimeBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
   kTimeSliceReclaimed = 0x522,
-  kWorkOfAllLevelsPreempted = 0x523,
+  kWorkOfAllPrioritiesPreempted = 0x523,
 
   // Performance counters
   kCounterStarted = 0x600,
   kCounterSampled = 0x601,
-  kSampleRingSet = 0x602,
-  kSampleModeSet = 0x603,
+  kSampleRingConfigured = 0x602,
+  kSampleModeConfigured = 0x603,
   kSamplingStarted = 0x604,
   kSamplingStopped = 0x605,
-  kRegisterListSet = 0x606,
+  kRegisterListConfigured = 0x606,
   kRegisterListApplied = 0x607,
   kRegistersSampled = 0x608,
-  kCounterBufferSet = 0x609,
+  kCounterBufferConfigured = 0x609,
   kCounterBufferState = 0x60A,
-  kCounterSelectorsSet = 0x60B,
+  kCounterSelectorsConfigured = 0x60B,
   kCountersStarted = 0x60C,
   kCountersStopped = 0x60D,
   kCountersRestarted = 0x60E,

@@ -11,7 +11,7 @@
 constexpr u64 kGpuPageSize = 16 << 10;
 
 // The firmware maps GPU memory for temporary access in this address range. It uses lower addresses for itself.
-constexpr u64 kGpuWindowsStart = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'FFFF'9F80'0000;
+constexpr u64 kGpuMemoryWindowsStart = 0xFFFF'FFFF'9980'0000, kGpuMemoryWindowsEnd = 0xFFFF'FFFF'9F80'0000;
 
 // Only the host's doorbells use endpoint 33. The firmware's doorbells use endpoint 32 and always have the value
 // kGpuRingsChanged: the firmware's rings have new entries.
@@ -29,7 +29,7 @@ union GpuInitMessage {
 
 // The host's doorbells, on endpoint 33. Unknown types stop the firmware.
 union GpuDoorbell {
-  enum Type : u32 { kWork = 3, kMemory = 4, kRecover = 5 };
+  enum Type : u32 { kWork = 3, kMapMemory = 4, kRecover = 5 };
 
   u64 word = 0;
   Field64<48, 53> type;

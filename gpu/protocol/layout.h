@@ -27,12 +27,12 @@ constexpr u32 kGpuTranslationContextCount = 256;
 // Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
 // bits.
 enum GpuInterrupt : u32 {
-  kComputeDone = 1 << 0,
-  kPixelDone = 1 << 4,
-  kVertexDone = 1 << 12,
-  kVertexPaused = 1 << 16,
-  kVertexOutOfMemory = 1 << 20,
-  kPixelStopped = 1 << 24,
+  kComputeWorkDone = 1 << 0,
+  kPixelWorkDone = 1 << 4,
+  kVertexWorkDone = 1 << 12,
+  kVertexWorkPaused = 1 << 16,
+  kVertexWorkOutOfMemory = 1 << 20,
+  kPixelWorkStopped = 1 << 24,
   kPageFault = 1 << 30,
 };
 

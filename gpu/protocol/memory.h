@@ -29,7 +29,7 @@ static_assert(sizeof(GpuWorkTarget) == 0xA8);
 // Memory for vertex data until pixel work has read it. The GPU's buffer manager allocates it in pages of 4 KB.
 //
 // Before the host frees this record, it must wait until `hardware_slot` is kNone. To reach this state, each piece of
-// vertex work that used the buffer needs its pixel work, which the host may skip (GpuFragmentStart::is_skipped).
+// vertex work that used the buffer needs its pixel work, which the host may skip (GpuFragmentStartCommand::is_skipped).
 struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 

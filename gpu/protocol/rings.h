@@ -95,7 +95,7 @@ struct [[gnu::packed]] GpuCompletionNotification {
 };
 static_assert(sizeof(GpuCompletionNotification) == 0x38);
 
-// The GPU has to be restarted. GpuInFlightReport describes the work that was on it.
+// The GPU has to be restarted. GpuInFlightWorkReport describes the work that was on it.
 struct [[gnu::packed]] GpuRecoveryReport {
   static constexpr u32 kKind = 4, kNone = 0xFFFF'FFFF;
 

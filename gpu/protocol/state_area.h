@@ -105,13 +105,13 @@ struct [[gnu::packed]] GpuInFlightWork {
 };
 static_assert(sizeof(GpuInFlightWork) == 0x8);
 
-struct [[gnu::packed]] GpuInFlightReport {
+struct [[gnu::packed]] GpuInFlightWorkReport {
   GpuInFlightWork work[272];
   u32 unused;
   u32 matches;  // see GpuRecovery::matches
   u32 unused_2, group, reason, scheduler, data_masters;
 };
-static_assert(sizeof(GpuInFlightReport) == 0x89C);
+static_assert(sizeof(GpuInFlightWorkReport) == 0x89C);
 
 struct [[gnu::packed]] GpuStateArea {
   GpuSettings settings;
@@ -155,7 +155,7 @@ struct [[gnu::packed]] GpuStateArea {
   Padding<0xB21C, 0xB220> gap_b21c;
   u32 idle_passes;  // idle checks until the GPU is switched off
   Padding<0xB224, 0xB22C> gap_b224;
-  GpuInFlightReport in_flight;
+  GpuInFlightWorkReport in_flight;
   u32 update;  // odd while the firmware changes the GpuPowerRecord
   Padding<0xBACC, 0xBAD0> gap_bacc;
   // The number of regular checks after which compute work of the lowest priority level is forced to stop if it ignores

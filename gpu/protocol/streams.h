@@ -2,10 +2,10 @@
 // work. Commands have different lengths. Each begins with a word that contains its type and small operands; larger
 // operands follow. The stream of compute work, for example, needs these commands:
 //
-//   GpuComputeStart                starts the work, or resumes it if it was stopped
-//   WaitEvent with kComputeDone    waits until the work has ended or was stopped
-//   GpuComputeEnd                  if the work was stopped, lets it continue later at the GpuComputeStart (`resume`)
-//   Retire                         writes the stamp of the GpuComputeEnd
+//   GpuComputeStartCommand                starts the work, or resumes it if it was stopped
+//   WaitEvent with kComputeWorkDone    waits until the work has ended or was stopped
+//   GpuComputeEndCommand                  if the work was stopped, lets it continue later at the GpuComputeStartCommand (`resume`)
+//   Retire                         writes the stamp of the GpuComputeEndCommand
 //
 // The `stamp` and `stamp_word` of the command that ends the work must be those of the work's GpuCompletion.
 #pragma once
@@ -167,10 +167,10 @@ static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord
 
 // The commands that start and end work. In all start commands, `context_high` contains the number of the translation
 // context, which selects the work's page tables (GpuStateArea::page_tables).
-struct [[gnu::packed]] GpuVertexStart {
+struct [[gnu::packed]] GpuVertexStartCommand {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kVertexRegistersOf32Bits
-  GpuPointer<u64> long_words;  // values of the registers kVertexRegistersOf64Bits
+  GpuPointer<u32> words;       // values of the registers kVertexWork32BitRegisters
+  GpuPointer<u64> long_words;  // values of the registers kVertexWork64BitRegisters
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuVertexInstance> instances;
@@ -186,11 +186,12 @@ struct [[gnu::packed]] GpuVertexStart {
   u32 identifier;
   Padding<0x70, 0x74> gap_70;
 };
-static_assert(offsetof(GpuVertexStart, context_low) == 0x3C && offsetof(GpuVertexStart, trace) == 0x4C &&
-              offsetof(GpuVertexStart, stored) == 0x54 && offsetof(GpuVertexStart, identifier) == 0x6C &&
-              sizeof(GpuVertexStart) == 0x74);
+static_assert(offsetof(GpuVertexStartCommand, context_low) == 0x3C &&
+              offsetof(GpuVertexStartCommand, trace) == 0x4C &&
+              offsetof(GpuVertexStartCommand, stored) == 0x54 &&
+              offsetof(GpuVertexStartCommand, identifier) == 0x6C && sizeof(GpuVertexStartCommand) == 0x74);
 
-struct [[gnu::packed]] GpuVertexEnd {
+struct [[gnu::packed]] GpuVertexEndCommand {
   u32 word;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuParameterBuffer> buffer;
@@ -207,13 +208,14 @@ struct [[gnu::packed]] GpuVertexEnd {
   s32 resume;  // distance from this command to the one at which stopped work continues
   Padding<0x50, 0x54> gap_50;
 };
-static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVertexEnd, identifier) == 0x38 &&
-              offsetof(GpuVertexEnd, resume) == 0x4C && sizeof(GpuVertexEnd) == 0x54);
+static_assert(offsetof(GpuVertexEndCommand, saves_nothing) == 0x28 &&
+              offsetof(GpuVertexEndCommand, identifier) == 0x38 &&
+              offsetof(GpuVertexEndCommand, resume) == 0x4C && sizeof(GpuVertexEndCommand) == 0x54);
 
-struct [[gnu::packed]] GpuFragmentStart {
+struct [[gnu::packed]] GpuFragmentStartCommand {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kPixelRegistersOf32Bits
-  GpuPointer<u64> long_words;  // values of the registers kPixelRegistersOf64Bits
+  GpuPointer<u32> words;       // values of the registers kPixelWork32BitRegisters
+  GpuPointer<u64> long_words;  // values of the registers kPixelWork64BitRegisters
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;
@@ -230,11 +232,13 @@ struct [[gnu::packed]] GpuFragmentStart {
   Padding<0x7C, 0x88> gap_7c;
   u32 identifier;
 };
-static_assert(offsetof(GpuFragmentStart, context_low) == 0x54 && offsetof(GpuFragmentStart, trace) == 0x64 &&
-              offsetof(GpuFragmentStart, stored) == 0x6C && offsetof(GpuFragmentStart, identifier) == 0x88 &&
-              sizeof(GpuFragmentStart) == 0x8C);
+static_assert(offsetof(GpuFragmentStartCommand, context_low) == 0x54 &&
+              offsetof(GpuFragmentStartCommand, trace) == 0x64 &&
+              offsetof(GpuFragmentStartCommand, stored) == 0x6C &&
+              offsetof(GpuFragmentStartCommand, identifier) == 0x88 &&
+              sizeof(GpuFragmentStartCommand) == 0x8C);
 
-struct [[gnu::packed]] GpuFragmentEnd {
+struct [[gnu::packed]] GpuFragmentEndCommand {
   u32 word, identifier;
   Padding<0x8, 0xC> gap_8;
   GpuPointer<u32> stamp_word;
@@ -252,14 +256,16 @@ struct [[gnu::packed]] GpuFragmentEnd {
   Padding<0x6C, 0x70> gap_6c;
   s32 resume;
 };
-static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmentEnd, geometry) == 0x1C &&
-              offsetof(GpuFragmentEnd, instances) == 0x34 && offsetof(GpuFragmentEnd, stored) == 0x64 &&
-              offsetof(GpuFragmentEnd, resume) == 0x70 && sizeof(GpuFragmentEnd) == 0x74);
+static_assert(offsetof(GpuFragmentEndCommand, stamp_word) == 0xC &&
+              offsetof(GpuFragmentEndCommand, geometry) == 0x1C &&
+              offsetof(GpuFragmentEndCommand, instances) == 0x34 &&
+              offsetof(GpuFragmentEndCommand, stored) == 0x64 &&
+              offsetof(GpuFragmentEndCommand, resume) == 0x70 && sizeof(GpuFragmentEndCommand) == 0x74);
 
-struct [[gnu::packed]] GpuStandaloneFragmentStart {
+struct [[gnu::packed]] GpuStandaloneFragmentStartCommand {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kStandalonePixelRegistersOf32Bits
-  GpuPointer<u64> long_words;  // values of the registers kStandalonePixelRegistersOf64Bits
+  GpuPointer<u32> words;       // values of the registers kStandalonePixelWork32BitRegisters
+  GpuPointer<u64> long_words;  // values of the registers kStandalonePixelWork64BitRegisters
   Padding<0x14, 0x1C> gap_14;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<GpuChannelContext> context;
@@ -273,12 +279,12 @@ struct [[gnu::packed]] GpuStandaloneFragmentStart {
   u32 identifier;
   Padding<0x58, 0x5C> gap_58;
 };
-static_assert(offsetof(GpuStandaloneFragmentStart, instances) == 0x1C &&
-              offsetof(GpuStandaloneFragmentStart, context_low) == 0x34 &&
-              offsetof(GpuStandaloneFragmentStart, trace) == 0x40 &&
-              sizeof(GpuStandaloneFragmentStart) == 0x5C);
+static_assert(offsetof(GpuStandaloneFragmentStartCommand, instances) == 0x1C &&
+              offsetof(GpuStandaloneFragmentStartCommand, context_low) == 0x34 &&
+              offsetof(GpuStandaloneFragmentStartCommand, trace) == 0x40 &&
+              sizeof(GpuStandaloneFragmentStartCommand) == 0x5C);
 
-struct [[gnu::packed]] GpuStandaloneFragmentEnd {
+struct [[gnu::packed]] GpuStandaloneFragmentEndCommand {
   u32 word;
   GpuPointer<GpuPixelInstance> instances;
   u64 trace;
@@ -293,14 +299,15 @@ struct [[gnu::packed]] GpuStandaloneFragmentEnd {
   s32 resume;
   Padding<0x40, 0x44> gap_40;
 };
-static_assert(offsetof(GpuStandaloneFragmentEnd, is_finished) == 0x18 &&
-              offsetof(GpuStandaloneFragmentEnd, stamp_word) == 0x2C &&
-              offsetof(GpuStandaloneFragmentEnd, resume) == 0x3C && sizeof(GpuStandaloneFragmentEnd) == 0x44);
+static_assert(offsetof(GpuStandaloneFragmentEndCommand, is_finished) == 0x18 &&
+              offsetof(GpuStandaloneFragmentEndCommand, stamp_word) == 0x2C &&
+              offsetof(GpuStandaloneFragmentEndCommand, resume) == 0x3C &&
+              sizeof(GpuStandaloneFragmentEndCommand) == 0x44);
 
-struct [[gnu::packed]] GpuComputeStart {
+struct [[gnu::packed]] GpuComputeStartCommand {
   u32 word;
   Padding<0x4, 0xC> gap_4;
-  GpuPointer<u64> long_words;  // values of the registers kComputeRegistersOf64Bits
+  GpuPointer<u64> long_words;  // values of the registers kComputeWork64BitRegisters
   GpuPointer<GpuComputeInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
@@ -313,12 +320,13 @@ struct [[gnu::packed]] GpuComputeStart {
   Padding<0x44, 0x48> gap_44;
   u32 identifier;
 };
-static_assert(offsetof(GpuComputeStart, long_words) == 0xC &&
-              offsetof(GpuComputeStart, context_low) == 0x2C && offsetof(GpuComputeStart, trace) == 0x34 &&
-              offsetof(GpuComputeStart, stored) == 0x3C && offsetof(GpuComputeStart, identifier) == 0x48 &&
-              sizeof(GpuComputeStart) == 0x4C);
+static_assert(offsetof(GpuComputeStartCommand, long_words) == 0xC &&
+              offsetof(GpuComputeStartCommand, context_low) == 0x2C &&
+              offsetof(GpuComputeStartCommand, trace) == 0x34 &&
+              offsetof(GpuComputeStartCommand, stored) == 0x3C &&
+              offsetof(GpuComputeStartCommand, identifier) == 0x48 && sizeof(GpuComputeStartCommand) == 0x4C);
 
-struct [[gnu::packed]] GpuComputeEnd {
+struct [[gnu::packed]] GpuComputeEndCommand {
   u32 word;
   GpuPointer<GpuComputeInstance> instances;
   u64 trace;
@@ -332,30 +340,31 @@ struct [[gnu::packed]] GpuComputeEnd {
   s32 resume;
   Padding<0x40, 0x48> gap_40;
 };
-static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd, identifier) == 0x28 &&
-              offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);
+static_assert(offsetof(GpuComputeEndCommand, stored) == 0x1C &&
+              offsetof(GpuComputeEndCommand, identifier) == 0x28 &&
+              offsetof(GpuComputeEndCommand, resume) == 0x3C && sizeof(GpuComputeEndCommand) == 0x48);
 
 // The registers that the words of the start commands are written to, in this order.
-constexpr u32 kVertexRegistersOf32Bits[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
-                                            0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
-constexpr u32 kVertexRegistersOf64Bits[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
-                                            0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
-// Bit 0 of this register must be set if the host may skip pixel work (GpuFragmentStart::is_skipped) whose vertex work
-// has run. Otherwise, that vertex work keeps its pages of the parameter buffer. If it needs more pages than there are,
-// no other work runs any more.
-constexpr u32 kPixelReturnModeRegister = 0x14648;
-constexpr u32 kPixelRegistersOf32Bits[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
-                                           0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
-                                           0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
-constexpr u32 kStandalonePixelRegistersOf32Bits[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130,
-                                                     0x15138, 0x15140, 0x15148, 0x16038, 0x16030,
-                                                     0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
-constexpr u32 kPixelRegistersOf64Bits[] = {
+constexpr u32 kVertexWork32BitRegisters[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
+                                             0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
+constexpr u32 kVertexWork64BitRegisters[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
+                                             0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
+// Bit 0 of this register must be set if the host may skip pixel work (GpuFragmentStartCommand::is_skipped) whose vertex
+// work has run. Otherwise, that vertex work keeps its pages of the parameter buffer. If it needs more pages than there
+// are, no other work runs any more.
+constexpr u32 kPixelMemoryReturnModeRegister = 0x14648;
+constexpr u32 kPixelWork32BitRegisters[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
+                                            0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
+                                            0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
+constexpr u32 kStandalonePixelWork32BitRegisters[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130,
+                                                      0x15138, 0x15140, 0x15148, 0x16038, 0x16030,
+                                                      0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
+constexpr u32 kPixelWork64BitRegisters[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x16090, 0x16048, 0x10038, 0x11890};
-constexpr u32 kStandalonePixelRegistersOf64Bits[] = {
+constexpr u32 kStandalonePixelWork64BitRegisters[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x10038, 0x11890};
-constexpr u32 kComputeRegistersOf64Bits[] = {0x14020, 0x14000, 0x118D0};
+constexpr u32 kComputeWork64BitRegisters[] = {0x14020, 0x14000, 0x118D0};

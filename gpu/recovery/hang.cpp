@@ -15,7 +15,7 @@ struct UnprogressingQueueCounts {
   bool has_stale;
 };
 
-void record_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
+void record_unprogressing_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
   info.has_queue = 1;
   info.has_instance = 1;
   info.has_data_master = 1;
@@ -42,7 +42,7 @@ UnprogressingQueueCounts count_queues(GpuRecovery& info) {
       ++info.matches;
       if (master->number == kVertex && queue.state == GpuProgress::kProgressing && is_vertex_waiting())
         continue;
-      if (!info.has_queue) record_queue(info, *master, group);
+      if (!info.has_queue) record_unprogressing_queue(info, *master, group);
       ++count.queues;
       count.stalled += queue.state == GpuProgress::kStalled;
       count.hung += queue.state == GpuProgress::kHung;

@@ -38,14 +38,14 @@ void count(GpuRecovery& info) {
   info.time = (now() * 125 + 1) / 3;
 }
 
-void hold_all_threads() {
+void pause_all_threads() {
   Worker* const workers[] = {&kpqInterrupt, &kpqPower, &kpqBackground, &kpqSampler};
   for (Worker* const worker : workers) worker->request_pause();
   for (Worker* const worker : workers) worker->wait_for_answer();
 }
 
 // Releases the threads in this order. Waits for each one before it releases the next.
-void release_all_threads() {
+void resume_all_threads() {
   for (Worker* const worker : {&kpqSampler, &kpqBackground, &kpqPower, &kpqInterrupt}) {
     worker->request_resume();
     worker->wait_for_answer();
@@ -120,7 +120,7 @@ void restart_gpu() {
   kpqUsageTimersResume();
 }
 
-void clear_instances() {
+void clear_data_master_instances() {
   for (DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) {
       master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
@@ -137,7 +137,7 @@ void discard_all_work() {
   finish_usage_measurement();
   if (kpqPerformanceState) power_off_gpu(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
-  clear_instances();
+  clear_data_master_instances();
   unregister_all_buffers();
   stop_counting_gpu_times();
   kpqStateArea->reset_work = 1;
@@ -156,7 +156,7 @@ void recover(GpuRecovery& info) {
   info.drops_work = host_requested;
   record_fault_cause(info);
   if (kpqStateArea->settings.recovery_holds_threads || host_requested) {
-    hold_all_threads();
+    pause_all_threads();
     clear_vertex_memory();
     kpqRecovery.bits = 0;
   }
@@ -172,7 +172,7 @@ void recover(GpuRecovery& info) {
     discard_all_work();
   else
     restart_gpu();
-  release_all_threads();
+  resume_all_threads();
   info.host_requested = 0;
   release_doorbells();
   // The GPU may have been switched off meanwhile.

@@ -30,7 +30,7 @@ FaultyWork find_faulty_work(const GpuRecovery& info) {
 
 class InFlightWorkList {
  public:
-  explicit InFlightWorkList(GpuInFlightReport& report) : report_(report) {}
+  explicit InFlightWorkList(GpuInFlightWorkReport& report) : report_(report) {}
 
   void add(const Entry& entry, bool is_faulty, bool is_of_its_group) {
     if (count_ == std::size(report_.work)) return;
@@ -45,11 +45,11 @@ class InFlightWorkList {
   }
 
  private:
-  GpuInFlightReport& report_;
+  GpuInFlightWorkReport& report_;
   u32 count_ = 0;
 };
 
-void list_in_flight_work(GpuInFlightReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
+void list_in_flight_work(GpuInFlightWorkReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
   InFlightWorkList list(report);
   for (const u32 number : kpqChannelSets.to_resume& kpqChannelSets.data_master[kVertex]) {
     const Channel& channel = kpqChannels[number];
@@ -79,7 +79,7 @@ void report_recovery(const GpuRecovery& info) {
   constexpr u32 kNothingRuns = 3 << 1;
   const LockGuard lock(kpqWorkStateLock);
   const FaultyWork faulty = find_faulty_work(info);
-  GpuInFlightReport& report = kpqStateArea->in_flight;
+  GpuInFlightWorkReport& report = kpqStateArea->in_flight;
   report = {.matches = info.matches,
             .group = faulty.group,
             .reason = info.reason,

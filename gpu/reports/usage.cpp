@@ -51,18 +51,18 @@ void kpqUsageTimersInit() {
   kept.is_valid = 1;
 }
 
-void check_usage_clock() {
+void restart_usage_if_clock_was_set_back() {
   if (const u64 time = now(); time < timers[kWholeGpuIndex].idle_since) start_usage_windows(time);
 }
 
-void begin_idle(u32 data_master) {
+void begin_idle_time(u32 data_master) {
   const u64 time = now();
   begin(timers[data_master], time);
   if (std::all_of(timers, timers + kWholeGpuIndex, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
     begin(timers[kWholeGpuIndex], time);
 }
 
-void end_idle(u32 data_master) {
+void end_idle_time(u32 data_master) {
   const u64 time = now();
   end(timers[data_master], time);
   end(timers[kWholeGpuIndex], time);
@@ -76,6 +76,6 @@ void kpqUsageReport() {
 }
 
 void finish_usage_measurement() {
-  for (u32 d = 0; d < kDataMasterCount; ++d) begin_idle(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) begin_idle_time(d);
   std::copy_n(timers, std::size(timers), kpqShared.usage->timers);
 }

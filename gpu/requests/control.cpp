@@ -49,6 +49,6 @@ void reload_settings(const GpuDeviceControlCommand&) {
   kpqSettingsReload();
 }
 
-void serve_device_control(HostWorkRing& ring) {
+void execute_device_control_commands(HostWorkRing& ring) {
   for (; !ring.is_empty(); ring.pop()) serve_command(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

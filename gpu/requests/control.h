@@ -4,7 +4,7 @@
 #include "gpu/protocol/device_control.h"
 
 // Handles the commands in the ring. Called on the background thread. The caller must not hold kpqWorkStateLock.
-void serve_device_control(class HostWorkRing& ring);
+void execute_device_control_commands(class HostWorkRing& ring);
 
 // A copy of the host's command.
 struct GpuDeviceControlCommand {

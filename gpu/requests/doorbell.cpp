@@ -36,7 +36,7 @@ bool kpqHostMessageHandler(void*, u64 message) {
       if (const u32 level = bell.level; level < kGpuPriorityLevelCount) kpqKicks[level] = kpqKicks[level] + 1;
       if (bell.data_master < kDataMasterCount) notify_background_thread(1 << bell.data_master);
       return true;
-    case GpuDoorbell::kMemory: notify_background_thread(kWakeBackgroundThread); return true;
+    case GpuDoorbell::kMapMemory: notify_background_thread(kWakeBackgroundThread); return true;
     case GpuDoorbell::kRecover:
       if (bells.are_held)
         bells.recovery = message;

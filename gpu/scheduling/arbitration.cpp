@@ -28,7 +28,7 @@ u64 busy[kDataMasterCount];  // GPU time that each data master has used since th
 u32 used[kDataMasterCount][kGpuPriorityLevelCount], samples;
 u8 last_levels[kDataMasterCount];
 
-void set_shares(u64 vertex, u64 pixel, u64 compute) {
+void set_shader_core_shares(u64 vertex, u64 pixel, u64 compute) {
   modify<DataMasterShares>(kpqGpu, [=](DataMasterShares& shares) {
     shares.vertex = vertex;
     shares.pixel = pixel;
@@ -85,7 +85,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   }
   if (!working) return;
   if (working == 1) {
-    set_shares(vertex ? kTotalShares : 0, pixel ? kTotalShares : 0, compute ? kTotalShares : 0);
+    set_shader_core_shares(vertex ? kTotalShares : 0, pixel ? kTotalShares : 0, compute ? kTotalShares : 0);
     return;
   }
   u32 weights[kDataMasterCount], scores[kDataMasterCount]{}, shares[kDataMasterCount]{};
@@ -104,7 +104,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
     if (sum) shares[d] = scores[d] * kTotalShares / sum;
     given += shares[d];
   }
-  set_shares(shares[kVertex], shares[kPixel] + kTotalShares - given, shares[kCompute]);
+  set_shader_core_shares(shares[kVertex], shares[kPixel] + kTotalShares - given, shares[kCompute]);
 }
 
 namespace {

@@ -37,7 +37,7 @@ struct Arbitration : testing::Test {
     return {word >> 10 & 31, word >> 5 & 31, word & 31};
   }
 
-  soc::Storage gpu_;
+  soc::RegisterStorage gpu_;
   NativeRegisterWindow window_{0x2'0400'0000, 0x2'0000, gpu_};
   GpuSharedTable table_{};
 };

@@ -16,7 +16,7 @@ constexpr u64 more_urgent_levels_mask(u32 level) { return (u64{1} << 16 * level)
 
 // Compute work is only parked if regular checks are enabled, because only they can continue it.
 bool are_progress_checks_enabled() {
-  return kpqConfiguration.check_period && kpqConfiguration.scheduling_period;
+  return kpqConfiguration.progress_check_period && kpqConfiguration.scheduling_period;
 }
 
 ChannelMask channels_of_priority_levels(u32 first, u32 end) {
@@ -38,15 +38,15 @@ void preempt_compute(u32 level) {
   const ChannelMask outranked = channels_of_priority_levels(std::max(level, 1u), kGpuPriorityLevelCount);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
-  set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
-  report(GpuEvent::kComputePreempted, kCompute, level, 1);
-  kpqDataMasterStopAll(kCompute, nullptr, kComputePreempted);
+  set_demoted_channels(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
+  report(GpuEvent::kComputeWorkPreempted, kCompute, level, 1);
+  kpqDataMasterStopAll(kCompute, nullptr, kComputeWorkPreempted);
 }
 }  // namespace
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   if (kpqSharedTable->scheduler.compute_requested) return;
-  if (!are_all_levels_outranked(priority_levels_in_flight(kCompute), outranked)) return;
+  if (!is_all_work_outranked(priority_levels_in_flight(kCompute), outranked)) return;
   if (are_progress_checks_enabled() && has_waiting_work(data_master, level + 1) && kpqMayStartWork())
     preempt_compute(level);
 }
@@ -67,9 +67,9 @@ void serve_compute_request() {
   const u64 drawing = priority_levels_in_flight(kVertex) | priority_levels_in_flight(kPixel);
   const bool can_wait = computing && !(computing & urgent) && !vertex_needs_memory();
   if (can_wait && drawing & urgent && is_graphics_work_waiting(kLowestPriorityLevel)) return;
-  report(GpuEvent::kComputePreempted, kCompute);
+  report(GpuEvent::kComputeWorkPreempted, kCompute);
   kpqSharedTable->scheduler.compute_requested = 0;
-  set_demoted(demoted_channels() - kpqChannelSets.data_master[kCompute]);
+  set_demoted_channels(demoted_channels() - kpqChannelSets.data_master[kCompute]);
   set_parked(kCompute, false);
   kpqRunWork();
 }

@@ -51,7 +51,7 @@ void collect_busy_time(u32 data_master, u32 instance) {
 void demote_channels(const GpuChannelContext& context) {
   const Channel& channel = kpqChannels[context.channel % kGpuChannelCount];
   if (channel.context == &context && channel.time_slice)
-    set_demoted(demoted_channels() | channel.time_slice->channels);
+    set_demoted_channels(demoted_channels() | channel.time_slice->channels);
 }
 }  // namespace
 

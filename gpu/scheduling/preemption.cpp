@@ -17,7 +17,7 @@ void stop_less_urgent_work() {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
       kpqDataMasterStopAll(d, channel.context, kMostUrgentWorkWaiting);
-      set_demoted(demoted_channels() | channels_with_same_time_slice(channel));
+      set_demoted_channels(demoted_channels() | channels_with_same_time_slice(channel));
     });
   }
 }
@@ -26,13 +26,13 @@ void stop_less_urgent_work() {
 void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   const u64 context = reinterpret_cast<u64>(urgent.context);
   if (urgent.is_most_urgent()) {
-    report(GpuEvent::kWorkOfAllLevelsPreempted, context, data_master);
+    report(GpuEvent::kWorkOfAllPrioritiesPreempted, context, data_master);
     if (has_active_instance()) stop_less_urgent_work();
     return;
   }
-  if (!allow || !are_all_levels_outranked(priority_levels_in_flight(data_master), urgent.context->outranked))
+  if (!allow || !is_all_work_outranked(priority_levels_in_flight(data_master), urgent.context->outranked))
     return;
-  report(GpuEvent::kLowerLevelsPreempted, data_master, context);
+  report(GpuEvent::kLowerPriorityWorkPreempted, data_master, context);
   const Channel* lowest = nullptr;
   const DataMaster& master = *kpqDataMasters[data_master];
   master.kpqRunningEntries(master.enabled, [&](u32 instance) {
@@ -41,6 +41,6 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   });
   if (!lowest) return;
   kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaiting);
-  set_demoted(demoted_channels() |
-              (channels_with_same_time_slice(*lowest) & kpqChannelSets.data_master[data_master]));
+  set_demoted_channels(demoted_channels() |
+                       (channels_with_same_time_slice(*lowest) & kpqChannelSets.data_master[data_master]));
 }

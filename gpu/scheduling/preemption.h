@@ -6,7 +6,7 @@ enum StopReason : u32 {
   kMostUrgentWorkWaiting = 3,
   kForced = 4,
   kParked = 5,
-  kComputePreempted = 6,
+  kComputeWorkPreempted = 6,
   kMoreUrgentWaiting = 7,
   kTimeSliceEnded = 9,
 };

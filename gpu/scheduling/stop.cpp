@@ -62,8 +62,8 @@ void change_latency(const GpuDeviceControlCommand& command) {
   const u8 bit = static_cast<u8>(1 << request.index);
   switch (request.operation) {
     case GpuChangeLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
-    case GpuChangeLatencyCommand::kCount: shared.measured_latencies |= bit; break;
-    case GpuChangeLatencyCommand::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    case GpuChangeLatencyCommand::kStartMeasurement: shared.measured_latencies |= bit; break;
+    case GpuChangeLatencyCommand::kStopMeasurement: shared.measured_latencies &= static_cast<u8>(~bit); break;
     default: break;  // kPublish needs no action, since the host can always read the values
   }
 }

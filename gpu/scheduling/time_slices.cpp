@@ -12,15 +12,15 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u32 kSlotCount = 128, kBudgetGroupCount = 64;
+constexpr u32 kSlotCount = 128, kTimeBudgetGroupCount = 64;
 constexpr u32 kSchedulingClassWeights[kGpuSchedulingClassCount] = {20, 15, 4, 1, 0};
 
-struct BudgetGroup {
+struct TimeBudgetGroup {
   u32 identifier, weight, references;  // the group is free if `references` is 0
 };
 
 TimeSlice slices[kSlotCount];
-BudgetGroup groups[kBudgetGroupCount];
+TimeBudgetGroup groups[kTimeBudgetGroupCount];
 
 u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
 
@@ -28,7 +28,7 @@ GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
 
 void update_group_count() {
   counts().groups = static_cast<u32>(
-      std::ranges::count_if(groups, [](const BudgetGroup& group) { return group.references != 0; }));
+      std::ranges::count_if(groups, [](const TimeBudgetGroup& group) { return group.references != 0; }));
   counts().budgets_changed = 1;
 }
 
@@ -39,7 +39,7 @@ u32 calculate_time_budget(const TimeSlice& slice) {
   return sharers ? capacity * slice.weight * 8 / sharers : 0;
 }
 
-GpuTimeSlice make_empty_record() {
+GpuTimeSlice make_empty_time_slice() {
   return {
       .group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
 }
@@ -74,12 +74,12 @@ TimeSlice& find_free_slot() {
 
 u32 find_or_add_group(u32 identifier) {
   for (;;) {
-    const auto is_it = [=](const BudgetGroup& group) {
+    const auto is_it = [=](const TimeBudgetGroup& group) {
       return group.references && group.identifier == identifier;
     };
     if (const auto known = std::ranges::find_if(groups, is_it); known != std::end(groups))
       return static_cast<u32>(known - groups);
-    if (const auto unused = std::ranges::find(groups, 0u, &BudgetGroup::references);
+    if (const auto unused = std::ranges::find(groups, 0u, &TimeBudgetGroup::references);
         unused != std::end(groups)) {
       *unused = {.identifier = identifier};
       return static_cast<u32>(unused - groups);
@@ -138,11 +138,11 @@ void leave_time_slice(const Channel& channel) {
 void kpqTimeSliceFree(TimeSlice& slice) {
   if (!slice.address) return;
   report(GpuEvent::kTimeSliceReleased, 1, slot_of(slice), slice.group, slice.address.address);
-  BudgetGroup& group = groups[slice.group];
+  TimeBudgetGroup& group = groups[slice.group];
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
   for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
   --group.references;
-  if (GpuTimeSlice* const record = slice.record()) *record = make_empty_record();
+  if (GpuTimeSlice* const record = slice.record()) *record = make_empty_time_slice();
   slice = {};
   update_group_count();
 }
@@ -158,7 +158,7 @@ void kpqTimeSliceReset(bool full) {
 }
 
 void expire_time_slices() {
-  set_demoted({});
+  set_demoted_channels({});
   for (TimeSlice& slice : slices) {
     if (!slice.address) continue;
     GpuTimeSlice* const record = slice.record();

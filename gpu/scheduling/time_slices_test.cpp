@@ -43,7 +43,7 @@ struct TimeSlices : testing::Test {
     it.context.time_slice = {reinterpret_cast<u64>(&it.slice)};
     kpqChannels[channel].context = &it.context;
     kpqChannels[channel].scheduling_class = scheduling_class;
-    it.slice.countdown = GpuTimeSlice::kIdlePassLimit;
+    it.slice.countdown = GpuTimeSlice::kMaxIdleSchedulerPasses;
     kpqChannels[channel].time_slice = join_time_slice(kpqChannels[channel], it.slice);
     return it;
   }
@@ -75,7 +75,7 @@ TEST_F(TimeSlices, BudgetsShrinkWhenAnotherGroupJoins) {
 TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   const Context& context = begin(5, 7);
   end(5);
-  for (u32 i = 1; i < GpuTimeSlice::kIdlePassLimit; ++i) expire_time_slices();
+  for (u32 i = 1; i < GpuTimeSlice::kMaxIdleSchedulerPasses; ++i) expire_time_slices();
   EXPECT_NE(context.slice.slot, GpuTimeSlice::kNone);
   expire_time_slices();
   EXPECT_EQ(context.slice.slot, GpuTimeSlice::kNone);

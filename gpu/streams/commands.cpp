@@ -38,7 +38,7 @@ Stream::Action set_skip_condition(Stream& stream) {
   return stream.advance();
 }
 
-Stream::Action calculate(Stream& stream) {
+Stream::Action execute_alu_operation(Stream& stream) {
   enum Operation { kAnd, kOr, kXor, kShiftRight, kShiftLeft };
   const GpuStreamWord word = stream.word();
   const Operand second(stream, word.second, sizeof word, sizeof(u64));

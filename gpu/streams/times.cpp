@@ -3,7 +3,7 @@
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/streams/stream.h"
 
-Stream::Action record_times(Stream& stream) {
+Stream::Action record_work_times(Stream& stream) {
   const auto command = stream.command<GpuTimestampCommand>();
   DataMaster& master = stream.data_master;
   master.last_activity_time = now();

@@ -16,5 +16,5 @@ enum GpuPowerState : u32 {
 extern u32 kpqPowerState;  // written by the background thread
 
 // The power state as the interrupt thread has received it in events. A mask.
-enum ReportedPowerState : u32 { kReportedOn = 2, kReportedOff = 4, kReportedGoingOff = 8 };
+enum ReportedPowerState : u32 { kReportedOn = 2, kReportedOff = 4, kReportedPoweringDown = 8 };
 extern u32 kpqIrqPowerView;

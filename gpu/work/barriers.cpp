@@ -25,7 +25,7 @@ u32 kpqBarrierCheck(Entry& entry) {
     const GpuBarrier* const command =
         host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
     const u32 kind = command ? command->kind : kCommandKindCount;
-    if (kind == kGrowBuffer || kind == kRebuildBuffer) continue;
+    if (kind == kGrowParameterBuffer || kind == kRebuildParameterBuffer) continue;
     if (kind != kBarrier)
       KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
                 static_cast<const void*>(channel.context), entry.command_index, left, index);

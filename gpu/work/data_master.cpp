@@ -46,8 +46,8 @@ void DataMaster::reset() {
 
 u32 DataMaster::allocate_instance(Entry& entry) {
   Channel& channel = kpqChannels[entry.channel];
-  const u32 allowed = channel.instances & entry.allowed_instances;
-  const u32 instance = static_cast<u32>(std::countr_zero(allowed & available_instances()));
+  const u32 allowed = channel.instances & entry.allowed_instances_mask;
+  const u32 instance = static_cast<u32>(std::countr_zero(allowed & available_instances_mask()));
   const u32 bit = 1 << instance;
   channel.instances = group(instance_group(instance)) & allowed & ~bit;
   active |= bit;
@@ -60,7 +60,8 @@ void DataMaster::release(u32 instance) {
   Channel& channel = kpqChannels[entry.channel];
   const u32 bit = 1 << instance, together = group(instance_group(instance));
   channel.instances |= bit;
-  if ((channel.instances & together) == (together & entry.allowed_instances)) channel.instances = enabled;
+  if ((channel.instances & together) == (together & entry.allowed_instances_mask))
+    channel.instances = enabled;
   active &= ~bit;
   waiting &= ~bit;
   being_stopped &= ~bit;

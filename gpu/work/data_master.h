@@ -80,7 +80,7 @@ class DataMaster {
   u32 stamp = 0;
 
   void reset();  // ends all work, and enables the instances that the host's configuration allows
-  u32 available_instances() const { return enabled & ~active; }
+  u32 available_instances_mask() const { return enabled & ~active; }
   u32 allocate_instance(Entry& entry);  // selects a free instance that the channel may use
   void release(u32 instance);
   // Calls visit(instance) for the active instances in the mask `among`, beginning with the oldest work.

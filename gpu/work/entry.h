@@ -24,18 +24,18 @@ struct Entry {
   // The entry is not accepted, and does not count as work in flight, until its barriers are passed.
   bool waits_unaccepted : 1;
   bool has_stop_time : 1;  // the time of the last request to stop the work was stored in stop_time()
-  u8 allowed_instances;
+  u8 allowed_instances_mask;
   u32 command_index;  // index in the context's command ring
   u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last GpuGrowBufferCommand or GpuRebuildBufferCommand before this work, or 0
+  u64 attachment;  // address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before this work, or 0
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues
   u64 started;
 
-  const GpuWorkLayout& layout() const { return kGpuWorkLayouts[kind]; }
+  const GpuWorkFieldOffsets& layout() const { return kGpuWorkFieldOffsets[kind]; }
   bool is_stamp_command() const { return kind == kStampCommand; }
 
   // Returns a field of the host's command. `offset` comes from the kind's layout.

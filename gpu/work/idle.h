@@ -7,5 +7,5 @@
 void kpqIdleAccounting(u32 starts, u32 level);
 
 void kpqUsageTimersResume();  // call when the GPU was switched on, since there may already be work
-void begin_idle_if_no_work(
+void begin_idle_time_if_no_work(
     u32 data_master);  // call when work is completed: begins the idle time if no work is left

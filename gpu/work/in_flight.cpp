@@ -27,7 +27,7 @@ ChannelMask demoted_channels() {
   return {block.demoted[0], block.demoted[1]};
 }
 
-void set_demoted(const ChannelMask& channels) {
+void set_demoted_channels(const ChannelMask& channels) {
   GpuSchedulerBlock& block = kpqSharedTable->scheduler;
   block.demoted[0] = channels.word(0);
   block.demoted[1] = channels.word(1);

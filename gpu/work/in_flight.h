@@ -19,10 +19,10 @@ inline u32 most_urgent_priority_level(u64 in_flight) {
 
 // Returns whether there is work, and all of it has levels that are set in the mask `outranked` (see
 // GpuChannelContext::outranked).
-inline bool are_all_levels_outranked(u64 in_flight, u64 outranked) {
+inline bool is_all_work_outranked(u64 in_flight, u64 outranked) {
   return in_flight && !(in_flight & ~outranked);
 }
 
 // Channels whose work begins after that of all other channels.
 ChannelMask demoted_channels();
-void set_demoted(const ChannelMask& channels);
+void set_demoted_channels(const ChannelMask& channels);

@@ -14,7 +14,7 @@ using WorkTargetPointer = GpuPointer<GpuWorkTarget>;
 constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
-u64 address_of_next_field(const GpuWorkTarget* target) {
+u64 next_pointer_address(const GpuWorkTarget* target) {
   return address_of(target) + offsetof(GpuWorkTarget, next);
 }
 
@@ -53,7 +53,7 @@ void remove_target(GpuWorkTargetList* list, GpuWorkTarget* target) {
 }
 
 // Returns whether the host must be notified now. Otherwise the notification waits for further work.
-bool is_due(const GpuWorkTargetList& list, const GpuWorkTarget& target, u32 done) {
+bool must_notify_now(const GpuWorkTargetList& list, const GpuWorkTarget& target, u32 done) {
   if (list.release_all || !kpqConfiguration.collects_targets || target.commands == done || target.access)
     return true;
   for (const u32 uses : target.uses)
@@ -114,7 +114,7 @@ void kpqTargetListInsert(u32 data_master, GpuWorkTargetList* list, GpuWorkTarget
   target->next = *before;
   target->link = address_of(before);
   *before = {address_of(target)};
-  insert_target(list, target->next, address_of_next_field(target));
+  insert_target(list, target->next, next_pointer_address(target));
   target->is_listed = 1;
 }
 
@@ -126,7 +126,7 @@ void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag) {
     if (!target) break;
     const u32* const word = host_record(target->stamp_word);
     const u32 done = word ? *word : target->commands;
-    if (!is_due(*list, *target, done)) break;
+    if (!must_notify_now(*list, *target, done)) break;
     link = target->next;
     notified = notified | release(list, target, done, tag);
   }

@@ -6,22 +6,22 @@ namespace host {
 
 using bic_protocol::Chunk;
 
-HostStatus BurnInHost::retry_while_busy(const std::function<HostStatus()>& request) {
+CallStatus BurnInHost::retry_while_busy(const std::function<CallStatus()>& request) {
   constexpr int kMaxTries = 10'000;
   for (int i = 0; i < kMaxTries; ++i) {
-    if (const HostStatus code = request(); code != HostStatus(GXV_BUSY)) return code;
+    if (const CallStatus code = request(); code != CallStatus(GXV_BUSY)) return code;
     transport_.pause();
   }
   return GXV_BUSY;
 }
 
 bool BurnInHost::wait_until_idle() {
-  return retry_while_busy([&]() -> HostStatus {
+  return retry_while_busy([&]() -> CallStatus {
            bic_protocol::StatusReport status{};
-           const HostStatus code =
+           const CallStatus code =
                transport_.get(bic_protocol::kStatus, {}, {reinterpret_cast<u8*>(&status), sizeof status});
-           return code == HostStatus() && status.state != bic_protocol::StatusReport::kIdle ? GXV_BUSY : code;
-         }) == HostStatus();
+           return code == CallStatus() && status.state != bic_protocol::StatusReport::kIdle ? GXV_BUSY : code;
+         }) == CallStatus();
 }
 
 BurnInHost::ReadResult BurnInHost::read(u32 type, u32 scale) {
@@ -31,7 +31,7 @@ BurnInHost::ReadResult BurnInHost::read(u32 type, u32 scale) {
     do {
       if (record.retry) transport_.pause();
       result.code = report(type, record, {chunk, scale, scale, record.transfer});
-      if (result.code != HostStatus()) return result;
+      if (result.code != CallStatus()) return result;
     } while (record.retry);
     const std::size_t count = std::min<std::size_t>(record.total - result.words.size(), Chunk::kWordCount);
     result.words.insert(result.words.end(), record.words.begin(), record.words.begin() + count);
@@ -39,25 +39,25 @@ BurnInHost::ReadResult BurnInHost::read(u32 type, u32 scale) {
   return result;
 }
 
-HostStatus BurnInHost::write(u32 type, std::span<const u32> words, std::vector<u64> parameters) {
+CallStatus BurnInHost::write(u32 type, std::span<const u32> words, std::vector<u64> parameters) {
   const u32 total = static_cast<u32>(words.size());
   for (parameters[0] = 0; parameters[0] == 0 || !words.empty(); ++parameters[0]) {
     Chunk record{.total = total};
     const auto now = words.first(std::min<std::size_t>(words.size(), Chunk::kWordCount));
     std::ranges::copy(now, record.words.begin());
     words = words.subspan(now.size());
-    const HostStatus code = retry_while_busy([&] {
+    const CallStatus code = retry_while_busy([&] {
       return transport_.set(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });
-    if (code != HostStatus()) return code;
+    if (code != CallStatus()) return code;
   }
   return {};
 }
 
-HostStatus BurnInHost::send_history(std::span<const u32> words, u32 scale) {
+CallStatus BurnInHost::send_history(std::span<const u32> words, u32 scale) {
   return write(bic_protocol::kHistory, words, {0, scale, scale});
 }
-HostStatus BurnInHost::send_compensation(std::span<const u32> words) {
+CallStatus BurnInHost::send_compensation(std::span<const u32> words) {
   return write(bic_protocol::kCompensation, words, {0});
 }
 

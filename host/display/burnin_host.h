@@ -18,26 +18,26 @@ class BurnInHost {
  public:
   struct Transport {  // functions that transfer records to and from the firmware
     using Transfer =
-        std::function<HostStatus(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
+        std::function<CallStatus(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
     Transfer get, set;
     std::function<void()> pause;  // called before a request is repeated
   };
   explicit BurnInHost(Transport transport) : transport_(std::move(transport)) {}
 
   struct ReadResult {
-    HostStatus code;
+    CallStatus code;
     std::vector<u32> words{};
   };
-  HostStatus send_history(std::span<const u32> words, u32 scale = 1);
+  CallStatus send_history(std::span<const u32> words, u32 scale = 1);
   ReadResult read_history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
-  HostStatus send_compensation(std::span<const u32> words);
+  CallStatus send_compensation(std::span<const u32> words);
   ReadResult read_compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 
   // Reads a record. Repeats the request until the record is available.
   template <typename Record>
-  HostStatus report(u32 type, Record& record, std::vector<u64> parameters = {}) {
+  CallStatus report(u32 type, Record& record, std::vector<u64> parameters = {}) {
     return retry_while_busy([&] {
       return transport_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });
@@ -45,8 +45,8 @@ class BurnInHost {
 
  private:
   ReadResult read(u32 type, u32 scale);
-  HostStatus write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
-  HostStatus retry_while_busy(const std::function<HostStatus()>& request);
+  CallStatus write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
+  CallStatus retry_while_busy(const std::function<CallStatus()>& request);
 
   Transport transport_;
 };

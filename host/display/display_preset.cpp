@@ -5,7 +5,7 @@
 
 namespace host {
 
-std::vector<u8> display_preset(const DisplayPreset::Mode& mode, float value, u32 flags, u32 version) {
+std::vector<u8> encode_display_preset(const DisplayPreset::Mode& mode, float value, u32 flags, u32 version) {
   constexpr std::size_t kFlags = 516, kCheck = 1524;
   std::vector<u8> data(kCheck + sizeof(u32));
   const auto put = [&](std::size_t at, auto value) { std::memcpy(&data[at], &value, sizeof value); };

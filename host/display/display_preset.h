@@ -7,7 +7,7 @@
 
 namespace host {
 
-std::vector<u8> display_preset(const DisplayPreset::Mode& mode, float value, u32 flags = 1 << 0 | 1 << 4,
-                               u32 version = 1);
+std::vector<u8> encode_display_preset(const DisplayPreset::Mode& mode, float value,
+                                      u32 flags = 1 << 0 | 1 << 4, u32 version = 1);
 
 }  // namespace host

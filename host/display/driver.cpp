@@ -24,33 +24,33 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::has_temperatures, [] { return u32{0}; });
   link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
   link.answer(driver_calls::read_data,
-              [this](u32 service, const HostKey& key, u32, u32, HostPropertyData& data) {
+              [this](u32 service, const HostRegistryKey& key, u32, u32, HostPropertyData& data) {
                 const auto& known = service == kProductServiceCode ? product : provider;
                 const auto found = known.find(key.data());
                 if (found == known.end()) return u32{0};
                 std::copy_n(found->second.begin(), std::min(found->second.size(), data.size()), data.begin());
                 return static_cast<u32>(found->second.size());
               });
-  link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });
+  link.answer(driver_calls::bind_function, [](u32, const HostRegistryKey&, u32, u32) { return u32{0}; });
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     if (divisor.to) *divisor.to = 1;
-    return HostStatus();
+    return CallStatus();
   });
   link.answer(driver_calls::set_number,
-              [this](const HostKey& key, u32 value) { numbers[key.data()] = value; });
+              [this](const HostRegistryKey& key, u32 value) { numbers[key.data()] = value; });
   link.answer(driver_calls::brightness_scale, [this](u32 scale) { numbers["Brightness_Scale"] = scale; });
   link.answer(driver_calls::limits_published, [] { return u32{1}; });
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
   link.answer(driver_calls::set_boolean,
-              [this](const HostKey& key, u32 value) { numbers[key.data()] = value; });
-  link.answer(driver_calls::remove_number, [this](const HostKey& key) {
+              [this](const HostRegistryKey& key, u32 value) { numbers[key.data()] = value; });
+  link.answer(driver_calls::remove_number, [this](const HostRegistryKey& key) {
     numbers.erase(key.data());
     registry.shown.erase(key.data());
   });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
-  link.answer(driver_calls::prepare_vsh_measurement, [] { return HostStatus(); });
-  link.answer(driver_calls::measure_vsh, [](u64, u64, bool, bool, Out<u32>) { return HostStatus(); });
+  link.answer(driver_calls::prepare_vsh_measurement, [] { return CallStatus(); });
+  link.answer(driver_calls::measure_vsh, [](u64, u64, bool, bool, Out<u32>) { return CallStatus(); });
 
   link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
 
@@ -61,8 +61,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     provided_memory_[handle] = buffer;
     return HostBuffer{0, {buffer.address, capacity, handle}};
   });
-  link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostStatus(); });
-  link.answer(driver_calls::complete_memory, [](u32, u32) { return HostStatus(); });
+  link.answer(driver_calls::prepare_memory, [](u32, u32) { return CallStatus(); });
+  link.answer(driver_calls::complete_memory, [](u32, u32) { return CallStatus(); });
   // Handle of memory that was not allocated for the firmware, so releasing it has no effect.
   constexpr u32 kOwnMemory = ~0u;
   link.answer(driver_calls::with_address_range, [this](u64 address, u64 length, u32, u32, u64) {
@@ -79,7 +79,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
               [this](u32 handle, u32, u8, bool, Out<u64> mapping, Out<u64> address) {
                 *mapping.to = handle;
                 *address.to = provided_memory_.at(handle).address;
-                return HostStatus();
+                return CallStatus();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
   link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostMemoryChunk& piece) {
@@ -174,11 +174,11 @@ void DisplayDriver::take_over_after_crash() {
   connect_host_driver();
 }
 
-HostStatus DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
+CallStatus DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
   BlockHeader header{};
   std::ranges::copy(parameters, header.begin());
   PipeBlockRecord bytes{};
-  const HostStatus code = link.call(host_calls::get_block, 0, type, 0, header,
+  const CallStatus code = link.call(host_calls::get_block, 0, type, 0, header,
                                     static_cast<u32>(parameters.size()), record.size(), bytes);
   std::ranges::copy_n(bytes.begin(), static_cast<s64>(record.size()), record.begin());
   return code;
@@ -189,12 +189,12 @@ void DisplayDriver::start_burn_in_tracking(std::span<const u32> history) {
     throw std::runtime_error("the display refuses to start burn-in compensation");
   // Reports that the host is ready; the firmware may read the panel's history during this call.
   link.call(host_calls::forward_query, 1, 0);
-  if (burn_in.send_history(history) != HostStatus() || !burn_in.wait_until_idle())
+  if (burn_in.send_history(history) != CallStatus() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 
 void DisplayDriver::recalculate_burn_in_compensation() {
-  if (link.call(host_calls::request_update) != HostStatus() || !burn_in.wait_until_idle())
+  if (link.call(host_calls::request_update) != CallStatus() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display does not renew the panel's compensation");
 }
 
@@ -221,7 +221,7 @@ u32 DisplayDriver::start_swap() {
   return id;
 }
 
-HostStatus DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
+CallStatus DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
                                  const Rectangle& changed) {
   return submit({.presentation_time = due,
                  .swap_id = swap_id,
@@ -232,7 +232,7 @@ HostStatus DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, 
                 layers);
 }
 
-HostStatus DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
+CallStatus DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
   u32 unready = 0;
   const HostSurface* surfaces[kSwapLayerCount]{};
   std::array<u64, kSwapLayerCount> addresses{};
@@ -252,7 +252,7 @@ HostStatus DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers)
   }
   swap.completed = swap.enabled & kSwapLayerMask & ~unready;
   bool is_over = false;
-  const HostStatus code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
+  const CallStatus code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
                                     surfaces[3], addresses, false, 0.0, 0, Out<bool>{&is_over});
   if (is_over) complete(swap.swap_id, false);
   return code;
@@ -260,7 +260,7 @@ HostStatus DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers)
 
 u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const Rectangle& changed) {
   const u32 id = start_swap();
-  if (const HostStatus refusal = submit(id, layers, background, changed); refusal != HostStatus()) {
+  if (const CallStatus refusal = submit(id, layers, background, changed); refusal != CallStatus()) {
     link.call(host_calls::cancel_temp_swap, id);
     throw std::runtime_error(print("the display refuses swap %u with code %u", id, refusal.code));
   }

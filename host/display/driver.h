@@ -59,28 +59,28 @@ class DisplayDriver {
   u32 start_swap();
   // `changed` is the only part of the layer's source that differs from the previous picture. If it is empty, anything
   // may differ.
-  HostStatus submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
+  CallStatus submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                     const Rectangle& changed = {});
   // Submits a swap whose fields can be set freely.
-  HostStatus submit(GXVSwap swap, const std::vector<Layer>& layers);
+  CallStatus submit(GXVSwap swap, const std::vector<Layer>& layers);
   // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time timeout = soc::kSecond);
 
   // Access to records of the display pipe's blocks (display/registry/block_data.h)
   template <typename Record>
-  HostStatus set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
+  CallStatus set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return set_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<const u8*>(&record), sizeof record});
   }
   template <typename Record>
-  HostStatus get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
+  CallStatus get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
   // Makes the firmware fill the buffer that the record refers to, without changing the record.
   template <typename Record>
-  HostStatus read_block_into_buffer(u32 type, const Record& record,
+  CallStatus read_block_into_buffer(u32 type, const Record& record,
                                     std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
                       {reinterpret_cast<const u8*>(&record), sizeof record});
@@ -108,12 +108,12 @@ class DisplayDriver {
   u32 light_on_count = 0;                // how many times the firmware has switched on the panel's light
 
  private:
-  HostStatus get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
-  HostStatus set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+  CallStatus get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
+  CallStatus set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
     return send_block(host_calls::set_block, type, parameters, record);
   }
   template <typename Declared>
-  HostStatus send_block(Declared call, u32 type, std::span<const u64> parameters,
+  CallStatus send_block(Declared call, u32 type, std::span<const u64> parameters,
                         std::span<const u8> record) {
     BlockHeader header{};
     std::ranges::copy(parameters, header.begin());

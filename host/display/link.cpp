@@ -65,7 +65,7 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
   std::array<u8, submit.kOutputSize> unused;
   submit.serve(input, unused, [&](const GXVSwap* swap, const auto&...) {
     if (swap) text = describe_swap(*swap);
-    return HostStatus();
+    return CallStatus();
   });
   return text;
 }

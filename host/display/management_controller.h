@@ -34,7 +34,7 @@ class ManagementController {
   std::vector<std::byte> input(std::size_t size) const;
   SmcWord reply_with(std::span<const std::byte> value);
 
-  soc::Storage memory_;
+  soc::RegisterStorage memory_;
   Mailbox mailbox_;
   soc::Alarm next_answer_;
   std::deque<SmcWord> waiting_;

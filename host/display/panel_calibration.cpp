@@ -17,7 +17,7 @@ class BitWriter {
 };
 }  // namespace
 
-std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const HuffmanCode, 8> codes) {
+std::vector<u8> pack_curves(const PanelResponseCurves& curves, std::span<const HuffmanCode, 8> codes) {
   constexpr u32 kMagic = 0x4D47, kValueBits = 15, kPlainRows = 3;
   BitWriter stream;
   stream.add(kMagic, 32);
@@ -37,7 +37,7 @@ std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const HuffmanCo
   return stream.bytes;
 }
 
-std::vector<u8> panel_calibration(const PanelCurves& curves) {
+std::vector<u8> panel_calibration(const PanelResponseCurves& curves) {
   constexpr u8 kVersion = 2;
   std::vector<u8> bytes{0, kVersion, 0, 0};
   const std::vector<u8> stream = pack_curves(curves);

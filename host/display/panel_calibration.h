@@ -19,9 +19,9 @@ inline constexpr HuffmanCode kVariableLengthCodes[] = {{1, "0"},       {2, "10"}
 inline constexpr HuffmanCode kFixedLengthCodes[] = {{3, "011"}, {3, "010"}, {3, "000"}, {3, "001"},
                                                     {3, "101"}, {3, "100"}, {3, "110"}, {3, "111"}};
 
-std::vector<u8> pack_curves(const PanelCurves& curves,
+std::vector<u8> pack_curves(const PanelResponseCurves& curves,
                             std::span<const HuffmanCode, 8> codes = kFixedLengthCodes);
 // Returns the value of the host's property "gamma-calibration-lut": a header and the packed curves.
-std::vector<u8> panel_calibration(const PanelCurves& curves);
+std::vector<u8> panel_calibration(const PanelResponseCurves& curves);
 
 }  // namespace host

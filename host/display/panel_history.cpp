@@ -66,7 +66,7 @@ std::span<const u32> PanelHistoryStore::colour(u32 index) const {
   return std::span(samples).subspan(index * width_ * height_, width_ * height_);
 }
 
-BicHostUpdate PanelHistoryStore::add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide) {
+BicHostUpdateReply PanelHistoryStore::add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide) {
   const u32 count = width_ * height_;
   for (u32 i = 0; i < samples.size(); ++i) {
     const u32 place = offsets[i / count] + i % count * (is_wide ? 4 : 2);

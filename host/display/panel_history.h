@@ -22,7 +22,7 @@ class PanelHistoryStore {
 
  private:
   std::span<const u32> colour(u32 index) const;
-  BicHostUpdate add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide);
+  BicHostUpdateReply add(const Buffer& usage, std::array<u32, 3> offsets, bool is_wide);
   BicHostReply gains(const BicHostRequest& request) const;
   BimStatistics statistics() const;
   BicHostRegions regions() const;

@@ -38,7 +38,7 @@ Property read_compact_property(Reader& reader) {
 
 Property to_property(u64 number) { return {.type = kPropertyNumber, .number = number}; }
 Property to_property(u32 number) { return {.type = kPropertyBoolean, .number = number}; }
-Property to_property(const HostKey& text) { return {.type = kPropertyString, .text = text.data()}; }
+Property to_property(const HostRegistryKey& text) { return {.type = kPropertyString, .text = text.data()}; }
 Property to_property(const auto& encoded) {
   const auto bytes = std::as_bytes(std::span(encoded));
   const bool is_kits = Reader(bytes).read<u32>() == kPropertySignature;
@@ -57,7 +57,7 @@ Property read_compact_object(std::span<const std::byte> bytes) {
 
 template <u32 code, typename Field>
 void DisplayRegistry::register_object_calls(DisplayLink& link) {
-  const auto show = [this](const HostKey& key, const auto& field, bool is_missing) {
+  const auto show = [this](const HostRegistryKey& key, const auto& field, bool is_missing) {
     if (is_missing)
       shown.erase(key.data());
     else
@@ -65,21 +65,26 @@ void DisplayRegistry::register_object_calls(DisplayLink& link) {
     return u32{1};
   };
   constexpr bool has_service = code < 'D500';
-  if constexpr (std::is_same_v<Field, HostKey>) {
+  if constexpr (std::is_same_v<Field, HostRegistryKey>) {
     if constexpr (has_service)
       link.answer(driver_calls::write_text<code>,
-                  [=](u32, const HostKey& key, const HostKey& text) { return show(key, text, false); });
+                  [=](u32, const HostRegistryKey& key, const HostRegistryKey& text) {
+                    return show(key, text, false);
+                  });
     else
-      link.answer(driver_calls::publish_text<code>,
-                  [=](const HostKey& key, const HostKey& text) { return show(key, text, false); });
+      link.answer(
+          driver_calls::publish_text<code>,
+          [=](const HostRegistryKey& key, const HostRegistryKey& text) { return show(key, text, false); });
   } else if constexpr (has_service) {
-    link.answer(
-        driver_calls::write_object<code, HostFieldParameter<Field>>,
-        [=](u32, const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
+    link.answer(driver_calls::write_object<code, HostRecordFieldParameter<Field>>,
+                [=](u32, const HostRegistryKey& key, const Field& field, u32 missing) {
+                  return show(key, field, missing);
+                });
   } else {
-    link.answer(
-        driver_calls::publish_object<code, HostFieldParameter<Field>>,
-        [=](const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
+    link.answer(driver_calls::publish_object<code, HostRecordFieldParameter<Field>>,
+                [=](const HostRegistryKey& key, const Field& field, u32 missing) {
+                  return show(key, field, missing);
+                });
   }
 }
 
@@ -95,13 +100,14 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   register_all(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
   register_all(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
   register_all(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(),
-               HostKey{});
-  link.answer(driver_calls::remove_object, [this](u32, const HostKey& key) { shown.erase(key.data()); });
-  link.answer(driver_calls::publish_number, [this](const HostKey& key, u32 value) {
+               HostRegistryKey{});
+  link.answer(driver_calls::remove_object,
+              [this](u32, const HostRegistryKey& key) { shown.erase(key.data()); });
+  link.answer(driver_calls::publish_number, [this](const HostRegistryKey& key, u32 value) {
     shown[key.data()] = to_property(u64{value});
     return u32{1};
   });
-  register_number_calls(link);
+  register_number_property_calls(link);
   register_av_property_calls(link);
 
   link.answer(driver_calls::has_provider_service, [] { return true; });
@@ -112,7 +118,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   link.answer(driver_calls::has_backlight_service, [] { return false; });
   link.answer(driver_calls::has_memory_service, [] { return false; });
   link.answer(driver_calls::read_config_values,
-              [this](const HostKey& key, u32 count, InOut<ConfigValues> values) {
+              [this](const HostRegistryKey& key, u32 count, InOut<ConfigValues> values) {
                 const auto found = node.find(key.data());
                 if (found == node.end()) return u32{0};
                 std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),
@@ -131,21 +137,21 @@ void DisplayRegistry::register_av_property_calls(DisplayLink& link) {
     std::memcpy(av_property_.data() + offset, piece.data(), length);
     return true;
   });
-  link.answer(driver_calls::end_av_property, [this](const HostKey& key) {
+  link.answer(driver_calls::end_av_property, [this](const HostRegistryKey& key) {
     shown[key.data()] = read_property(av_property_, true);
     return true;
   });
 }
 
-void DisplayRegistry::register_number_calls(DisplayLink& link) {
+void DisplayRegistry::register_number_property_calls(DisplayLink& link) {
   static constexpr u32 kMissing = 1;
-  const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
+  const auto read = [this](u32 service, const HostRegistryKey& key, auto value, u32) {
     const auto found = numbers.find({service, key.data()});
     if (found == numbers.end()) return kMissing;
     *value.to = static_cast<std::remove_pointer_t<decltype(value.to)>>(found->second);
     return u32{0};
   };
-  const auto write = [this](u32 service, const HostKey& key, u64 value) {
+  const auto write = [this](u32 service, const HostRegistryKey& key, u64 value) {
     numbers[{service, key.data()}] = value;
   };
   link.answer(driver_calls::read_u32, read);

@@ -28,7 +28,7 @@ class DisplayRegistry {
  private:
   template <u32 code, typename Field>
   void register_object_calls(DisplayLink& link);
-  void register_number_calls(DisplayLink& link);
+  void register_number_property_calls(DisplayLink& link);
   void register_av_property_calls(DisplayLink& link);
 
   std::vector<std::byte> av_property_;  // the property that is being received piece by piece

@@ -99,7 +99,7 @@ void DisplaySessions::answer(u32 interface, const Packet& packet) {
   command.payload = packet.payload.subspan(sizeof(u32));
   const bool has_buffers = packet.category == PacketCategory::command_with_buffers;
   const auto locations =
-      has_buffers ? Reader(command.payload).read<OutOfLineLocations>() : OutOfLineLocations{};
+      has_buffers ? Reader(command.payload).read<OutOfLineBufferLocations>() : OutOfLineBufferLocations{};
   if (locations.output_size)
     command.payload = session.memory.at(locations.output, locations.output_size).bytes;
   DisplayAnswer answer =
@@ -173,14 +173,14 @@ DisplayAnswer DisplaySession::send_command_with_large_answer(u16 type, DisplayMe
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
                output = memory.allocate(max_answer_size);
   std::ranges::copy(data, input.bytes.begin());
-  const OutOfLineLocations locations{.output = output.address,
-                                     .input = input.address,
-                                     .output_size = max_answer_size,
-                                     .input_size = static_cast<u32>(data.size())};
+  const OutOfLineBufferLocations locations{.output = output.address,
+                                           .input = input.address,
+                                           .output_size = max_answer_size,
+                                           .input_size = static_cast<u32>(data.size())};
   const auto payload = command_payload(bytes_of(locations));
   DisplayAnswer answer = sessions_.await_answer(sessions_.send(
       interface, {.category = PacketCategory::command_with_buffers, .type = type, .payload = payload}));
-  const auto written = output.bytes.first(Reader(answer.data).read<OutOfLineLocations>().output_size);
+  const auto written = output.bytes.first(Reader(answer.data).read<OutOfLineBufferLocations>().output_size);
   answer.data.assign(written.begin(), written.end());
   memory.release(input);
   memory.release(output);

@@ -11,7 +11,7 @@
 namespace host {
 
 struct SubpixelData {
-  static constexpr u32 kLevelCount = SpucData::kPointCount;
+  static constexpr u32 kLevelCount = SpucData::kTableLevelCount;
 
   u32 version = 4;
   u16 width = 396, height = 484;  // size of the panel; versions other than 4 only support 368 x 448

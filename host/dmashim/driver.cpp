@@ -108,15 +108,15 @@ ShimDriver::Configuration ShimDriver::create_configuration(
     const auto lines = Board::interrupt_lines(i);
     // The host sends the addresses of always-on shims in `windows` instead (see below).
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
-                      soc::Shim::kWindowSize,
+                      soc::Shim::kRegisterWindowSize,
                       lines.unavailable,
                       lines.timeout,
                       lines.service,
                       soc::Shim::kFifoMemorySize};
   }
   shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPowerAddress, Board::kBlockSize};
-  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kWindowSize};
-  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kWindowSize};
+  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kRegisterWindowSize};
+  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kRegisterWindowSize};
   shims.windows[kFabricWindow] = {Board::kFabricAddress, Board::kBlockSize};
   u32 channels[kShimCount]{};
   for (const auto& [type, count] : devices) {

@@ -12,12 +12,12 @@ void fill_compute_records(SharedRecord<ComputeWorkRecords> records, const GpuWor
   it.values[1] = work.identifier;
   it.stream = make_stream(
       parameters,
-      GpuComputeStart{.word = command_word(KPQSKUCommandTypeComputeStart),
-                      .long_words = {records.address_of(it.values)},
-                      .instances = instances,
-                      .stored = stored},
-      kComputeDone,
-      GpuComputeEnd{
+      GpuComputeStartCommand{.word = command_word(KPQSKUCommandTypeComputeStart),
+                             .long_words = {records.address_of(it.values)},
+                             .instances = instances,
+                             .stored = stored},
+      kComputeWorkDone,
+      GpuComputeEndCommand{
           .word = command_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});
   it.work = {.kind = kComputeWork, .target = target_of(work), .completion = parameters.completion};
   set_stream(it.work, work, parameters, records.member(it.stream));

@@ -6,9 +6,9 @@ namespace host {
 
 struct ComputeWorkRecords {
   alignas(32) GpuComputeWork work;
-  alignas(8) u64 values[std::size(kComputeRegistersOf64Bits)];
+  alignas(8) u64 values[std::size(kComputeWork64BitRegisters)];
   GpuStoredComputeWork stored;
-  WorkStream<GpuComputeStart, GpuComputeEnd> stream;
+  WorkStream<GpuComputeStartCommand, GpuComputeEndCommand> stream;
 };
 
 void fill_compute_records(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,

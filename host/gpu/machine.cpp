@@ -31,7 +31,7 @@ std::string describe_doorbell(bool, u64 word) {
     case GpuDoorbell::kWork:
       if (bell.level == kGpuPriorityLevelCount) return "commands for the firmware itself";
       return print("%s work of level %lu", kNames[bell.data_master], +bell.level);
-    case GpuDoorbell::kMemory: return "the shared memory has changed";
+    case GpuDoorbell::kMapMemory: return "the shared memory has changed";
     case GpuDoorbell::kRecover: return print("requests recovery %lu", +bell.token);
     default: return print("%#lx", word);
   }
@@ -48,7 +48,7 @@ extern const MachineFactory gpu_machine = {
 
 GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, gpu_chip_options()),
-      next_address(kGpuWindowsEnd),
+      next_address(kGpuMemoryWindowsEnd),
       init_data(session.memory.allocate(kGpuPageSize)),
       memory_list(session.memory.allocate(kGpuPageSize)),
       shared_table(allocate_shared_buffer(sizeof(GpuSharedTable))),
@@ -106,7 +106,7 @@ void GpuMachine::send_memory_description(const GpuMemory& memory) {
   map_requests.at<GpuMemory>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
   ring.write = (ring.write + 1) % kGpuMemoryMapRingEntryCount;
   GpuDoorbell bell;
-  bell.type = GpuDoorbell::kMemory;
+  bell.type = GpuDoorbell::kMapMemory;
   session.mailbox[kGpuDoorbellEndpointId].send(bell.word);
 }
 
@@ -121,7 +121,7 @@ void GpuMachine::map_hardware() {
         kMemoryControlWindow, kInterruptCauseWindow}) {
     const u64 address = chip::kGpuPeripheralsAddress + index * chip::kGpuPeripheralSize;
     configuration->windows[index] = {.physical = address, .size = chip::kGpuPeripheralSize, .is_written = 1};
-    soc::Storage* block = &neighbours[index];
+    soc::RegisterStorage* block = &neighbours[index];
     if (index == kPowerControllerWindow) block = &power_controller;
     if (index == kBufferManagerWindow) block = &gpu.buffers;
     chip.core.add_device(address, chip::kGpuPeripheralSize, *block);

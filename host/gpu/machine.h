@@ -36,7 +36,7 @@ class GpuMachine : public Machine {
 
   soc::Gpu gpu;
   soc::GpuPowerController power_controller;
-  std::map<GpuRegisterWindowIndex, soc::Storage>
+  std::map<GpuRegisterWindowIndex, soc::RegisterStorage>
       neighbours;  // the blocks around the GPU that the firmware uses
   GpuDriver driver;
   GpuRecoveryHandler recoveries;

@@ -23,30 +23,30 @@ void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& w
   it.stored = {};
   it.is_skipped = work.is_skipped;
   it.stop_requested = 0;
-  describe(work, kPixelRegistersOf64Bits, it.long_words);
-  value_for(kPixelReturnModeRegister, kPixelRegistersOf32Bits, it.words) = 1;
+  describe(work, kPixelWork64BitRegisters, it.long_words);
+  value_for(kPixelMemoryReturnModeRegister, kPixelWork32BitRegisters, it.words) = 1;
   it.stream = make_stream(
       parameters,
-      GpuFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart),
-                       .words = {records.address_of(it.words)},
-                       .long_words = {records.address_of(it.long_words)},
-                       .geometry = work.geometry->state,
-                       .instances = instances,
-                       .partial_render_requested = is_part,
-                       .partial_renders = {record.address + offsetof(GpuPixelWork, partial_renders)},
-                       .is_skipped = {records.address_of(it.is_skipped)},
-                       .work = record,
-                       .buffer_id = static_cast<u32>(buffer.id),
-                       .stored = stored},
-      kPixelDone,
-      GpuFragmentEnd{.word = command_word(KPQSKUCommandTypeFragmentEnd),
-                     .geometry = work.geometry->state,
-                     .buffer = buffer.record,
-                     .instances = instances,
-                     .stop_requested = {records.address_of(it.stop_requested)},
-                     .renders_part = is_part,
-                     .work = record,
-                     .stored = stored});
+      GpuFragmentStartCommand{.word = command_word(KPQSKUCommandTypeFragmentStart),
+                              .words = {records.address_of(it.words)},
+                              .long_words = {records.address_of(it.long_words)},
+                              .geometry = work.geometry->state,
+                              .instances = instances,
+                              .partial_render_requested = is_part,
+                              .partial_renders = {record.address + offsetof(GpuPixelWork, partial_renders)},
+                              .is_skipped = {records.address_of(it.is_skipped)},
+                              .work = record,
+                              .buffer_id = static_cast<u32>(buffer.id),
+                              .stored = stored},
+      kPixelWorkDone,
+      GpuFragmentEndCommand{.word = command_word(KPQSKUCommandTypeFragmentEnd),
+                            .geometry = work.geometry->state,
+                            .buffer = buffer.record,
+                            .instances = instances,
+                            .stop_requested = {records.address_of(it.stop_requested)},
+                            .renders_part = is_part,
+                            .work = record,
+                            .stored = stored});
   it.work = {.kind = kPixelWork,
              .target = target_of(work),
              .buffer = buffer.record,
@@ -63,19 +63,20 @@ void fill_standalone_pixel_records(SharedRecord<StandalonePixelWorkRecords> reco
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  describe(work, kStandalonePixelRegistersOf64Bits, it.long_words);
-  it.stream = make_stream(parameters,
-                          GpuStandaloneFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart2),
-                                                     .words = {records.address_of(it.words)},
-                                                     .long_words = {records.address_of(it.long_words)},
-                                                     .instances = instances,
-                                                     .is_skipped = work.is_skipped,
-                                                     .stored = stored},
-                          kPixelDone,
-                          GpuStandaloneFragmentEnd{.word = command_word(KPQSKUCommandTypeFragmentEnd2),
-                                                   .instances = instances,
-                                                   .is_finished = work.is_skipped,
-                                                   .stored = stored});
+  describe(work, kStandalonePixelWork64BitRegisters, it.long_words);
+  it.stream =
+      make_stream(parameters,
+                  GpuStandaloneFragmentStartCommand{.word = command_word(KPQSKUCommandTypeFragmentStart2),
+                                                    .words = {records.address_of(it.words)},
+                                                    .long_words = {records.address_of(it.long_words)},
+                                                    .instances = instances,
+                                                    .is_skipped = work.is_skipped,
+                                                    .stored = stored},
+                  kPixelWorkDone,
+                  GpuStandaloneFragmentEndCommand{.word = command_word(KPQSKUCommandTypeFragmentEnd2),
+                                                  .instances = instances,
+                                                  .is_finished = work.is_skipped,
+                                                  .stored = stored});
   it.work = {.kind = kStandalonePixelWork, .target = target_of(work), .completion = parameters.completion};
   set_stream(it.work, work, parameters, records.member(it.stream));
 }

@@ -6,19 +6,19 @@ namespace host {
 
 struct PixelWorkRecords {
   alignas(32) GpuPixelWork work;
-  alignas(8) u64 long_words[std::size(kPixelRegistersOf64Bits)];
-  u32 words[std::size(kPixelRegistersOf32Bits)];
+  alignas(8) u64 long_words[std::size(kPixelWork64BitRegisters)];
+  u32 words[std::size(kPixelWork32BitRegisters)];
   u32 is_skipped, stop_requested;
   GpuStoredPixelWork stored;
-  WorkStream<GpuFragmentStart, GpuFragmentEnd> stream;
+  WorkStream<GpuFragmentStartCommand, GpuFragmentEndCommand> stream;
 };
 
 struct StandalonePixelWorkRecords {
   alignas(32) GpuStandalonePixelWork work;
-  alignas(8) u64 long_words[std::size(kStandalonePixelRegistersOf64Bits)];
-  u32 words[std::size(kStandalonePixelRegistersOf32Bits)];
+  alignas(8) u64 long_words[std::size(kStandalonePixelWork64BitRegisters)];
+  u32 words[std::size(kStandalonePixelWork32BitRegisters)];
   GpuStoredPixelWork stored;
-  WorkStream<GpuStandaloneFragmentStart, GpuStandaloneFragmentEnd> stream;
+  WorkStream<GpuStandaloneFragmentStartCommand, GpuStandaloneFragmentEndCommand> stream;
 };
 
 void fill_pixel_records(SharedRecord<PixelWorkRecords> records, const GpuWork& work,

@@ -40,7 +40,7 @@ void fill_control_parameters(GpuPowerRecord& record) {
 void GpuMachine::enable_power_control() {
   configuration->has_power_controller = configuration->has_performance_control = 1;
   configuration->follows_host_power = 1;
-  configuration->check_period = kTicksPerMillisecond;
+  configuration->progress_check_period = kTicksPerMillisecond;
   configuration->scheduling_period = configuration->detects_hangs = 1;
   fill_performance_states(*configuration.record);
   fill_control_parameters(*driver.power.record);

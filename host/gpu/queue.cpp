@@ -24,7 +24,7 @@ constexpr u64 lower_priority_mask(u32 level) {
 struct GpuQueue::WorkRecords {
   alignas(32) GpuBarrier barriers[kMaxBarriers];
   alignas(32) GpuStampCommand stamp_command;
-  alignas(32) GpuGrowBufferCommand grow;
+  alignas(32) GpuGrowParameterBufferCommand grow;
   GpuWorkPeriod times;
   GpuTimeRange range;
   union {
@@ -123,7 +123,7 @@ u64 GpuQueue::fill_work_records(SharedRecord<WorkRecords> slot, const GpuWork& w
 void GpuQueue::grow_buffer(SharedRecord<WorkRecords> slot, const GpuWork& work, u32 stamp) {
   GpuBuffer& buffer = *work.geometry->buffer;
   if (buffer.blocks_announced != buffer.blocks()) {
-    slot->grow = {.kind = kGrowBuffer,
+    slot->grow = {.kind = kGrowParameterBuffer,
                   .buffer_id = static_cast<s32>(buffer.id),
                   .buffer = buffer.record,
                   .stamp = stamp};

@@ -13,25 +13,25 @@ void fill_vertex_records(SharedRecord<VertexWorkRecords> records, const GpuWork&
   const GpuPointer<GpuVertexInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredVertexWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  value_for(0x10140, kVertexRegistersOf64Bits, it.long_words) = work.duration;
-  value_for(0x14820, kVertexRegistersOf64Bits, it.long_words) = work.identifier;
-  value_for(0x14C98, kVertexRegistersOf64Bits, it.long_words) = work.pages;
+  value_for(0x10140, kVertexWork64BitRegisters, it.long_words) = work.duration;
+  value_for(0x14820, kVertexWork64BitRegisters, it.long_words) = work.identifier;
+  value_for(0x14C98, kVertexWork64BitRegisters, it.long_words) = work.pages;
   it.stream = make_stream(parameters,
-                          GpuVertexStart{.word = command_word(KPQSKUCommandTypeVertexStart),
-                                         .words = {records.address_of(it.words)},
-                                         .long_words = {records.address_of(it.long_words)},
-                                         .buffer = buffer.record,
-                                         .geometry = work.geometry->state,
-                                         .instances = instances,
-                                         .buffer_id = static_cast<u32>(buffer.id),
-                                         .is_skipped = work.is_skipped,
-                                         .stored = stored},
-                          kVertexDone,
-                          GpuVertexEnd{.word = command_word(KPQSKUCommandTypeVertexEnd),
-                                       .geometry = work.geometry->state,
-                                       .buffer = buffer.record,
-                                       .instances = instances,
-                                       .stored = stored});
+                          GpuVertexStartCommand{.word = command_word(KPQSKUCommandTypeVertexStart),
+                                                .words = {records.address_of(it.words)},
+                                                .long_words = {records.address_of(it.long_words)},
+                                                .buffer = buffer.record,
+                                                .geometry = work.geometry->state,
+                                                .instances = instances,
+                                                .buffer_id = static_cast<u32>(buffer.id),
+                                                .is_skipped = work.is_skipped,
+                                                .stored = stored},
+                          kVertexWorkDone,
+                          GpuVertexEndCommand{.word = command_word(KPQSKUCommandTypeVertexEnd),
+                                              .geometry = work.geometry->state,
+                                              .buffer = buffer.record,
+                                              .instances = instances,
+                                              .stored = stored});
   it.work = {.kind = kVertexWork,
              .target = target_of(work),
              .buffer_id = static_cast<s32>(buffer.id),

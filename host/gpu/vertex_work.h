@@ -6,10 +6,10 @@ namespace host {
 
 struct VertexWorkRecords {
   alignas(32) GpuVertexWork work;
-  alignas(8) u64 long_words[std::size(kVertexRegistersOf64Bits)];
-  u32 words[std::size(kVertexRegistersOf32Bits)];
+  alignas(8) u64 long_words[std::size(kVertexWork64BitRegisters)];
+  u32 words[std::size(kVertexWork32BitRegisters)];
   GpuStoredVertexWork stored;
-  WorkStream<GpuVertexStart, GpuVertexEnd> stream;
+  WorkStream<GpuVertexStartCommand, GpuVertexEndCommand> stream;
 };
 
 void fill_vertex_records(SharedRecord<VertexWorkRecords> records, const GpuWork& work,

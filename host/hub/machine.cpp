@@ -64,7 +64,8 @@ void HubMachine::copy_segment(const Buffer& memory, const Image::Segment& segmen
   std::ranges::copy(segment.content, memory.bytes.begin());
   for (const auto& section : segment.sections)
     if (section.is_code)
-      chip.core.prepare_code(memory.bytes.subspan(section.address - segment.address, section.size));
+      chip.core.replace_unsupported_instructions(
+          memory.bytes.subspan(section.address - segment.address, section.size));
 }
 
 void HubMachine::restart() {

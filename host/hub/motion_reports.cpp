@@ -130,7 +130,7 @@ std::string describe(const FallStatusReport& report) {
                   {kHandledByOtherStateMachine, "the other machine's"},
                   {kContinuedRiding | kKeptCycling, "the wearer rides on"},
                   {kCancelledUnsent, "the wearer recovers"},
-                  {kEmergency | kEmergencyCallNotSent, "an emergency"}};
+                  {kEmergencyCallSent | kEmergencyCallNotSent, "an emergency"}};
   std::string line = "impact:";
   for (const auto& [reason, text] : kReasons)
     if (report.reason & reason) line += (line.back() == ':' ? " " : ", ") + std::string(text);
@@ -181,7 +181,7 @@ consteval bool are_report_codes_unique() {
 }
 
 template <typename... Reports>
-std::string describe_if_type_matches(std::span<const std::byte> report) {
+std::string describe_matching_report(std::span<const std::byte> report) {
   static_assert(are_report_codes_unique<Reports...>(), "a new report has the code of another one");
   std::string line;
   const auto try_as = [&]<typename Report>(const Report& empty) {
@@ -195,7 +195,7 @@ std::string describe_if_type_matches(std::span<const std::byte> report) {
 }  // namespace
 
 std::string describe_motion_report(std::span<const std::byte> report) {
-  const std::string line = describe_if_type_matches<
+  const std::string line = describe_matching_report<
       PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserRecordReport,
       CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics, GyroTemperatureReport,
       GyroEstimationReport, GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,

@@ -48,7 +48,7 @@ IoStatus SystemController::connect() {
 
 void SystemController::Doorbell::write(u64 offset, int width, u64 value) {
   constexpr soc::Time kLatency = 5 * soc::kMicrosecond;
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kDoorbellOffset && value == kDoorbellValue)
     controller.session_.chip.schedule_after(kLatency, [this] { controller.read_packets(); });
 }

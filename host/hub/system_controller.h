@@ -25,7 +25,7 @@ class SystemController {
   u32 acknowledged = 0;             // number of reports acknowledged by the image
 
  private:
-  struct Doorbell : soc::Storage {
+  struct Doorbell : soc::RegisterStorage {
     explicit Doorbell(SystemController& controller) : controller(controller) {}
     void write(u64 offset, int width, u64 value) override;
     SystemController& controller;

@@ -22,7 +22,8 @@ void load(const Image& image, soc::Core& core, u64 address) {
         core.announce_zero_fill(memory.subspan(offset, section.size));
     }
   for (const auto& section : text.sections)
-    if (section.is_code) core.prepare_code(memory.subspan(section.address - text.address, section.size));
+    if (section.is_code)
+      core.replace_unsupported_instructions(memory.subspan(section.address - text.address, section.size));
 }
 
 }  // namespace host

@@ -20,7 +20,7 @@ class NeuralDebugger {
     std::string name;
     u32 level = 0, children = 0;
   };
-  Object root() { return object(neural_debug::kRoot); }
+  Object root() { return object(neural_debug::kRootObject); }
   Object environment() { return object(neural_debug::kEnvironment); }
   std::optional<Object> find(std::string_view name);
   // Returns an object with handle 0 if the index is too high, or nothing if `of` is not an object.

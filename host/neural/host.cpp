@@ -19,7 +19,7 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
       if (value == kHandshakeValue) return "asleep";
       return value < kMaxCount ? print("%u channels", value) : print("channel table at %#x", value);
     case kScratchTableSize: return print("in a table of %u bytes", value);
-    case kScratchRowSize: return print("with rows of %u bytes", value);
+    case kScratchChannelRowSize: return print("with rows of %u bytes", value);
     case kScratchHeapSize:
       if (from_host) return "go";
       return value ? print("wants at least %u KB of memory", value >> 10) : "goes on";

@@ -25,7 +25,7 @@ class NeuralProgram {
   // Makes a program with one procedure, which reads one buffer and writes another.
   NeuralProgram(SharedMemory& memory, u32 tasks);
 
-  ProgramLoad record{};
+  ProgramLoadCommand record{};
   Buffer generic, kernel, text, operations, procedures, kernel_properties, descriptors;
 };
 

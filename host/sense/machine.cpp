@@ -95,9 +95,9 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
   chip.core.add_device(map.dock + chip::kDockFifoOffset, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
-  chip.core.add_device(chip::kSensingPinsAddress, soc::Pins::kWindowSize, pins);
+  chip.core.add_device(chip::kSensingPinsAddress, soc::Pins::kRegisterWindowSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
-  chip.core.add_device(map.sequencer, soc::Sequencer::kWindowSize, sequencer);
+  chip.core.add_device(map.sequencer, soc::Sequencer::kRegisterWindowSize, sequencer);
   chip.core.add_device(chip::watchdog_timer_address(map), 8, watchdog);
   if (kelsund_stream)
     chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockRegistersSize, sync_clock);

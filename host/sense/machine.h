@@ -34,7 +34,7 @@ class SensingMachine : public Machine {
   soc::Dock dock{chip, chip::kDockInterrupt};
   soc::DmaController dma;
   soc::Pins pins{chip, chip::kSensingPinInterrupt};
-  soc::Storage serial_interface;
+  soc::RegisterStorage serial_interface;
   soc::Sequencer sequencer;
   soc::WatchdogTimer watchdog;
   soc::Skin skin;

@@ -48,9 +48,9 @@ class FervonApp final : public HMXService {
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     switch (key) {
       case kVersion: write_version(out); return IoStatus::ok;
-      case kWakeLine: return get_wake_line(out);
+      case kWakePinMask: return get_wake_pin_mask(out);
       case kSpeakerState: return get_speaker_state(out, client);
-      case kRecordsForServices: get_records_of_services(out, client); return IoStatus::ok;
+      case kForwardRecordsToServices: get_records_of_services(out, client); return IoStatus::ok;
       case kReserved213:
       case kReserved223: return IoStatus::unsupported;
       case kSensingMaxLatency:
@@ -80,13 +80,13 @@ class FervonApp final : public HMXService {
           if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
             ignore(HMX_service_set_property(speaker, key, data, client));
         return IoStatus::ok;
-      case kDataForService: {
+      case kForwardDataToService: {
         ServiceRecord* const service = HMX_service_find_by_id(reader.read<u32>());
         return service && service != record ? HMX_service_set_property(service, key, data, client)
                                             : IoStatus::no_device;
       }
-      case kRecordsForServices: return set_records_for_services(reader, client);
-      case kCommandsForServices:
+      case kForwardRecordsToServices: return set_records_for_services(reader, client);
+      case kForwardCommandsToServices:
         return data.empty() ? HMX_failure(IoStatus::bad_argument) : IoStatus::unsupported;
       case kSensingDmaPowerOn:
       case kSensingDmaPowerOff: {
@@ -148,7 +148,7 @@ class FervonApp final : public HMXService {
   }
 
   // Writes the mask of the pin that wakes the host. The rest of the answer is filled with zeros.
-  static IoStatus get_wake_line(Writer& out) {
+  static IoStatus get_wake_pin_mask(Writer& out) {
     u32 mask;
     if (out.remaining() <= sizeof mask) return IoStatus::bad_argument;
     HMX_board_wake_line_mask(&mask);
@@ -176,7 +176,7 @@ class FervonApp final : public HMXService {
       if (service == record) continue;
       std::array<u8, kServiceDataRecordSize> answer;
       Writer answered(answer);
-      const IoStatus status = HMX_service_get_property(service, kRecordsForServices, answered, client);
+      const IoStatus status = HMX_service_get_property(service, kForwardRecordsToServices, answered, client);
       if (status == IoStatus::ok && answered.used() == answer.size() && !out.write(answer)) return;
     }
   }
@@ -188,7 +188,7 @@ class FervonApp final : public HMXService {
       ServiceRecord* const service = HMX_service_find_by_id(Reader(data).read<u32>());
       if (!service) return HMX_failure(IoStatus::no_device);
       if (service == record) return HMX_failure(IoStatus::not_privileged);
-      const IoStatus status = HMX_service_set_property(service, kRecordsForServices, data, client);
+      const IoStatus status = HMX_service_set_property(service, kForwardRecordsToServices, data, client);
       if (status != IoStatus::ok) return HMX_failure(status);
     }
     return IoStatus::ok;

@@ -3,12 +3,12 @@
 #include "common/types.h"
 
 enum ApplicationProperty : u32 {
-  kWakeLine = 43,
-  kKeepAwake = 44,           // u32: 1 keeps the core awake, 0 lets it sleep
-  kSpeakerState = 69,        // 32 bytes for each of the two speaker services
-  kDataForService = 70,      // u32 ID of a service, then the data for this service
-  kRecordsForServices = 71,  // records of 12 bytes, each beginning with the ID of its service
-  kCommandsForServices = 72,
+  kWakePinMask = 43,
+  kKeepAwake = 44,                 // u32: 1 keeps the core awake, 0 lets it sleep
+  kSpeakerState = 69,              // 32 bytes for each of the two speaker services
+  kForwardDataToService = 70,      // u32 ID of a service, then the data for this service
+  kForwardRecordsToServices = 71,  // records of 12 bytes, each beginning with the ID of its service
+  kForwardCommandsToServices = 72,
   kReserved213 = 213,  // from here to kSensingDmaPowerOff: for the sensing coprocessor, except kRadioState
   kSensingMaxLatency = 214,
   kSensingDmaStatistics = 215,

@@ -17,8 +17,8 @@ void append_text(VariableSizeRecord<std::array<char, size>>& out, std::string_vi
 }
 
 IoStatus list_chains(const AudioNodeBase&, Writer& out) {
-  return node_failure(FailureKind::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
-                      kClientManagers.toSelector32Vec(out));
+  return log_node_failure(FailureKind::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
+                          kClientManagers.toSelector32Vec(out));
 }
 
 IoStatus get_empty_value(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
@@ -54,9 +54,9 @@ constinit const NodeProperties ControllerNode::kProperties{
             {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
             {kNodeIndexInfo, get_empty_value,
              [](AudioNodeBase&, Bytes) {
-               return node_failure(FailureKind::condition,
-                                   "!((property == ControllerProperties::kNidexInfoProperty))",
-                                   IoStatus::not_writable);
+               return log_node_failure(FailureKind::condition,
+                                       "!((property == ControllerProperties::kNidexInfoProperty))",
+                                       IoStatus::not_writable);
              }},
             {kRegisterExposureListener, get_empty_value, register_listener<'sen0'>},
             {kRegisterProviderListener, nullptr, register_listener<'prov'>},

@@ -24,28 +24,28 @@ IoStatus log_failure(const char* format, const char* text, IoStatus status, cons
 }
 }  // namespace
 
-IoStatus node_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
-                      const char* file) {
+IoStatus log_node_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
+                          const char* file) {
   return log_failure(kNodeLogFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
-IoStatus node_failure(IoStatus status, const char* function, int line, const char* file) {
+IoStatus log_node_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
     HMX_log_line(kLogError, file, static_cast<u32>(line), "fail, stat %#x, %s(), ln %d",
                  static_cast<u32>(status), function, line);
   return status;
 }
-IoStatus driver_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
-                        const char* file) {
+IoStatus log_driver_failure(FailureKind kind, const char* text, IoStatus status, const char* function,
+                            int line, const char* file) {
   return log_failure(kDriverLogFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
-IoStatus driver_failure(IoStatus status, const char* function, int line, const char* file) {
+IoStatus log_driver_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
     HMX_log_line(kLogError, file, static_cast<u32>(line),
                  "failed, status: 0x%x, %s(), line %d: ", static_cast<u32>(status), function, line);
   return status;
 }
-IoStatus kernel_failure(const char* call, KSQ_status status, IoStatus failure, const char* function, int line,
-                        const char* file) {
+IoStatus log_kernel_failure(const char* call, KSQ_status status, IoStatus failure, const char* function,
+                            int line, const char* file) {
   if (status == KSQ_ST_OK) return IoStatus::ok;
   HMX_log_line(kLogError, file, static_cast<u32>(line),
                "Kessa expression failed status: 0x%x, %s() line %d \"%s\"", static_cast<u32>(status),

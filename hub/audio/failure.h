@@ -1,6 +1,6 @@
 // Logs failures of the audio nodes and their drivers. The functions return the status that is passed to them, and log
 // nothing if it is ok:
-// return driver_failure(Failed::call, "mStream.enable(true)", stream.enable(true));
+// return log_driver_failure(Failed::call, "mStream.enable(true)", stream.enable(true));
 #pragma once
 #include "common/io_status.h"
 #include "kernel/status.h"
@@ -11,21 +11,21 @@ enum class FailureKind : u8 {
   pointer,    // a null pointer
 };
 
-IoStatus node_failure(FailureKind kind, const char* text, IoStatus status,
-                      const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
-                      const char* file = __builtin_FILE());
+IoStatus log_node_failure(FailureKind kind, const char* text, IoStatus status,
+                          const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
+                          const char* file = __builtin_FILE());
 // Logs a failure without a description.
-IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
-                      int line = __builtin_LINE(), const char* file = __builtin_FILE());
-IoStatus driver_failure(FailureKind kind, const char* text, IoStatus status,
-                        const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
-                        const char* file = __builtin_FILE());
-IoStatus driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
-                        int line = __builtin_LINE(), const char* file = __builtin_FILE());
+IoStatus log_node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
+                          int line = __builtin_LINE(), const char* file = __builtin_FILE());
+IoStatus log_driver_failure(FailureKind kind, const char* text, IoStatus status,
+                            const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
+                            const char* file = __builtin_FILE());
+IoStatus log_driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
+                            int line = __builtin_LINE(), const char* file = __builtin_FILE());
 // Logs a failed call to the kernel with the kernel's status. Returns `failure`.
-IoStatus kernel_failure(const char* call, KSQ_status status, IoStatus failure,
-                        const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
-                        const char* file = __builtin_FILE());
+IoStatus log_kernel_failure(const char* call, KSQ_status status, IoStatus failure,
+                            const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
+                            const char* file = __builtin_FILE());
 
 // Combines the results of operations that continue after a failure.
 constexpr IoStatus first_failure(IoStatus earlier, IoStatus later) {

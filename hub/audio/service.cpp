@@ -88,8 +88,8 @@ class AudioService final : public HMXService {
     switch (code) {
       case kNodeCommand: return handle_node_command(data, out);
       case kHapticSignal:
-        if (data.empty()) return node_failure(IoStatus::bad_argument);
-        return node_failure(FailureKind::pointer, "hapticsMgr", IoStatus::unsupported);
+        if (data.empty()) return log_node_failure(IoStatus::bad_argument);
+        return log_node_failure(FailureKind::pointer, "hapticsMgr", IoStatus::unsupported);
       case kUnusedCommand1:
       case kUnusedCommand2:
       case kUnusedCommand3: return IoStatus::unsupported;
@@ -104,12 +104,12 @@ class AudioService final : public HMXService {
   IoStatus register_for_hints() {
     if (receives_hints_) return IoStatus::ok;
     ServiceRecord* const hints = HMX_service_find_by_name("wakehint");
-    if (!hints) return node_failure(FailureKind::pointer, "wakeHint", IoStatus::no_mapping);
+    if (!hints) return log_node_failure(FailureKind::pointer, "wakeHint", IoStatus::no_mapping);
     const auto signal = [](void* source, const HMX_report&) {
       static_cast<RunLoopEventSource*>(source)->signal();
     };
     const IoStatus status = HMX_service_register_data_callback(hints, signal, &hints_, this);
-    if (status != IoStatus::ok) return node_failure(status);
+    if (status != IoStatus::ok) return log_node_failure(status);
     HMX_log(kLogDebug, "wakeHint registered");
     receives_hints_ = true;
     return status;
@@ -195,7 +195,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   const AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
   IoStatus status = IoStatus::ok;
   if (!node)
-    status = node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
+    status = log_node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
   else if (property == kState && is_disabled(*node))
     status = out.write(u32{'zomb'}) ? IoStatus::ok : IoStatus::bad_argument;
   else
@@ -210,7 +210,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
 template <typename Action>
 static IoStatus with_node(u32 identifier, Action action) {
   AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
-  if (!node) return node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
+  if (!node) return log_node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
   if (is_disabled(*node)) return IoStatus::offline;
   IoStatus status = IoStatus::ok;
   audio.run_loop->call([&] { status = action(*node); });
@@ -235,7 +235,7 @@ static IoStatus access_registers(const char* operation, u32 identifier, Bytes ad
                               : data.empty()  ? "!(inDataSize == 0)"
                                               : nullptr;
   const IoStatus status =
-      missing ? node_failure(FailureKind::condition, missing, IoStatus::bad_argument, operation)
+      missing ? log_node_failure(FailureKind::condition, missing, IoStatus::bad_argument, operation)
               : with_node(identifier, action);
   if (status != IoStatus::ok && status != IoStatus::not_running)
     HMX_log(kLogError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,

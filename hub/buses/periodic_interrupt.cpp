@@ -58,7 +58,7 @@ void IOPeriodicIntr::onEvent() {
   is_early_ = std::exchange(will_be_early_, false);
   if (!is_armed_) return;
   has_woken_core_ = HMX_core_has_slept();
-  if (has_woken_core_) notify_other_sensors();
+  if (has_woken_core_) read_other_sensors_early();
   has_frames_ = false;
   if (handler_(context_)) port_->recover(HMXRegisterPort::kStreamChannel);
   if (!has_frames_) return;
@@ -66,7 +66,7 @@ void IOPeriodicIntr::onEvent() {
   restart_missing_data_timer();
 }
 
-void IOPeriodicIntr::notify_other_sensors() {
+void IOPeriodicIntr::read_other_sensors_early() {
   for (IOPeriodicIntr* other = all; other; other = other->next_) {
     if (other == this || other->collected_ == 1) continue;
     other->will_be_early_ = true;

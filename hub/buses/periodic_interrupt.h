@@ -68,7 +68,7 @@ class IOPeriodicIntr {
   void onEvent();
   void restart_missing_data_timer();
   void on_missing_data_timeout();
-  void notify_other_sensors();
+  void read_other_sensors_early();
 
   u32 (*handler_)(void* context) = nullptr;
   u32 (*restart_)(void* context) = nullptr;

@@ -56,10 +56,10 @@ struct I2CPort : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines, &bus_model};
-  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
-      bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kRegisterWindowSize, model},
+      bus_window{kBusWindow, soc::CommandBus::kRegisterWindowSize, bus_model};
   TwoWireInterface bus{{kBusWindow, 0x1000}, kBusLine};
-  Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
+  Sequencer scm{{kWindow, soc::Sequencer::kRegisterWindowSize},
                 {.parent = &bus,
                  .mode = Sequencer::kNotifiesParent,
                  .done_line = kLines.done,

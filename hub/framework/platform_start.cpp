@@ -16,7 +16,7 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kPowerStackSize = 2048;
+constexpr u64 kKernelPowerThreadStackSize = 2048;
 constexpr u32 kTraceBufferWords = 1024;
 
 void start_kernel_devices() {
@@ -99,7 +99,7 @@ void HMX_platform_start() {
   configure_clocks();
   static u32 trace[kTraceBufferWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceBufferWords);
-  KSQ_require(_ksq_power_start(kPowerStackSize));
+  KSQ_require(_ksq_power_start(kKernelPowerThreadStackSize));
   KSQ_require(KSQ_power_register_callback(DRAMAccess::powerStateChanged, nullptr));
   KSQ_require(_ksq_power_register_sleep_callback(HMX_pulse_monitor_power_changed, nullptr));
   _ksq_scheduler_init();

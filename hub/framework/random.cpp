@@ -18,7 +18,7 @@ _ksq_lock pool_lock;
 
 u32 lcg;
 
-struct NoiseState {
+struct GaussianNoiseState {
   float next = 0;  // numbers are generated in pairs; this is the second number of the pair
   bool has_next = false;
   _ksq_lock lock;

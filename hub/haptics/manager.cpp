@@ -347,7 +347,7 @@ void HapticsManager::count(Outcome outcome, u32 client) {
   ++counters_[outcome][client];
   const u32 kind = client < 2 ? kFirstHint + 2 * outcome + client : 0;
   const u32 message[] = {kind, 1};
-  send_wake_hint(kAggregateSumWithoutSending, bytes_of(message));
+  send_wake_hint(kAggregateSumAndSendLater, bytes_of(message));
 }
 
 void HapticsManager::send_wake_hint(u32 code, Bytes data) {

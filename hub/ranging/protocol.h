@@ -17,7 +17,7 @@ enum RhuneSupervisorCommand : u32 {
   kHelloCommand = 0x25,
   kGetPowerStatsCommand = 0x26,
   kResetJobs = 0x27,
-  kGetLastRHTimeSync = 0x28,
+  kGetLastRadioHubTimeSync = 0x28,
   kApGoodbye = 0x29,
   kUpdateSessionData = 0x2B,  // followed by SessionData
   kSPMIPassthrough = 0x2E,    // followed by a message of the Bluetooth controller
@@ -148,31 +148,31 @@ static_assert(sizeof(RhunePacketRecord) == 128);
 // Kinds of reports, each with the type of its content. Kinds without a comment contain a RhunePacketRecord. All reports
 // of the supervisor have the same size; unused bytes are zero.
 enum class HostReportKind : u32 {
-  measurement = 224,          // RangeMeasurement
-  error = 225,                // RhuneErrorRecord
-  job_event = 226,            // RhuneJobEvent
-  debug_result = 227,         // u16 ticket, RhunePacketRecord
-  unknown_event205 = 228,     // RhunePacketRecord, u64 size
-  hello = 229,                // RhunePacketRecord
-  unknown_event209 = 230,     // like unknown_event205
-  generalized_status = 231,   //
-  bluetooth_packet = 232,     // the packet (64 bytes), u64 length
-  power_statistics = 233,     //
-  arrival_angle_data = 234,   // u16 ticket, RhunePacketRecord
-  arrival_time_data = 235,    // u16 ticket, RhunePacketRecord
-  queue_drained = 236,        // u8: always 1; the radio's reset is complete, and its command queue is empty
-  connection_event = 237,     // FutureConnectionEvent
-  application_payload = 238,  // u16 ticket, RhunePacketRecord
-  capabilities = 239,         //
-  key_operation = 240,        // KeyOperation, RhunePacketRecord
-  block_complete = 241,       // BlockReport
-  subrate = 242,              // SubrateReport
-  key_based_started = 243,    //
-  session_statistics = 244,   // u8 reason, u16 ticket, BlockStatistics
-  activity = 245,             // RangingActivityReport
-  clocks = 246,               // u8: whether times can be converted
-  converted_time = 247,       // TimeConversionResult
-  low_power_emission = 248,   //
+  measurement = 224,            // RangeMeasurement
+  error = 225,                  // RhuneErrorRecord
+  job_event = 226,              // RhuneJobEvent
+  debug_result = 227,           // u16 ticket, RhunePacketRecord
+  unknown_event205 = 228,       // RhunePacketRecord, u64 size
+  hello = 229,                  // RhunePacketRecord
+  unknown_event209 = 230,       // like unknown_event205
+  generalized_status = 231,     //
+  bluetooth_packet = 232,       // the packet (64 bytes), u64 length
+  power_statistics = 233,       //
+  arrival_angle_data = 234,     // u16 ticket, RhunePacketRecord
+  arrival_time_data = 235,      // u16 ticket, RhunePacketRecord
+  queue_drained = 236,          // u8: always 1; the radio's reset is complete, and its command queue is empty
+  connection_event = 237,       // FutureConnectionEvent
+  application_payload = 238,    // u16 ticket, RhunePacketRecord
+  capabilities = 239,           //
+  ranging_key_operation = 240,  // KeyOperation, RhunePacketRecord
+  block_complete = 241,         // BlockReport
+  subrate = 242,                // SubrateReport
+  key_based_started = 243,      //
+  session_statistics = 244,     // u8 reason, u16 ticket, BlockStatistics
+  activity = 245,               // RangingActivityReport
+  clocks = 246,                 // u8: whether times can be converted
+  converted_time = 247,         // TimeConversionResult
+  low_power_emission = 248,     //
 };
 struct [[gnu::packed]] RhuneHostReport {
   HostReportKind kind;
@@ -281,7 +281,7 @@ enum class RangingErrorDetail : u16 {
   task_not_run,
   task_not_added,
   suspend_not_sent,
-  removal_not_sent,
+  session_removal_not_sent,
   not_found,
   firmware_error,
   out_of_resources,

@@ -40,9 +40,9 @@ void SystickWatchdogClient::setRunning(bool on) {
 
 void SystickWatchdogClient::setInterval(u32 batch_period) {
   batch_period_ = batch_period;
-  set_follows_sensor(has_batches());
+  set_synchronised_to_sensor(has_batches());
 }
-void SystickWatchdogClient::set_follows_sensor(bool on) {
+void SystickWatchdogClient::set_synchronised_to_sensor(bool on) {
   follows_sensor_ = ticks_with_next_sample_ = on;
   scheduleFrom(HMX_get_time());
   update_timers();
@@ -77,7 +77,7 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 void SystickWatchdogClient::sampleSeen(u64 time) {
   if (!follows_sensor_) {
     if (!has_batches()) return;
-    set_follows_sensor(true);
+    set_synchronised_to_sensor(true);
   }
   if (deadline_ > time && !ticks_with_next_sample_) return;
   ticks_with_next_sample_ = false;
@@ -85,7 +85,7 @@ void SystickWatchdogClient::sampleSeen(u64 time) {
 }
 
 void SystickWatchdogClient::on_timer() {
-  if (follows_sensor_) set_follows_sensor(false);
+  if (follows_sensor_) set_synchronised_to_sensor(false);
   tick(HMX_get_time());
 }
 

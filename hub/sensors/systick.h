@@ -32,7 +32,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  private:
   void on_timer();
   [[noreturn]] void abort_on_timeout();
-  void set_follows_sensor(bool on);
+  void set_synchronised_to_sensor(bool on);
   void scheduleFrom(u64 time);
   void update_timers();
   void update_watchdog();

@@ -2,4 +2,5 @@
 // the core's mailbox, interrupt controller and clocks.
 #include "images/devices.h"
 
-constinit Platform KSQ_dev_platform = make_platform(chip::kWrapperAddress, chip::kControlBlockAddress);
+constinit Platform KSQ_dev_platform =
+    make_platform(chip::kDisplayWrapperAddress, chip::kDisplayControlBlockAddress);

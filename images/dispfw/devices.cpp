@@ -29,9 +29,9 @@ consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name cau
 
 constinit PowerManager KSQ_dev_pmgr({kPowerManagerAddress, kPowerManagerSize}, kPowerDevices);
 
-constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kWrapperAddress, kManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kDisplayWrapperAddress, kManagementLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox2 = outbox(kManagementLink);
-constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kWrapperAddress, kAlwaysOnLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kDisplayWrapperAddress, kAlwaysOnLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox3 = outbox(kAlwaysOnLink);
 
 constinit KSQ_dev_handle power_hook_window = window("power hook");

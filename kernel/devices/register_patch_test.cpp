@@ -22,7 +22,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64) {
 
 namespace {
 TEST(RegisterPatches, ForTheSameDeviceShareOneMapping) {
-  soc::Storage first, second;
+  soc::RegisterStorage first, second;
   const NativeRegisterWindow first_window(1000, 16, first), second_window(2000, 16, second);
   first.set(4, 0xFFFF'FFFF);
   first.set(8, 0x1234'5678'9ABC'DEF0, 8);

@@ -23,8 +23,8 @@ struct SectionHandler {
   SectionHandler* next;
 };
 
-constexpr u32 kMaxCrashDepth = 5;  // after this many nested crashes, another one stops the image silently
-constexpr u32 kMaxLoggedCrashDepth = 3;
+constexpr u32 kMaxNestedCrashes = 5;  // after this many nested crashes, another one stops the image silently
+constexpr u32 kMaxLoggedNestedCrashes = 3;
 
 struct State {
   u32 depth = 0;  // number of nested crashes
@@ -140,7 +140,7 @@ KSQ_status write_nested_crash(u32 type, _ksq_thread_context* frame, const char* 
   if (!state.buffer) return KSQ_ST_OK;
   call_platform_hook(type);
   if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
-  if (state.depth <= kMaxLoggedCrashDepth) continue_log(type, frame);
+  if (state.depth <= kMaxLoggedNestedCrashes) continue_log(type, frame);
   _ksq_crashlog_mbi_notify(state.buffer, state.size);  // lets the host read the incomplete log
   return KSQ_ST_OK;
 }
@@ -170,7 +170,7 @@ const CrashReason& _ksq_crash_reason() { return state.primary; }
 KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,
                                std::va_list* arguments) {
   const InterruptGuard masked;
-  if (state.depth >= kMaxCrashDepth) _ksq_arch_dead_loop();
+  if (state.depth >= kMaxNestedCrashes) _ksq_arch_dead_loop();
   KSQ_status status;
   run_on_handler_stack([&] {
     ++state.depth;

@@ -28,7 +28,7 @@ struct MappingChange {
   Descriptor leaf;  // contains the first page's physical address, unless the entries keep theirs
   bool keeps_output_address;
 
-  bool fills_entry(u32 shift) const {
+  bool covers_whole_entry(u32 shift) const {
     const u64 pages = pages_per_entry(shift);
     const u64 physical = leaf.valid && !keeps_output_address ? leaf.output() / kPageSize : 0;
     return supports_leaf_entries(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
@@ -117,7 +117,7 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, MappingChange& 
         change.advance(std::min(change.count, pages - static_cast<u64>(change.page) % pages));
         continue;
       }
-      if (change.fills_entry(shift)) {
+      if (change.covers_whole_entry(shift)) {
         change_entry(entry, shift, change);
         continue;
       }

@@ -17,7 +17,7 @@ constexpr u32 kLine = 0x1'0005;
 constexpr u64 kStart = 0x1000, kAnswer = 0x1004;
 
 // Reads a word of memory 30 µs after its address was written, then raises an interrupt until the result is read.
-struct Copier : soc::Storage {
+struct Copier : soc::RegisterStorage {
   explicit Copier(soc::ChipInterface& chip)
       : chip(chip), finished(chip, [this] {
           set(4, this->chip.load<u32>(address));

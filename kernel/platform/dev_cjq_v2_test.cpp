@@ -49,7 +49,7 @@ class ControlBlockTest : public testing::Test {
   }
   u64 get(u64 offset) const { return model.get(offset, 8); }
 
-  soc::Storage model;
+  soc::RegisterStorage model;
   NativeRegisterWindow window{kWindow, 0x40'0000, model};
   ControlBlock device;
 };

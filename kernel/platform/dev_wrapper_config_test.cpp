@@ -8,7 +8,7 @@
 
 TEST(CoreWrapperConfiguration, WritesItsSettingsToTheHardwareAgainAfterWaking) {
   constexpr u64 kWindow = 0x1000'0000;
-  soc::Storage model;
+  soc::RegisterStorage model;
   const NativeRegisterWindow window(kWindow, 0x3000, model);
   CoreWrapperConfiguration device;
   device.methods = kWrapperConfigurationMethods;

@@ -47,7 +47,7 @@ u64 total_stack_size(void*, u32 index) {
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
 // interrupts, exceptions or sleep.
-u32 context_of_element(u32 index) {
+u32 context_of_report_element(u32 index) {
   switch (thread_report_element_count() - index) {
     case 1: return kInterruptContext;
     case 2: return kExceptionContext;
@@ -57,7 +57,7 @@ u32 context_of_element(u32 index) {
 }
 
 u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
-  const u32 context = context_of_element(index);
+  const u32 context = context_of_report_element(index);
   u64 ticks = 0;
   const LockGuard guard(_ksq_thread_list_lock);
   if (context == index) {

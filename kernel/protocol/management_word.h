@@ -77,10 +77,10 @@ constexpr u32 kHostOptionDebugBit = 1;
 enum PowerStateCode : u32 {
   kPowerOffCode = 0x00,
   kSleepCode = 0x01,
-  kWireHostSleep = 0x02,  // means the same; only hosts send it
+  kHostSleepCode = 0x02,  // means the same; only hosts send it
   kDeepSleepCode = 0x03,
   kQuiescedCode = 0x10,
-  kWireOn = 0x20,
+  kPowerOnCode = 0x20,
   kReachableFlag = 0x200,
 };
 
@@ -92,7 +92,7 @@ constexpr u32 power_state_to_wire(u32 state) {
     case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return kDeepSleepCode;
     case KSQ_POWER_DEEP_SLEEP: return kDeepSleepCode | kReachableFlag;
     case KSQ_POWER_QUIESCED: return kQuiescedCode;
-    case KSQ_POWER_ON: return kWireOn;
+    case KSQ_POWER_ON: return kPowerOnCode;
     default: return kPowerOffCode;
   }
 }
@@ -104,10 +104,10 @@ constexpr u32 power_state_from_wire(u32 value) {
   switch (value & 0xFF) {
     case kPowerOffCode: return KSQ_POWER_OFF;
     case kSleepCode:
-    case kWireHostSleep: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
+    case kHostSleepCode: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
     case kDeepSleepCode: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
     case kQuiescedCode: return KSQ_POWER_QUIESCED;
-    case kWireOn: return KSQ_POWER_ON;
+    case kPowerOnCode: return KSQ_POWER_ON;
     default: return kNoPowerState;
   }
 }

@@ -45,7 +45,7 @@ bool write(Writer& writer, const _ksq_thread& thread) {
   return true;
 }
 
-u32 write_threads(void*, u8* output, u32 capacity) {
+u32 write_thread_section(void*, u8* output, u32 capacity) {
   Writer writer({output, capacity});
   for (u32 id = 0; id < _ksq_thread_list_size; ++id) {
     const _ksq_thread* const thread = _ksq_thread_from_id(id);
@@ -61,5 +61,5 @@ u32 write_threads(void*, u8* output, u32 capacity) {
 void _ksq_threads_add_crash_section() {
   static bool has_been_added = false;
   if (!std::exchange(has_been_added, true))
-    ignore(KSQ_crashlog_register_handler(kCrashThreads, 0x300, write_threads, nullptr));
+    ignore(KSQ_crashlog_register_handler(kCrashThreads, 0x300, write_thread_section, nullptr));
 }

@@ -35,12 +35,13 @@ void OutOfLineBuffers::close() {
 IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version,
                                SharedAllocations* allocations) {
   const std::size_t size =
-      version == PacketVersion::display ? sizeof(OutOfLineLocations) : kOldOutOfLineLocationsSize;
+      version == PacketVersion::display ? sizeof(OutOfLineBufferLocations) : kOldOutOfLineBufferLocationsSize;
   if (payload.size() < size) return IoStatus::bad_argument;
   allocations_ = allocations;
   std::memcpy(&locations_, payload.data(), size);
-  // In all packet versions, the data begins after a complete OutOfLineLocations, even if its last fields are not used.
-  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLineLocations)));
+  // In all packet versions, the data begins after a complete OutOfLineBufferLocations, even if its last fields are not
+  // used.
+  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLineBufferLocations)));
   return open_input() ? open_output() : IoStatus::bad_argument;
 }
 

@@ -37,6 +37,6 @@ class OutOfLineBuffers : public ZLKObject {
   IoStatus open_output();
 
   SharedAllocations* allocations_ = nullptr;
-  OutOfLineLocations locations_;
+  OutOfLineBufferLocations locations_;
   BufferMapping input_, output_;
 };

@@ -31,18 +31,18 @@ constexpr std::size_t kPublishedNameSize = 32;
 // The buffers of a command. The image reads `input` and writes `output`. If the image receives the command, `input`
 // contains the command's data and `output` the answer. If the image sends the command, `output` contains the command's
 // data and `input` the answer.
-struct [[gnu::packed]] OutOfLineLocations {
+struct [[gnu::packed]] OutOfLineBufferLocations {
   u64 output = 0, input = 0;  // addresses
   // 0: no such buffer; without an input buffer, the packet contains the input.
   u32 output_size = 0, input_size = 0;
   u8 unused = 0;
   u8 input_is_cookie = 0;  // the input is a cookie of memory that the image has allocated
 };
-static_assert(sizeof(OutOfLineLocations) == 26);
-constexpr std::size_t kOldOutOfLineLocationsSize = 24;  // without the last two fields
+static_assert(sizeof(OutOfLineBufferLocations) == 26);
+constexpr std::size_t kOldOutOfLineBufferLocationsSize = 24;  // without the last two fields
 
 struct [[gnu::packed]] OutOfLineAnswer {
-  OutOfLineLocations locations;
+  OutOfLineBufferLocations locations;
   u64 cookie =
       0;  // cookie of the output buffer if the image has allocated it; otherwise omitted from the packet
 };

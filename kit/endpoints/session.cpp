@@ -30,7 +30,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
 void ZLKEndpointInterface::stop(ZLKService* provider) {
   const Statistics& seen = statistics_;
   ZLK_ASSERT(!has_unanswered_commands(), "inResp == inCmd");
-  zlk_log(kLogStart, "[%p:%s] if:%d inCmd:%d inResp:%d outRepErr:%d outCmdErr:%d t:%lld",
+  zlk_log(kLogInfo, "[%p:%s] if:%d inCmd:%d inResp:%d outRepErr:%d outCmdErr:%d t:%lld",
           static_cast<void*>(this), name()->getCStringNoCopy(), id_, seen.commands_in, seen.responses_out,
           seen.failed_reports, seen.failed_commands, static_cast<long long>(pyx_time_now_ticks()));
   setPropertyByName("DebugState", nullptr);
@@ -180,7 +180,7 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
   constexpr u32 kCommandHeader = 0;
   const bool is_ending = state() & kInactive;
   if (options && !endpoint_->shared_allocations()) return IoStatus::unsupported;
-  OutOfLineLocations locations;
+  OutOfLineBufferLocations locations;
   Ref<SharedAllocation> data, response;
   if (options & kDataOutOfLine) {
     data = SharedAllocation::allocate(payload.size());

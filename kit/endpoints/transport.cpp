@@ -118,7 +118,7 @@ void MailboxSharedMemoryEndpoint::dispatch_async(std::function<void()> work) {
 
 void MailboxSharedMemoryEndpoint::process_word(LinkWord word) {
   if (!receive(word))
-    zlk_log(kLogStart, "unexpected: msg=%016llx cmd: %x %s", static_cast<unsigned long long>(word.word),
+    zlk_log(kLogInfo, "unexpected: msg=%016llx cmd: %x %s", static_cast<unsigned long long>(word.word),
             static_cast<u32>(+word.command), link_command_name(word.command));
 }
 

@@ -26,7 +26,7 @@ Ref<ZLKObject> make_value(const Property& property) {
     case Property::kBoolean: return zlk_boolean(property.value);
     case Property::kText: return ZLKString::withCStringNoCopy(property.text);
     case Property::kData: return ZLKData::withBytesNoCopy(property.data);
-    case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
+    case Property::kNumberAsData: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
     case Property::kTable: return ZLKDictionary::initWithObjects(property.table);
     case Property::kList: return make_array(property.table);
     case Property::kSerializedTable: return make_serialized_data(property.table);

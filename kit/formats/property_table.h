@@ -1,7 +1,7 @@
 // Tables of constant properties. ZLKDictionary::initWithObjects creates dictionaries from them when they are needed.
 //
 //   constexpr Property kClock[] = {{"frequency", 24'000'000}, {"name", "video"}};
-//   constexpr Property kProperties[] = {{"cache-size", DataWord(512u)}, {"clock", kClock}};
+//   constexpr Property kProperties[] = {{"cache-size", NumberAsData(512u)}, {"clock", kClock}};
 #pragma once
 #include <array>
 #include <bit>
@@ -11,10 +11,10 @@
 
 #include "kit/objects/collections.h"
 
-// A number that is stored as data, with the size of its type: {"cache-size", DataWord(512u)}
-struct DataWord {
+// A number that is stored as data, with the size of its type: {"cache-size", NumberAsData(512u)}
+struct NumberAsData {
   template <std::integral Value>
-  constexpr explicit DataWord(Value value) : value(value), size(sizeof value) {}
+  constexpr explicit NumberAsData(Value value) : value(value), size(sizeof value) {}
   u64 value;
   u8 size;
 };
@@ -36,7 +36,7 @@ struct SerializedTable {
 };
 
 struct Property {
-  enum Kind : u8 { kNumber, kBoolean, kText, kData, kDataWord, kTable, kList, kSerializedTable };
+  enum Kind : u8 { kNumber, kBoolean, kText, kData, kNumberAsData, kTable, kList, kSerializedTable };
 
   template <std::integral Value>
   constexpr Property(const char* key, Value value)
@@ -44,8 +44,8 @@ struct Property {
   template <typename Enum>
   requires std::is_enum_v<Enum>
   constexpr Property(const char* key, Enum value) : Property(key, static_cast<u64>(value)) {}
-  constexpr Property(const char* key, DataWord word)
-      : key(key), kind(kDataWord), size(word.size), value(word.value) {}
+  constexpr Property(const char* key, NumberAsData word)
+      : key(key), kind(kNumberAsData), size(word.size), value(word.value) {}
   constexpr Property(const char* key, const char* text) : key(key), kind(kText), text(text) {}
   constexpr Property(const char* key, std::span<const std::byte> data) : key(key), kind(kData), data(data) {}
   constexpr Property(const char* key, std::span<const Property> table)

@@ -24,7 +24,7 @@ u32 power_state_bit(u32 state) {
 }
 
 bool ZLKPlatformExpert::start(ZLKService* provider) {
-  zlk_log(kLogStart, "%s::%s", class_name(), "start");
+  zlk_log(kLogInfo, "%s::%s", class_name(), "start");
   if (!ZLKService::start(provider) || !handleStart(provider)) return false;
   local_mask_ = static_cast<u32>(get_number("power_state_msg_mask", 0));
   const auto remote = getPropertyByName("remote_power_msg_mask");

@@ -134,7 +134,7 @@ namespace {
 constinit ZLKPowerLogService power_log;
 constinit ZLKPowerLogClient power_log_client;
 
-constexpr Property kPowerLogServiceProperties[] = {{"cache-size", DataWord(512u)}};
+constexpr Property kPowerLogServiceProperties[] = {{"cache-size", NumberAsData(512u)}};
 constexpr Property kPowerLogClientProperties[] = {{"endpoint", ServiceId::system_endpoint}};
 }  // namespace
 

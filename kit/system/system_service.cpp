@@ -77,7 +77,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   }
 
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes) override {
-    zlk_log(kLogStart, "%s: result:%#x", __func__, static_cast<u32>(status));
+    zlk_log(kLogInfo, "%s: result:%#x", __func__, static_cast<u32>(status));
   }
 
  private:

@@ -25,7 +25,7 @@ enum ScratchRegister : u32 {
   // Registers during the start-up.
   kScratchChannels = 0,
   kScratchTableSize = 1,  // size of the memory for BootRecord::channel_table
-  kScratchRowSize = 2,
+  kScratchChannelRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
   kScratchStart = 3,     // later: the host's start command
   kScratchHandshakeFlag = 4,

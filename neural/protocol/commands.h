@@ -101,7 +101,7 @@ struct RunMode {
 struct PowerManagerAddress {
   u64 address;
 };
-struct ShortPowerManagerAddress {
+struct PowerManagerAddress32 {
   u32 address;
 };
 struct FileCheckRequest {

@@ -15,7 +15,7 @@ enum Query : u16 {
   kBufferPools = 22,
   kSharedMemory = 25,
 
-  kRoot = 4,          // uses ObjectRecord
+  kRootObject = 4,    // uses ObjectRecord
   kObjectByName = 5,  // uses NamedObject
   kChildCount = 6,    // uses ChildCount
   kChild = 7,         // uses ChildRecord
@@ -33,7 +33,7 @@ enum Query : u16 {
   kSetStateMachineLogLevel = 18,  // uses LogLevelRecord; returns the previous level
   kStateMachineLog = 19,          // uses ObjectText
 
-  kUnitTests = 26,         // uses UnitTests
+  kUnitTests = 26,         // uses UnitTestResults
   kEnvironment = 27,       // uses ObjectRecord
   kRunDebugFunction = 28,  // uses DebugFunctionCall
 
@@ -135,7 +135,7 @@ struct NamedStateMachine {
   u32 unused;
   u64 handle;
 };
-struct UnitTests {
+struct UnitTestResults {
   Header header;
   u32 is_complete, passes, fails, milliseconds;
 };

@@ -3,7 +3,7 @@
 // loaded. The host sends these commands (commands.h), in this order:
 //
 //   command                     record          effect
-//   CVRB_CMD_LOAD_PROGRAM       ProgramLoad     the reply contains the program's number
+//   CVRB_CMD_LOAD_PROGRAM       ProgramLoadCommand     the reply contains the program's number
 //   CVRB_CMD_CREATE_PROCESS     ProcessCommand  the reply contains the process's number
 //   CVRB_CMD_PROCEDURE_CALL     ProcedureCall   the reply arrives before the call begins
 //   CVRB_CMD_TERMINATE_PROCESS  ProcessCommand  the reply arrives when all calls of the process have ended
@@ -36,13 +36,13 @@ constexpr u32 kOutputBufferType = 1;  // type of an output buffer in a call
 
 // The records of the host's commands about programs. In a command, the record follows the CommandHeader (commands.h).
 // `kernel`, `kernel_properties`, `debug` and `procedure_properties` are optional.
-struct ProgramLoad {
+struct ProgramLoadCommand {
   ProgramBuffer generic, kernel, text, operations, procedures, kernel_properties, descriptors, debug,
       procedure_properties;
   u32 program;  // set in the reply
   u32 unused;
 };
-static_assert(sizeof(ProgramLoad) == 440);
+static_assert(sizeof(ProgramLoadCommand) == 440);
 
 struct ProcessCommand {
   u32 program, process;

@@ -59,8 +59,8 @@ class Ring {
   }
 
   // Return the index of the next entry to send or receive, for reports; -1: none is available.
-  int next_sent_index() const { return free_ || is_one_way_sender() ? static_cast<int>(next_sent_) : -1; }
-  int next_received_index() const {
+  int next_index_to_send() const { return free_ || is_one_way_sender() ? static_cast<int>(next_sent_) : -1; }
+  int next_index_to_receive() const {
     return free_ < entries_.size() && !is_one_way_sender() ? static_cast<int>(next_received_) : -1;
   }
 

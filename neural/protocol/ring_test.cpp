@@ -58,8 +58,8 @@ TEST(Ring, ReusesEntriesOnlyAfterTheHostHasReturnedThem) {
   EXPECT_TRUE(host.send({}));
   EXPECT_TRUE(firmware.send({32, 3, 0}));
   EXPECT_FALSE(firmware.send({}));
-  EXPECT_EQ(firmware.next_sent_index(), 1);
-  EXPECT_EQ(firmware.next_received_index(), -1);
+  EXPECT_EQ(firmware.next_index_to_send(), 1);
+  EXPECT_EQ(firmware.next_index_to_receive(), -1);
   for (u64 i = 1; i < 4; ++i) EXPECT_EQ(host.receive()->length, i);
   EXPECT_FALSE(host.receive());
 }

@@ -32,7 +32,7 @@ class FrameChannel {
   struct Settings {
     ChipChannel channel;
     const char* name;
-    bool stops_when_full = true;    // otherwise frames are dropped
+    bool stops_when_full = true;  // otherwise frames are dropped
     // Called when a frame arrives. If it returns true, the frame gets kTimeSyncLostFlag.
     bool (*is_time_sync_lost)() = nullptr;
   };
@@ -62,7 +62,9 @@ class FrameChannel {
   void reset_max_queued_frames() { max_queued_frames_ = 0; }
 
  private:
-  static void on_done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_frame_fetched(); }
+  static void on_transfer_done(Sequencer*, u32, void* self) {
+    static_cast<FrameChannel*>(self)->on_frame_fetched();
+  }
   void on_frame_fetched();
 
   Sequencer& sequencer_;

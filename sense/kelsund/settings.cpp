@@ -9,7 +9,7 @@ KelsundClockStatistics kelsund_clock_statistics[2] = {{0, 0, 0}, {1, 0, 0}};
 u32 kelsund_last_clock_group = kNoClockGroup;
 
 std::optional<IoStatus> KelsundMode::request(u32 mode) {
-  if (is_changing()) return requested == mode ? IoStatus::ok : IoStatus::not_ready;
+  if (is_change_pending()) return requested == mode ? IoStatus::ok : IoStatus::not_ready;
   if (current == mode) return IoStatus::ok;
   requested = mode;
   return {};
@@ -19,7 +19,7 @@ std::optional<IoStatus> KelsundMode::request(u32 mode) {
 // then. Otherwise, the host could start a new stream before the vote for the idle level, which would replace the new
 // stream's vote.
 void kelsund_mode_settle() {
-  if (!kelsund_mode.is_changing()) return;
+  if (!kelsund_mode.is_change_pending()) return;
   if (!kelsund_mode.requested) client_level_vote(kKelsundLevelClient, ActivityLevel::idle);
   kelsund_mode = {.current = kelsund_mode.requested};
 }

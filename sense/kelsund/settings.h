@@ -20,7 +20,7 @@ struct KelsundMode {
   static constexpr u32 kNone = 4;
   u32 current = 0, requested = kNone;
 
-  bool is_changing() const { return requested < kNone; }
+  bool is_change_pending() const { return requested < kNone; }
   // Requests a mode. Returns the answer for the host, or nothing if the caller must now start or stop the stream.
   std::optional<IoStatus> request(u32 mode);
 };

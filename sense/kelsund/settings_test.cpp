@@ -20,5 +20,5 @@ TEST(KelsundMode, RefusesRequestsUntilAChangeIsComplete) {
   kelsund_mode_settle();
   EXPECT_EQ(answer, IoStatus::not_ready);
   EXPECT_EQ(kelsund_mode.current, 0u);
-  EXPECT_FALSE(kelsund_mode.is_changing());
+  EXPECT_FALSE(kelsund_mode.is_change_pending());
 }

@@ -106,31 +106,31 @@ IoStatus keep_link_on(const u8& on) {
 // The host can mark two periods of time, `first` and `second`, during a measurement. The entries of a marked period
 // carry a flag. Lengths are in 1/2048 s; 0: the period lasts until the host ends it.
 
-struct MarkedPeriodsRequest {
+struct HostMarkedPeriodsRequest {
   u8 first, second, first_length, second_length;
 };
-struct MarkedPeriodFlags {
+struct HostMarkedPeriodFlags {
   u8 first, second;
 };
-union MarkedPeriodsRegister {
+union HostMarkedPeriodsRegister {
   u32 word = 0;
   Field32<0, 4> second_length;
   Field32<8, 12> first_length;
   Bit32<13> second;
   Bit32<14> first;
 };
-MarkedPeriodFlags kls_get_reg0f_flags() {
+HostMarkedPeriodFlags kls_get_reg0f_flags() {
   u16 word = 0;
   // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
   if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarkedPeriods.address, 1))
     word = kls_registers.get(kKelsundMarkedPeriods);
-  const MarkedPeriodsRegister marks{word};
+  const HostMarkedPeriodsRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
-CommStatus kls_set_reg0f(const MarkedPeriodsRequest& periods) {
+CommStatus kls_set_reg0f(const HostMarkedPeriodsRequest& periods) {
   constexpr u32 kKept = 0x80E0;
   if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
-  MarkedPeriodsRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
+  HostMarkedPeriodsRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
   marks.first = periods.first != 0;
   marks.second = periods.second != 0;
   marks.first_length = periods.first_length;
@@ -139,7 +139,7 @@ CommStatus kls_set_reg0f(const MarkedPeriodsRequest& periods) {
   return CommStatus::ok;
 }
 constexpr u8 kMaxMarkedPeriodLength = 31;
-IoStatus mark_measurement_periods(const MarkedPeriodsRequest& marks) {
+IoStatus mark_measurement_periods(const HostMarkedPeriodsRequest& marks) {
   const auto [first, second, first_length, second_length] = marks;
   if (first_length > kMaxMarkedPeriodLength || second_length > kMaxMarkedPeriodLength ||
       (!first && first_length) || (!second && second_length))
@@ -155,7 +155,7 @@ IoStatus mark_measurement_periods(const MarkedPeriodsRequest& marks) {
   kelsund_marked_periods[1].set_marked(second, second_length, now);
   return IoStatus::ok;
 }
-IoStatus mark_measurement_periods_manually(const MarkedPeriodsRequest& marks) {
+IoStatus mark_measurement_periods_manually(const HostMarkedPeriodsRequest& marks) {
   if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkedPeriodLength ||
       marks.second_length > kMaxMarkedPeriodLength)
     return IoStatus::error;
@@ -281,7 +281,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x02, reads<level_of_run_line_2>(), writes<set_run_line_2>()},
     {0x03, reads(kZeroAnswer), writes<refuse_writing>()},
     {0x04, reads<refuse_to_read_measurement_range>(), writes<set_measurement_range>(), nullptr,
-     kRefusedGetAnswerHasFullLength},
+     kFullLengthForRefusedGet},
     {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},

@@ -131,8 +131,8 @@ void update_sample_scale() {
 enum EntryFlag : u32 {
   kRunLine2IsLow = 0x40,
   kUnknownSampleBit59 = 0x100,
-  kInFirstMarkedPeriod = 0x200,
-  kInSecondMarkedPeriod = 0x400,
+  kInFirstHostMarkedPeriod = 0x200,
+  kInSecondHostMarkedPeriod = 0x400,
   kCalibrated = 0x800
 };
 enum EntryDetailFlag : u32 {
@@ -153,7 +153,7 @@ KelsundEntryHeader common_entry_header() {
 }
 
 u32 confirm_pending_mode() {
-  if (!kelsund_mode.is_changing()) return 0;
+  if (!kelsund_mode.is_change_pending()) return 0;
   kelsund_mode_settle();
   if (!kelsund_mode.current) return kKelsundLastEntry;
   next_entry = 0;
@@ -182,8 +182,8 @@ void kelsund_frame_report(bool is_after_restart) {
                         flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
                         flag_if(is_last, stream_flags & kKelsundLastEntry) |
                         flag_if(sample.bit59, kUnknownSampleBit59) |
-                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstMarkedPeriod) |
-                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondMarkedPeriod);
+                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstHostMarkedPeriod) |
+                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondHostMarkedPeriod);
     entry.head.detail |= flag_if(sample.detail_bit1, kUnknownDetailBit1) | flag_if(is_out, kOutOfRange) |
                          flag_if(sample.detail_bit5, kUnknownDetailBit5);
     report.append(entry, info, sample_time);

@@ -9,7 +9,7 @@ enum MervaRunState : u8 {
   kMervaHostControlsChip,  // the host controls the chip
 };
 enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseSteps, kMervaNoTrackingSummaries };
-enum MervaBaseline : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };
+enum MervaBaselineMode : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };
 
 #pragma pack(push, 1)
 struct MervaDetentGeneratorSettings {

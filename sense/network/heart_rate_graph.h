@@ -18,7 +18,7 @@ struct Step {
   enum Kind : u8 {
     kPermute,
     kConcatenate,
-    kKeepLast,
+    kKeepLastSamples,
     kConvolve,
     kAverage,
     kCrop,
@@ -29,8 +29,8 @@ struct Step {
     kDense,
     kSoftmax,
   };
-  struct Blobs {
-    constexpr Blobs(std::initializer_list<u8> list) : count(static_cast<u8>(list.size())) {
+  struct BlobNumbers {
+    constexpr BlobNumbers(std::initializer_list<u8> list) : count(static_cast<u8>(list.size())) {
       std::copy(list.begin(), list.end(), numbers.begin());
     }
     u8 count;
@@ -38,7 +38,7 @@ struct Step {
   };
 
   Kind kind;
-  Blobs bottoms, tops;
+  BlobNumbers bottoms, tops;
   u8 kernel = 0, options = 0;
 };
 enum ConvolutionOption : u8 { kRectified = 1, kBiased = 2 };
@@ -48,25 +48,31 @@ struct BlobLayout {
   u8 steps = 1;
 };
 
-using Blobs = Step::Blobs;
-constexpr Step permute(Blobs from, Blobs to) { return {Step::kPermute, from, to}; }
-constexpr Step concatenate(Blobs from, Blobs to) { return {Step::kConcatenate, from, to}; }
-constexpr Step keep_last(Blobs from, Blobs to) { return {Step::kKeepLast, from, to}; }
-constexpr Step convolve(u8 kernel, u8 options, Blobs from, Blobs to) {
+using BlobNumbers = Step::BlobNumbers;
+constexpr Step permute(BlobNumbers from, BlobNumbers to) { return {Step::kPermute, from, to}; }
+constexpr Step concatenate(BlobNumbers from, BlobNumbers to) { return {Step::kConcatenate, from, to}; }
+constexpr Step keep_last_samples(BlobNumbers from, BlobNumbers to) {
+  return {Step::kKeepLastSamples, from, to};
+}
+constexpr Step convolve(u8 kernel, u8 options, BlobNumbers from, BlobNumbers to) {
   return {Step::kConvolve, from, to, kernel, options};
 }
-constexpr Step average(u8 kernel, Blobs from, Blobs to) { return {Step::kAverage, from, to, kernel}; }
-constexpr Step crop(Blobs from, Blobs to) { return {Step::kCrop, from, to}; }
-constexpr Step add(Blobs from, Blobs to) { return {Step::kAdd, from, to}; }
-constexpr Step normalise(Blobs from, Blobs to) { return {Step::kNormalise, from, to}; }
-constexpr Step concatenate_channels(Blobs from, Blobs to) { return {Step::kConcatenateChannels, from, to}; }
-constexpr Step recur(Blobs from, Blobs to) { return {Step::kRecur, from, to}; }
-constexpr Step dense(Blobs from, Blobs to) { return {Step::kDense, from, to}; }
-constexpr Step softmax(Blobs from, Blobs to) { return {Step::kSoftmax, from, to}; }
+constexpr Step average(u8 kernel, BlobNumbers from, BlobNumbers to) {
+  return {Step::kAverage, from, to, kernel};
+}
+constexpr Step crop(BlobNumbers from, BlobNumbers to) { return {Step::kCrop, from, to}; }
+constexpr Step add(BlobNumbers from, BlobNumbers to) { return {Step::kAdd, from, to}; }
+constexpr Step normalise(BlobNumbers from, BlobNumbers to) { return {Step::kNormalise, from, to}; }
+constexpr Step concatenate_channels(BlobNumbers from, BlobNumbers to) {
+  return {Step::kConcatenateChannels, from, to};
+}
+constexpr Step recur(BlobNumbers from, BlobNumbers to) { return {Step::kRecur, from, to}; }
+constexpr Step dense(BlobNumbers from, BlobNumbers to) { return {Step::kDense, from, to}; }
+constexpr Step softmax(BlobNumbers from, BlobNumbers to) { return {Step::kSoftmax, from, to}; }
 
 // Sizes, in bytes, of the buffers that several blobs use one after the other. Recurrent layers use the space behind
-// their output as working memory. The further buffers, from kFirstStateBuffer on, belong to a single blob each. These blobs
-// store the last input values of a convolution, since its next run begins with them.
+// their output as working memory. The further buffers, from kFirstStateBuffer on, belong to a single blob each. These
+// blobs store the last input values of a convolution, since its next run begins with them.
 constexpr u32 kFirstStateBuffer = 10;
 constexpr std::array<u16, kFirstStateBuffer> kSharedBufferSizes{3072, 2560, 640, 2944, 256,
                                                                 256,  256,  256, 128,  128};
@@ -96,51 +102,51 @@ constexpr BlobLayout kBlobs[] = {
 
 constexpr Step kSteps[] = {
     permute({0}, {1}),
-    concatenate({104, 1}, {2}), keep_last({2}, {104}), convolve(3, kRectified | kBiased, {2}, {3}),
-    concatenate({105, 3}, {4}), keep_last({4}, {105}), convolve(3, kRectified | kBiased, {4}, {5}),
-    concatenate({106, 5}, {6}), keep_last({6}, {106}), convolve(3, kRectified | kBiased, {6}, {7}),
-    concatenate({107, 7}, {8}), keep_last({8}, {107}), convolve(3, kRectified | kBiased, {8}, {9}),
+    concatenate({104, 1}, {2}), keep_last_samples({2}, {104}), convolve(3, kRectified | kBiased, {2}, {3}),
+    concatenate({105, 3}, {4}), keep_last_samples({4}, {105}), convolve(3, kRectified | kBiased, {4}, {5}),
+    concatenate({106, 5}, {6}), keep_last_samples({6}, {106}), convolve(3, kRectified | kBiased, {6}, {7}),
+    concatenate({107, 7}, {8}), keep_last_samples({8}, {107}), convolve(3, kRectified | kBiased, {8}, {9}),
     average(4, {9}, {10}),
-    concatenate({108, 10}, {11}), keep_last({11}, {108}), convolve(3, kRectified | kBiased, {11}, {12}),
-    concatenate({109, 12}, {13}), keep_last({13}, {109}), convolve(3, kBiased, {13}, {15}),
-    concatenate({110, 10}, {14}), keep_last({14}, {110}), crop({14}, {16}), add({15, 16}, {17}),
-    concatenate({111, 17}, {18}), keep_last({18}, {111}), convolve(3, kRectified | kBiased, {18}, {19}),
-    concatenate({112, 19}, {20}), keep_last({20}, {112}), convolve(3, kBiased, {20}, {22}),
-    concatenate({113, 17}, {21}), keep_last({21}, {113}), crop({21}, {23}), add({22, 23}, {24}),
+    concatenate({108, 10}, {11}), keep_last_samples({11}, {108}), convolve(3, kRectified | kBiased, {11}, {12}),
+    concatenate({109, 12}, {13}), keep_last_samples({13}, {109}), convolve(3, kBiased, {13}, {15}),
+    concatenate({110, 10}, {14}), keep_last_samples({14}, {110}), crop({14}, {16}), add({15, 16}, {17}),
+    concatenate({111, 17}, {18}), keep_last_samples({18}, {111}), convolve(3, kRectified | kBiased, {18}, {19}),
+    concatenate({112, 19}, {20}), keep_last_samples({20}, {112}), convolve(3, kBiased, {20}, {22}),
+    concatenate({113, 17}, {21}), keep_last_samples({21}, {113}), crop({21}, {23}), add({22, 23}, {24}),
     average(2, {24}, {25}),
-    concatenate({114, 25}, {26}), keep_last({26}, {114}), convolve(3, kRectified | kBiased, {26}, {27}),
-    concatenate({115, 27}, {28}), keep_last({28}, {115}), convolve(3, kBiased, {28}, {30}),
-    concatenate({116, 25}, {29}), keep_last({29}, {116}), crop({29}, {31}), add({30, 31}, {32}),
-    concatenate({117, 32}, {33}), keep_last({33}, {117}), convolve(3, kRectified | kBiased, {33}, {34}),
-    concatenate({118, 34}, {35}), keep_last({35}, {118}), convolve(3, kBiased, {35}, {37}),
-    concatenate({119, 32}, {36}), keep_last({36}, {119}), crop({36}, {38}), add({37, 38}, {39}),
+    concatenate({114, 25}, {26}), keep_last_samples({26}, {114}), convolve(3, kRectified | kBiased, {26}, {27}),
+    concatenate({115, 27}, {28}), keep_last_samples({28}, {115}), convolve(3, kBiased, {28}, {30}),
+    concatenate({116, 25}, {29}), keep_last_samples({29}, {116}), crop({29}, {31}), add({30, 31}, {32}),
+    concatenate({117, 32}, {33}), keep_last_samples({33}, {117}), convolve(3, kRectified | kBiased, {33}, {34}),
+    concatenate({118, 34}, {35}), keep_last_samples({35}, {118}), convolve(3, kBiased, {35}, {37}),
+    concatenate({119, 32}, {36}), keep_last_samples({36}, {119}), crop({36}, {38}), add({37, 38}, {39}),
     average(2, {39}, {40}),
-    concatenate({120, 40}, {41}), keep_last({41}, {120}), convolve(3, kRectified | kBiased, {41}, {42}),
-    concatenate({121, 42}, {43}), keep_last({43}, {121}), convolve(3, kBiased, {43}, {45}),
-    concatenate({122, 40}, {44}), keep_last({44}, {122}), crop({44}, {46}), add({45, 46}, {47}),
-    concatenate({123, 47}, {48}), keep_last({48}, {123}), convolve(3, kRectified | kBiased, {48}, {49}),
-    concatenate({124, 49}, {50}), keep_last({50}, {124}), convolve(3, kBiased, {50}, {52}),
-    concatenate({125, 47}, {51}), keep_last({51}, {125}), crop({51}, {53}), add({52, 53}, {54}),
+    concatenate({120, 40}, {41}), keep_last_samples({41}, {120}), convolve(3, kRectified | kBiased, {41}, {42}),
+    concatenate({121, 42}, {43}), keep_last_samples({43}, {121}), convolve(3, kBiased, {43}, {45}),
+    concatenate({122, 40}, {44}), keep_last_samples({44}, {122}), crop({44}, {46}), add({45, 46}, {47}),
+    concatenate({123, 47}, {48}), keep_last_samples({48}, {123}), convolve(3, kRectified | kBiased, {48}, {49}),
+    concatenate({124, 49}, {50}), keep_last_samples({50}, {124}), convolve(3, kBiased, {50}, {52}),
+    concatenate({125, 47}, {51}), keep_last_samples({51}, {125}), crop({51}, {53}), add({52, 53}, {54}),
     average(2, {54}, {55}),
-    concatenate({126, 55}, {56}), keep_last({56}, {126}), convolve(3, kRectified | kBiased, {56}, {57}),
-    concatenate({127, 57}, {58}), keep_last({58}, {127}), convolve(3, kBiased, {58}, {60}),
-    concatenate({128, 55}, {59}), keep_last({59}, {128}), crop({59}, {61}), add({60, 61}, {66}),
+    concatenate({126, 55}, {56}), keep_last_samples({56}, {126}), convolve(3, kRectified | kBiased, {56}, {57}),
+    concatenate({127, 57}, {58}), keep_last_samples({58}, {127}), convolve(3, kBiased, {58}, {60}),
+    concatenate({128, 55}, {59}), keep_last_samples({59}, {128}), crop({59}, {61}), add({60, 61}, {66}),
     permute({62}, {63}),
-    concatenate({129, 63}, {64}), keep_last({64}, {129}), convolve(9, kRectified | kBiased, {64}, {65}),
+    concatenate({129, 63}, {64}), keep_last_samples({64}, {129}), convolve(9, kRectified | kBiased, {64}, {65}),
     average(4, {65}, {68}),
-    concatenate({130, 66}, {67}), keep_last({67}, {130}), convolve(3, kRectified | kBiased, {67}, {73}),
-    concatenate({131, 68}, {69}), keep_last({69}, {131}), convolve(9, kRectified, {69}, {70}),
+    concatenate({130, 66}, {67}), keep_last_samples({67}, {130}), convolve(3, kRectified | kBiased, {67}, {73}),
+    concatenate({131, 68}, {69}), keep_last_samples({69}, {131}), convolve(9, kRectified, {69}, {70}),
     average(2, {70}, {71}),
-    concatenate({132, 71}, {72}), keep_last({72}, {132}), convolve(9, kRectified, {72}, {75}),
-    concatenate({133, 73}, {74}), keep_last({74}, {133}), convolve(3, 0, {74}, {77}),
+    concatenate({132, 71}, {72}), keep_last_samples({72}, {132}), convolve(9, kRectified, {72}, {75}),
+    concatenate({133, 73}, {74}), keep_last_samples({74}, {133}), convolve(3, 0, {74}, {77}),
     average(2, {75}, {79}),
-    concatenate({134, 66}, {76}), keep_last({76}, {134}), crop({76}, {81}), permute({77}, {78}),
+    concatenate({134, 66}, {76}), keep_last_samples({76}, {134}), crop({76}, {81}), permute({77}, {78}),
     normalise({78}, {82}),
-    concatenate({135, 79}, {80}), keep_last({80}, {135}), convolve(9, kRectified, {80}, {84}),
+    concatenate({135, 79}, {80}), keep_last_samples({80}, {135}), convolve(9, kRectified, {80}, {84}),
     permute({81}, {83}),
     add({82, 83}, {88}),
     average(2, {84}, {85}),
-    concatenate({136, 85}, {86}), keep_last({86}, {136}), convolve(9, kRectified, {86}, {87}),
+    concatenate({136, 85}, {86}), keep_last_samples({86}, {136}), convolve(9, kRectified, {86}, {87}),
     permute({87}, {89}),
     concatenate_channels({88, 89}, {90}),
     normalise({90}, {91}),
@@ -160,7 +166,7 @@ constexpr u32 kBlobCount = std::size(kBlobs), kStepCount = std::size(kSteps);
 struct WeightCounts {
   u32 weights = 0, parameters = 0;
 };
-constexpr WeightCounts weights_of(const Step& step) {
+constexpr WeightCounts count_weights(const Step& step) {
   const BlobLayout &from = kBlobs[step.bottoms.numbers[0]], &to = kBlobs[step.tops.numbers[0]];
   const u32 in = from.channels, out = to.channels;
   switch (step.kind) {
@@ -174,8 +180,8 @@ constexpr WeightCounts weights_of(const Step& step) {
 constexpr WeightCounts kTotalCounts = [] {
   WeightCounts sum;
   for (const Step& step : kSteps) {
-    sum.weights += weights_of(step).weights;
-    sum.parameters += weights_of(step).parameters;
+    sum.weights += count_weights(step).weights;
+    sum.parameters += count_weights(step).parameters;
   }
   return sum;
 }();

@@ -21,7 +21,7 @@ constexpr u32 size_of_layer(Step::Kind kind) {
   switch (kind) {
     case Step::kPermute: return sizeof(nn_permute);
     case Step::kConcatenate: return sizeof(nn_concatenation);
-    case Step::kKeepLast: return sizeof(nn_slice);
+    case Step::kKeepLastSamples: return sizeof(nn_slice);
     case Step::kConvolve: return sizeof(nn_convolution);
     case Step::kAverage: return sizeof(nn_pooling);
     case Step::kCrop: return sizeof(nn_crop);
@@ -53,7 +53,7 @@ constexpr std::array<u32, kBufferCount + 1> kBufferOffsets = [] {
 constexpr u32 kBlobMemorySize = kBufferOffsets.back();
 static_assert(kBlobMemorySize == 18816);
 
-constexpr std::array<u8, kNamedBlobCount> kBlobNumbers = [] {
+constexpr std::array<u8, kNamedBlobCount> kNamedBlobNumbers = [] {
   std::array<u8, kNamedBlobCount> numbers{};
   const auto name = [&](u32 first, u32 count, u8 blob) {
     for (u32 i = 0; i < count; ++i) numbers[first + i] = static_cast<u8>(blob + i);
@@ -103,7 +103,7 @@ class NetworkBuilder {
   }
 
  private:
-  nn_blob_list list(const Blobs& blobs) const {
+  nn_blob_list list(const BlobNumbers& blobs) const {
     nn_blob_list result{{}, blobs.count};
     for (u32 i = 0; i < blobs.count; ++i) result.blobs[i] = &network_.blobs[blobs.numbers[i]];
     return result;
@@ -125,7 +125,7 @@ class NetworkBuilder {
       case Step::kPermute:
         return create<nn_permute>(std::array<s32, 5>{kSequence, kHeight, kChannels, kBatch, kWidth});
       case Step::kConcatenate: return create<nn_concatenation>(kWidth);
-      case Step::kKeepLast: return create<nn_slice>(kWidth, -static_cast<s32>(output.width));
+      case Step::kKeepLastSamples: return create<nn_slice>(kWidth, -static_cast<s32>(output.width));
       case Step::kConvolve: return convolution(step);
       case Step::kAverage: return average(step.kernel);
       case Step::kCrop: return create<nn_crop>(2);
@@ -145,7 +145,7 @@ class NetworkBuilder {
                                                          .kernel_w = step.kernel,
                                                          .kernel_h = 1,
                                                          .padding = {.pad_mode = nn_padding::none}});
-    const auto [weights, parameters] = weights_of(step);
+    const auto [weights, parameters] = count_weights(step);
     layer->weights_f16 = next_weights(weights);
     if (parameters) layer->bias = next_parameters(parameters);
     return layer;
@@ -219,7 +219,7 @@ void nn_layers_run(nn_network* network) {
 
 std::span<float> nn_blob_by_index(const nn_network* network, u32 index) {
   if (index >= kNamedBlobCount) return {};
-  const nn_blob& blob = network->blobs[kBlobNumbers[index]];
+  const nn_blob& blob = network->blobs[kNamedBlobNumbers[index]];
   return {blob.data, nn_blob_count(&blob)};
 }
 float* nn_blob_data(const nn_network* network, u32 index) { return nn_blob_by_index(network, index).data(); }

@@ -52,7 +52,7 @@ class PlainNetwork {
           row = in[c];
           row.insert(row.end(), second[c].begin(), second[c].end());
           break;
-        case Step::kKeepLast: row.assign(in[c].end() - width, in[c].end()); break;
+        case Step::kKeepLastSamples: row.assign(in[c].end() - width, in[c].end()); break;
         case Step::kCrop: row.assign(in[c].begin() + 2, in[c].begin() + 2 + width); break;
         case Step::kAverage:
           for (std::size_t x = 0; x < width; ++x) {
@@ -78,8 +78,8 @@ class PlainNetwork {
     }
     if (step.kind == Step::kRecur) recur(step);
     if (step.kind == Step::kSoftmax) normalise_channels(in, out);
-    weights_ += weights_of(step).weights;
-    parameters_ += weights_of(step).parameters;
+    weights_ += count_weights(step).weights;
+    parameters_ += count_weights(step).parameters;
   }
 
   void convolve(const Step& step, const Rows& in, std::size_t channel, std::vector<float>& row) const {

@@ -21,14 +21,14 @@ constinit optical_alg_mode vandrel_modes[] = {
     {kVandrelKey, 0, kVandrelMeasurement},
     {kVandrelEpisodesKey, 0, kVandrelPauseAlgorithm, kVandrelScheduler}};
 
-bool list_exists(u8 group, u8 list) {
+bool algorithm_list_exists(u8 group, u8 list) {
   return group < kOpticalAlgorithmGroupCount &&
          list < (group == kHeartRateGroup ? kOpticalAlgorithmListCount : kAuxiliaryAlgorithmList);
 }
 }  // namespace
 
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
-  if (!list_exists(group, list)) return 0;
+  if (!algorithm_list_exists(group, list)) return 0;
   algorithm->list = list;
   OpticalAlgorithmList& to = optical_lists[group][list];
   if (to.count < std::size(to.algorithms)) to.algorithms[to.count++] = algorithm;

@@ -15,4 +15,4 @@ void hw_arbiter_discard_configuration();  // called after the host has controlle
 
 // Settings of a measurement, written when the front end may be programmed.
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its LED
-u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code);
+u32 hw_arbiter_set_gain(u32 measurement, u32 photodiode, u32 code);

@@ -51,6 +51,6 @@ void optical_mode_report() {
   for (Listener& listener : listeners) {
     if (!(enabled & listener.enabled) && !(running & listener.running)) continue;
     report.number = listener.number++;
-    listener.state_report.send(&report, sizeof report, kSendWithWake);
+    listener.state_report.send(&report, sizeof report, kSendAndWakeHost);
   }
 }

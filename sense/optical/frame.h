@@ -35,7 +35,7 @@ enum FrameStatus : u16 {
 
 // Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameStarts... of
 // each running mode.
-constexpr u32 running_modes_after(u32 modes, u32 status) {
+constexpr u32 running_modes_after_frame(u32 modes, u32 status) {
   constexpr u32 kBegins = kFrameStartsHeartRateMode | kFrameStartsFerraneMode | kFrameStartsVandrelMode;
   static_assert(kBegins << 1 == (kFrameEndsHeartRateMode | kFrameEndsFerraneMode | kFrameEndsVandrelMode));
   return (modes | (status & kBegins)) & ~(status >> 1);

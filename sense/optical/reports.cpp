@@ -19,10 +19,10 @@ void optical_iface_send(const void* report, u32 length) {
   count_report(comm_iface_send(kOptical, report, length, kSendImmediately) == 0);
 }
 void optical_iface_send_wake(const void* report, u32 length) {
-  count_report(comm_iface_send(kOptical, report, length, kSendWithWake) == 0);
+  count_report(comm_iface_send(kOptical, report, length, kSendAndWakeHost) == 0);
 }
 void optical_state_send(StateReport& state, const void* report, u32 length) {
-  count_report(state.send(report, length, kSendWithWake));
+  count_report(state.send(report, length, kSendAndWakeHost));
 }
 
 void optical_report_send(const void* report, u32 length) {

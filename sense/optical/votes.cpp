@@ -16,7 +16,7 @@ u32 gain_control, others;
 u64 last_accepted = kMeasurementEndedMessage;  // the latest message that the controller has accepted
 constinit KSQ_timer_event_source retry{};
 
-u32& votes_for(u32 client) { return client == 2 ? gain_control : others; }
+u32& votes_of_client(u32 client) { return client == 2 ? gain_control : others; }
 
 u32 send_vote_change() {
   constexpr u64 kRetryAfter = 5'000'000;  // in microseconds
@@ -46,13 +46,13 @@ REGISTER_START(optical_votes, start);
 
 u32 hw_arbiter_client_vote(u32 client) {
   const LockGuard guard(vote_lock);
-  ++votes_for(client);
+  ++votes_of_client(client);
   return send_vote_change();
 }
 
 u32 hw_arbiter_client_unvote(u32 client) {
   const LockGuard guard(vote_lock);
-  u32& votes = votes_for(client);
+  u32& votes = votes_of_client(client);
   if (!votes) return 0;
   --votes;
   return send_vote_change();

@@ -14,7 +14,7 @@ struct SkinContactReport {
   u64 time;   // in the same unit as HeartRateReport::time
   u8 result;  // 0: no contact, 1: contact, 255: undecided
   u8 reason;  // why the contact has ended (ContactReason)
-  u8 last_state;
+  u8 final_state;
 };
 static_assert(sizeof(SkinContactReport) == 15);
 #pragma pack(pop)

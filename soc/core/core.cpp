@@ -37,10 +37,10 @@ Core::Core(Options options)
 void Core::add_device(u64 address, u64 size, Device& device) { devices_[address] = {size, &device}; }
 
 u64& Core::system_register(u32 op1, u32 crn, u32 crm, u32 op2) {
-  return system_registers_[system_operation(3, op1, crn, crm, op2)];
+  return system_registers_[encode_system_instruction(3, op1, crn, crm, op2)];
 }
 
-void Core::prepare_code(std::span<std::byte> code) {
+void Core::replace_unsupported_instructions(std::span<std::byte> code) {
   constexpr u32 implementation = 0xD518'F000, fields = 0x27'0FFF, hypervisor_call = 0xD400'0002;
   constexpr u32 identification = 0xD539'00E0, target = 0x1F, wait = 0xD503'207F, monitor_call = 0xD400'0003;
   for (u32& word : std::span(reinterpret_cast<u32*>(code.data()), code.size() / 4))
@@ -73,7 +73,7 @@ void Core::start(u64 entry, u64 argument) {
 }
 
 bool Core::run_until(Time end, const std::function<bool()>& done) {
-  const RunSlot slot;
+  const CoreRunSlot slot;
   for (;;) {
     update_timer();
     run_events();

@@ -32,7 +32,7 @@ enum class SleepMode {
 };
 
 class Core {
-  RunSlotLease slots_;
+  CoreRunSlotLease slots_;
   PooledEmulator emulator_;
   MonitorPage& monitor_;
   Memory memory_;
@@ -68,7 +68,7 @@ class Core {
   // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
   // `wfi` instructions. Replaces `wfi` and accesses to these registers by secure-monitor calls, which soc/core/monitor
   // handles. Only pass code, since constants may look like such instructions.
-  void prepare_code(std::span<std::byte> code);
+  void replace_unsupported_instructions(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.
   void announce_zero_fill(std::span<const std::byte> bytes) {
     if (cache_) cache_->announce_zero_fill(bytes);

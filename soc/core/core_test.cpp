@@ -27,19 +27,19 @@ struct Machine {
     std::ranges::copy(
         assemble("movz x9, #" + std::to_string(chip::kProbeAddress >> 32) + ", lsl #32\n" + source),
         ram.begin());
-    core.prepare_code(ram);
+    core.replace_unsupported_instructions(ram);
     core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
     core.start(entry);
   }
 
   Values values() const {
     Values values;
-    for (const Probe::Word& word : probe.words) values.push_back(word.value);
+    for (const FirmwareProbe::Word& word : probe.words) values.push_back(word.value);
     return values;
   }
 
   Core core;
-  Probe probe;
+  FirmwareProbe probe;
   std::span<std::byte> ram;
   u64 entry;
 };

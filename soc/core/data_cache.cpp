@@ -54,7 +54,7 @@ union Descriptor {
 };
 
 constexpr u64 system_instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
-  return system_operation(1, op1, crn, crm, op2);
+  return encode_system_instruction(1, op1, crn, crm, op2);
 }
 
 bool is_cacheable(u64 attributes) {
@@ -119,7 +119,7 @@ void DataCache::handle_page_access() {
   const u64 address = monitor_.address & -kPageSize;
   const u64 offset = memory_.offset(address);
   Page& page = pages_[offset];
-  page.entry = memory_.page_entry(address);
+  page.entry = memory_.page_table_entry(address);
   page.address = address;
   if (monitor_.value & kTableWalk) {
     const Control control{monitor_.system_control};

@@ -52,14 +52,14 @@ struct Machine {
       isb
       )" + source + "\nwfi"),
                       ram.begin());
-    core.prepare_code(ram.first(kTable));
+    core.replace_unsupported_instructions(ram.first(kTable));
     core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
     core.start(chip::kRamAddress);
   }
   u32& data(u64 offset = 0) { return reinterpret_cast<u32&>(ram[kData + offset]); }
 
   Core core;
-  Probe probe;
+  FirmwareProbe probe;
   std::span<std::byte> ram;
 };
 

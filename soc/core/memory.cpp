@@ -46,7 +46,7 @@ u64* Memory::table(u64 entry) const {
   return reinterpret_cast<u64*>(shared_.at((entry & ~kTableDescriptor) - kEmulatorMemoryAddress));
 }
 
-u64* Memory::page_entry(u64 address) const {
+u64* Memory::page_table_entry(u64 address) const {
   const u64 gigabyte = table(kEmulatorMemoryAddress + kTranslationTablesOffset)[address >> 30];
   return &table(table(gigabyte)[address / kBlockSize % 512])[address / SharedMemory::kPageSize % 512];
 }

@@ -20,7 +20,7 @@ class Memory {
   u64 offset(u64 address) const;  // offset in the emulator's memory, or 0 if the address is not memory
   // Returns the page's entry in the emulator's page tables. Only for cores with a DataCache, which changes these
   // entries; without one, the tables only have entries for blocks of 2 MiB.
-  u64* page_entry(u64 address) const;
+  u64* page_table_entry(u64 address) const;
 
  private:
   void map_block(u64 address, u64 offset);

@@ -25,7 +25,7 @@ constexpr u32 kWaitCallNumber = 0x20;
 
 // Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for
 // instructions.
-constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
+constexpr u64 encode_system_instruction(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
   return op0 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
 }
 

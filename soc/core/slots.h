@@ -5,21 +5,21 @@
 
 namespace soc {
 
-// Each core has a RunSlotLease as long as it exists. The process keeps the slots of finished runs until its last
-// RunSlotLease is destroyed, since releasing them between short runs would take longer than the runs.
-class RunSlotLease {
+// Each core has a CoreRunSlotLease as long as it exists. The process keeps the slots of finished runs until its last
+// CoreRunSlotLease is destroyed, since releasing them between short runs would take longer than the runs.
+class CoreRunSlotLease {
  public:
-  RunSlotLease();  // waits until the process has a slot, since starting an emulator also needs a processor
-  ~RunSlotLease();
-  RunSlotLease(const RunSlotLease&) = delete;
+  CoreRunSlotLease();  // waits until the process has a slot, since starting an emulator also needs a processor
+  ~CoreRunSlotLease();
+  CoreRunSlotLease(const CoreRunSlotLease&) = delete;
 };
 
 // Held during a run. If the run of one core starts another core and waits for it, both share one slot.
-class RunSlot {
+class CoreRunSlot {
  public:
-  RunSlot();
-  ~RunSlot();
-  RunSlot(const RunSlot&) = delete;
+  CoreRunSlot();
+  ~CoreRunSlot();
+  CoreRunSlot(const CoreRunSlot&) = delete;
 
  private:
   int file_;

@@ -22,7 +22,7 @@ int start_user() {
   if (pipe(ready) != 0) throw std::runtime_error("no pipe");
   const int process = fork();
   if (process == 0) {
-    const RunSlotLease user;
+    const CoreRunSlotLease user;
     if (write(ready[1], "", 1) == 1) pause();
     _exit(0);
   }
@@ -45,7 +45,7 @@ TEST(Slots, AreReleasedWhenTheirProcessDies) {
   std::vector<int> users;
   for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency() / 2); ++i)
     users.push_back(start_user());
-  auto waiting = std::async(std::launch::async, [] { const RunSlotLease user; });
+  auto waiting = std::async(std::launch::async, [] { const CoreRunSlotLease user; });
   EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
   kill_user(users.back());
   users.pop_back();

@@ -8,7 +8,7 @@ constexpr u32 kBypassBit = 1, kGammaDecodeBit = 16;
 constexpr CurveKnot kCurveKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
 }  // namespace
 
-Blender::Blender(const Storage& registers) {
+Blender::Blender(const RegisterStorage& registers) {
   const auto at = [&](u64 offset) { return static_cast<u32>(registers.get(offset)); };
   is_bypassed_ = at(kControlRegister) & kBypassBit;
   decodes_ = at(kControlRegister) & kGammaDecodeBit;

@@ -16,7 +16,7 @@ class Blender {
  public:
   static constexpr u32 kInputCount = 2;
 
-  explicit Blender(const Storage& registers);
+  explicit Blender(const RegisterStorage& registers);
 
   bool has_input(u32 input) const { return modes_[input] != kOff; }
   // Returns whether the blender converts colours to linear light.

@@ -5,13 +5,13 @@
 
 namespace soc {
 namespace {
-constexpr CorrectionMapOfPanel::RegisterOffsets kMapRegisters{.format = 0x9'011C,
-                                                              .geometry = 0x9'0128,
-                                                              .entries = 0x9'0140,
-                                                              .entries_size = 0x9'014C,
-                                                              .data = 0x9'0170,
-                                                              .data_size = 0x9'017C,
-                                                              .part = 0x9'0ED0};
+constexpr PanelCorrectionMap::RegisterOffsets kMapRegisters{.format = 0x9'011C,
+                                                            .geometry = 0x9'0128,
+                                                            .entries = 0x9'0140,
+                                                            .entries_size = 0x9'014C,
+                                                            .data = 0x9'0170,
+                                                            .data_size = 0x9'017C,
+                                                            .part = 0x9'0ED0};
 
 // Returns the value of a table at the position `place`, which may be between two entries.
 float interpolate(const auto& value_of, float position, u32 last) {
@@ -33,7 +33,7 @@ void BurnInUnit::compensate(u32 colour, Image<Light>& picture, const PanelRegion
                             bool is_partial) const {
   const u32 format = word(0x9'011C + 4 * colour), sample_bits = format >> 9 & 15,
             fraction_bits = format >> 13;
-  const CorrectionMapOfPanel map({registers_, core_, is_partial}, kMapRegisters, colour, sample_bits);
+  const PanelCorrectionMap map({registers_, core_, is_partial}, kMapRegisters, colour, sample_bits);
   const float one = std::ldexp(1.0f, static_cast<int>(sample_bits + fraction_bits));
   const float rest = std::ldexp(static_cast<float>(word(0x9'010C + 4 * colour)), -24);
   const float level = std::ldexp(static_cast<float>(word(0x9'0108)), -18);

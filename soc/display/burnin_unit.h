@@ -8,7 +8,7 @@ namespace soc {
 
 class BurnInUnit {
  public:
-  BurnInUnit(const Storage& registers, const Core& core) : registers_(registers), core_(core) {}
+  BurnInUnit(const RegisterStorage& registers, const Core& core) : registers_(registers), core_(core) {}
 
   bool is_on() const { return control() != 0; }
   // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
@@ -21,7 +21,7 @@ class BurnInUnit {
   void compensate(u32 colour, Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
   void count(u32 colour, const Image<Light>& picture) const;
 
-  const Storage& registers_;
+  const RegisterStorage& registers_;
   const Core& core_;
 };
 

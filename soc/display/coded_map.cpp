@@ -6,7 +6,7 @@
 
 namespace soc {
 namespace {
-constexpr u32 kRunLength = 128;
+constexpr u32 kSamplesPerRun = 128;
 
 class BitReader {
  public:
@@ -25,16 +25,16 @@ class BitReader {
   std::size_t place_ = 0;
 };
 
-void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kRunLength> values) {
+void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kSamplesPerRun> values) {
   if (!is_coded) {
     for (u32& value : values) value = bits.next(sample_bits);
     return;
   }
   std::vector<u32> codes;
   bool is_count = false;
-  while (codes.size() < kRunLength) {
+  while (codes.size() < kSamplesPerRun) {
     const u32 width = bits.next(sample_bits <= 8 ? 3 : 4) + 2;
-    for (u32 i = 0; i < 4 && codes.size() < kRunLength; ++i) {
+    for (u32 i = 0; i < 4 && codes.size() < kSamplesPerRun; ++i) {
       const u32 token = bits.next(width);
       if (is_count)
         codes.resize(codes.size() + 6 + 4 * token);
@@ -45,7 +45,7 @@ void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kRu
   }
   u32 value = 1u << (sample_bits - 1);
   // A code is twice the difference from the previous value. Odd codes mean negative differences.
-  for (u32 i = 0; i < kRunLength; ++i) {
+  for (u32 i = 0; i < kSamplesPerRun; ++i) {
     const u32 difference = codes[i] / 2;
     value += codes[i] & 1 ? -difference : difference;
     values[i] = value;
@@ -55,13 +55,13 @@ void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kRu
 
 std::vector<u32> decode_correction_map(const EncodedCorrectionMap& map, u32 width, u32 height) {
   std::vector<u32> samples;
-  const u32 runs = (width + kRunLength - 1) / kRunLength;
+  const u32 runs = (width + kSamplesPerRun - 1) / kSamplesPerRun;
   for (u32 run = 0; run < runs * height; ++run) {
     u32 entry;
     std::memcpy(&entry, &map.entries[4 * run], sizeof entry);
-    std::array<u32, kRunLength> values;
+    std::array<u32, kSamplesPerRun> values;
     read_run(BitReader(map.data.subspan(entry & 0xFFF'FFFF)), entry >> 28, map.sample_bits, values);
-    const u32 count = run % runs == runs - 1 ? width - (runs - 1) * kRunLength : kRunLength;
+    const u32 count = run % runs == runs - 1 ? width - (runs - 1) * kSamplesPerRun : kSamplesPerRun;
     samples.insert(samples.end(), values.begin(), values.begin() + count);
   }
   return samples;

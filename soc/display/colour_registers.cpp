@@ -4,7 +4,8 @@
 
 namespace soc {
 
-CurveTables::CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one)
+CurveTables::CurveTables(const RegisterStorage& registers, u64 place, std::span<const CurveKnot> knots,
+                         float one)
     : knots_(knots), entries_(3 * (knots.back().entry + 1)) {
   for (float& entry : entries_) {
     entry = static_cast<float>(registers.get(place)) / one;
@@ -29,7 +30,7 @@ Light CurveTables::operator()(const Light& colour) const {
           look_up(&entries_[2 * length], colour[2])};
 }
 
-MatrixStage::MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 before_fraction,
+MatrixStage::MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 before_fraction,
                          u32 after_fraction) {
   // Coefficients have 16 bits, 12 of them after the binary point. Offsets have two bits before it.
   constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;

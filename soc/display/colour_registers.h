@@ -18,7 +18,7 @@ struct CurveKnot {
 class CurveTables {  // three curves (red, green and blue), which are stored one after the other
  public:
   CurveTables() = default;
-  CurveTables(const Storage& registers, u64 base, std::span<const CurveKnot> knots, float one);
+  CurveTables(const RegisterStorage& registers, u64 base, std::span<const CurveKnot> knots, float one);
   CurveTables(std::vector<float> entries, std::span<const CurveKnot> knots)
       : knots_(knots), entries_(std::move(entries)) {}
 
@@ -42,9 +42,9 @@ struct MatrixOffsets {
 class MatrixStage {
  public:
   MatrixStage() = default;
-  MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 before_fraction,
+  MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 before_fraction,
               u32 after_fraction);
-  MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 offset_fraction)
+  MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 offset_fraction)
       : MatrixStage(registers, offsets, offset_fraction, offset_fraction) {}
 
   Light operator()(const Light& colour) const;

@@ -16,19 +16,19 @@ constexpr CurveKnot kEncodingKnots[] = {{0, 0},         {128, 0x1p-11f}, {192, 0
 constexpr CurveKnot kPanelCurveKnots[] = {{0, 0}, {256, 1}};
 constexpr CurveKnot kGainKnots[] = {{0, 0}, {16, 16}};
 
-bool is_register_bit_set(const Storage& registers, u64 control, u32 bit) {
+bool is_register_bit_set(const RegisterStorage& registers, u64 control, u32 bit) {
   return registers.get(control) >> bit & 1;
 }
 }  // namespace
 
-ColourStages::ColourStages(const Storage& registers) {
+ColourStages::ColourStages(const RegisterStorage& registers) {
   gains_.fill(pixel_gain(registers));
   if (is_register_bit_set(registers, 0x64004, 0)) read_colour_manager(registers);
   if (is_register_bit_set(registers, 0x78004, 0)) read_white_point(registers);
   if (is_register_bit_set(registers, 0x7C004, 0)) read_panel_curves(registers);
 }
 
-void ColourStages::read_colour_manager(const Storage& registers) {
+void ColourStages::read_colour_manager(const RegisterStorage& registers) {
   constexpr u64 kControl = 0x64004;
   if (is_register_bit_set(registers, kControl, 3))
     matrix_.emplace(registers, MatrixOffsets::from(0x64008), 24, 30);
@@ -39,7 +39,7 @@ void ColourStages::read_colour_manager(const Storage& registers) {
     degamma_.emplace(registers, 0x7240C, kDegammaKnots, 0x3'FFFF);
 }
 
-void ColourStages::read_white_point(const Storage& registers) {
+void ColourStages::read_white_point(const RegisterStorage& registers) {
   constexpr u64 kControl = 0x78004;
   if (is_register_bit_set(registers, kControl, 1))
     white_matrix_.emplace(registers, MatrixOffsets::from(0x78010), 18);
@@ -76,7 +76,7 @@ Light ColourStages::gains_at(u32 x, u32 y) const {
   return gains;
 }
 
-void ColourStages::read_panel_curves(const Storage& registers) {
+void ColourStages::read_panel_curves(const RegisterStorage& registers) {
   constexpr float kOne = 0x1p14f;
   for (u32 i = 0; i < pattern_.size(); ++i) pattern_[i] = registers.get(0x7C010 + 4 * i) & 7;
   // A register contains two entries. The last entry of each table is stored separately, behind all tables.

@@ -11,7 +11,7 @@ namespace soc {
 
 class ColourStages {
  public:
-  explicit ColourStages(const Storage& registers);
+  explicit ColourStages(const RegisterStorage& registers);
 
   // Returns which of its two curves each colour uses at this pixel; bit n belongs to colour n.
   u32 curve_selection(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }
@@ -19,10 +19,10 @@ class ColourStages {
   u32 panel_pixel(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
 
  private:
-  void read_colour_manager(const Storage& registers);
+  void read_colour_manager(const RegisterStorage& registers);
   Light gains_at(u32 x, u32 y) const;
-  void read_white_point(const Storage& registers);
-  void read_panel_curves(const Storage& registers);
+  void read_white_point(const RegisterStorage& registers);
+  void read_panel_curves(const RegisterStorage& registers);
 
   std::optional<MatrixStage> matrix_, signal_matrix_;
   std::optional<CurveTables> gamma_, degamma_;
@@ -30,7 +30,7 @@ class ColourStages {
   Light gains_{1, 1, 1};  // gains of each colour for temperature and backlight
   CurveTables temperature_gains_;
   std::optional<InterpolatedPanelGrid> temperatures_;  // the index into `temperature_gains_` at each position
-  std::vector<InterpolatedPanelGrid> uniformity_;  // gains at each position, for each colour
+  std::vector<InterpolatedPanelGrid> uniformity_;      // gains at each position, for each colour
   std::optional<CurveTables> encoding_;
   // The panel's two sets of curves; curve_selection() selects one for each pixel and colour.
   CurveTables panel_[2];

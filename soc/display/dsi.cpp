@@ -30,7 +30,7 @@ enum PhyRegister : u64 { kClockLocked = 0x04, kRetune = 0x24, kStart = 0x34, kPl
 enum QueueRegister : u64 {
   kInput = 0x14,
   kReplay = 0x18,
-  kReplayExit = 0x1C,
+  kExitReplay = 0x1C,
   kQueueStatus = 0x44,
   kQueueInterruptMask = 0x48
 };
@@ -104,7 +104,7 @@ u64 DsiLink::HostRegisters::read(u64 offset, int width) {
       link.update_interrupt_lines();
       return status;
     }
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
@@ -119,14 +119,14 @@ void DsiLink::HostRegisters::write(u64 offset, int width, u64 value) {
     for (u32 shift = 0; shift < 32; shift += 8) link.payload_.push_back(static_cast<u8>(word >> shift));
     return;
   }
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kInterruptStatus1 || offset == kInterruptMask0 || offset == kInterruptMask1)
     link.update_interrupt_lines();
   if (offset == kPacketHeader) link.send(word);
 }
 
 u64 DsiLink::PhyRegisters::read(u64 offset, int width) {
-  const u64 value = Storage::read(offset, width);
+  const u64 value = RegisterStorage::read(offset, width);
   if (offset == kClockLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
   // The hardware sets these bits while an operation runs. The model finishes operations immediately, so it clears them.
   if (offset == kRetune) return value & ~u64{1 << 3};
@@ -156,8 +156,8 @@ void DsiLink::read_from_panel(u8 address) {
 }
 
 void DsiLink::finish_read() {
-  if (arriving_.empty()) return raise(kInterruptStatus1, kAnswerTimeoutStatus);
-  if (const u32 wrong = std::exchange(errors, 0)) raise(kInterruptStatus1, wrong);
+  if (arriving_.empty()) return raise_host_interrupts(kInterruptStatus1, kAnswerTimeoutStatus);
+  if (const u32 wrong = std::exchange(errors, 0)) raise_host_interrupts(kInterruptStatus1, wrong);
   arriving_.resize((arriving_.size() + 3) / 4 * 4);
   for (std::size_t i = 0; i < arriving_.size(); i += 4) {
     u32 word;
@@ -176,7 +176,7 @@ u32 DsiLink::command_status() const {
   return status;
 }
 
-void DsiLink::raise(u32 status, u32 bits) {
+void DsiLink::raise_host_interrupts(u32 status, u32 bits) {
   host.set(status, host.get(status) | bits);
   update_interrupt_lines();
 }
@@ -213,9 +213,9 @@ void DsiLink::drive_test_pins(u32 offset, u32 value) {
 void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kInput) return link.queued_.push_back(static_cast<u32>(value));
   if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
-  if (offset == kReplayExit && value & 1) link.exited_.set(kMicrosecond);
+  if (offset == kExitReplay && value & 1) link.exited_.set(kMicrosecond);
   if (offset == kQueueStatus || offset == kQueueInterruptMask) link.raise_queue_events(0);
 }
 

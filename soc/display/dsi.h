@@ -27,19 +27,19 @@ class DsiLink {
   double lane_rate() const;           // in bits per second
 
  private:
-  struct HostRegisters : Storage {
+  struct HostRegisters : RegisterStorage {
     explicit HostRegisters(DsiLink& link) : link(link) { reset(); }
     void reset();
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;
     DsiLink& link;
   };
-  struct PhyRegisters : Storage {
+  struct PhyRegisters : RegisterStorage {
     explicit PhyRegisters(DsiLink& link) : link(link) {}
     u64 read(u64 offset, int width) override;
     DsiLink& link;
   };
-  struct QueueRegisters : Storage {
+  struct QueueRegisters : RegisterStorage {
     explicit QueueRegisters(DsiLink& link) : link(link) {}
     void write(u64 offset, int width, u64 value) override;
     DsiLink& link;
@@ -49,7 +49,7 @@ class DsiLink {
   void read_from_panel(u8 address);
   void finish_read();
   u32 command_status() const;
-  void raise(u32 status, u32 bits);
+  void raise_host_interrupts(u32 status, u32 bits);
   void update_interrupt_lines();
   void drive_test_pins(u32 offset, u32 value);
   void replay();

@@ -42,15 +42,15 @@ enum Register : u64 {
   kPipeInterrupts = 0x4'5828,
   kPanelSyncControl = 0x4'882C,
 };
-constexpr u32 kRunBit = 1, kPanelSyncOnValue = 0xF;
+constexpr u32 kRunBit = 1, kPanelSyncEnableBits = 0xF;
 constexpr u32 kInboxHasSpaceBit = 1, kOutboxNotEmptyBit = 1 << 3, kMailboxEmptyBit = 1 << 17;
 constexpr u32 kStoppedStatus = 1 << 3, kSlotDoneFlag = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
               kFrameInfoMessage = 2, kLogLineMessage = 3, kFatalMessage = 4;
-constexpr u32 kBurnInEvent = 3,
-              kWearCountedCode = 15;  // kind and code of the event "the wear of a frame was counted"
+constexpr u32 kBurnInEventKind = 3,
+              kWearCountedEventCode = 15;  // kind and code of the event "the wear of a frame was counted"
 }  // namespace
 
-FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
+FrameController::FrameController(Chip& chip, RegisterStorage& registers, std::function<void(u64, u32)> write)
     : chip_(chip), registers_(registers), write_(std::move(write)) {
   reset_registers();
 }
@@ -72,7 +72,7 @@ void FrameController::power_off() {
 }
 
 // Converts a time to the processor's own clock, which is half a second behind the clock of the display's coprocessor.
-u64 FrameController::own_clock(Time time) const {
+u64 FrameController::to_controller_time(Time time) const {
   constexpr u64 kBehind = 12'345'678;
   const u64 ticks = time * 24 / kMicrosecond;
   return ticks > kBehind ? ticks - kBehind : 0;
@@ -122,7 +122,7 @@ void FrameController::write(u64 offset, u32 value) {
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
-      if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncOnValue)) return;
+      if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncEnableBits)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
@@ -175,14 +175,14 @@ void FrameController::run_command(u64 address, u32 words) {
 void FrameController::on_frame_shown(u32 frame, Time start) {
   if (!is_normal_) return;
   const u32 entry = std::exchange(next_entry_, (next_entry_ + 1) % 32);
-  registers_.set(kPresentationTimeHigh + 4 * entry, own_clock(start) >> 32);
-  registers_.set(kPresentationTimeLow + 4 * entry, own_clock(start) & 0xFFFF'FFFF);
+  registers_.set(kPresentationTimeHigh + 4 * entry, to_controller_time(start) >> 32);
+  registers_.set(kPresentationTimeLow + 4 * entry, to_controller_time(start) & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
   send_command(kFrameShownMessage | entry << 8);
   if (counts_ >> frame & 1) {
     counts_ &= ~(1u << frame);
     ++counted_frames;
-    send_event(kBurnInEvent, kWearCountedCode, frame);
+    send_event(kBurnInEventKind, kWearCountedEventCode, frame);
   }
   if (!reports_frame_info) return;
   registers_.set(kFrameInfoTimesHigh + 4 * entry, now() >> 32);

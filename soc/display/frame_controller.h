@@ -13,7 +13,8 @@ class FrameController {
  public:
   // `registers` contains all registers of the display pipe, including those of this processor and its memory. `write`
   // is called to write a register of the pipe.
-  explicit FrameController(Chip& chip, Storage& registers, std::function<void(u64 offset, u32 value)> write);
+  explicit FrameController(Chip& chip, RegisterStorage& registers,
+                           std::function<void(u64 offset, u32 value)> write);
 
   bool has_register(u64 offset) const;
   // Writes a register of this processor. Must be called for all offsets that `owns` accepts.
@@ -26,7 +27,7 @@ class FrameController {
   void power_off();  // clear the pipe's registers first, because this call sets some of them
 
   bool is_in_normal_mode() const { return is_normal_; }
-  void on_frame_shown(u32 frame, Time start);  // `start`: when the panel began to show the frame
+  void on_frame_shown(u32 frame, Time start);          // `start`: when the panel began to show the frame
   void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in
   // words.
@@ -50,11 +51,11 @@ class FrameController {
   void send_command(u32 command);
   void update_interrupt_lines();
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
-  u64 own_clock(Time time) const;
-  u64 now() const { return own_clock(chip_.core.now()); }
+  u64 to_controller_time(Time time) const;
+  u64 now() const { return to_controller_time(chip_.core.now()); }
 
   Chip& chip_;
-  Storage& registers_;
+  RegisterStorage& registers_;
   const std::function<void(u64 offset, u32 value)> write_;
   bool is_normal_ = false;
   u32 starts_ = 0;

@@ -27,7 +27,7 @@ constexpr auto kEncodingKnots = [] {
   return knots;
 }();
 
-u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
+u32 word(const RegisterStorage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
 
 // Returns the part of a plane's memory that exists. The host may describe a surface that is larger than its memory,
 // which is only an error if the pipe reads the missing part.
@@ -44,12 +44,12 @@ std::span<const std::byte> available_memory(const Core& core, u64 start, u64 siz
 }
 }  // namespace
 
-LayerPipe::Area LayerPipe::read_area(const Storage& registers, u64 origin, u64 size) {
+LayerPipe::Area LayerPipe::read_area(const RegisterStorage& registers, u64 origin, u64 size) {
   const u32 first = word(registers, origin), second = word(registers, size);
   return {first >> 16, first & 0xFFFF, second >> 16, second & 0xFFFF};
 }
 
-LayerPipe::Weights LayerPipe::read_weights(const Storage& registers, u64 table, u32 plane) {
+LayerPipe::Weights LayerPipe::read_weights(const RegisterStorage& registers, u64 table, u32 plane) {
   constexpr float kOne = 4096;
   Weights weights;
   for (float& weight : weights) {
@@ -59,7 +59,7 @@ LayerPipe::Weights LayerPipe::read_weights(const Storage& registers, u64 table, 
   return weights;
 }
 
-LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
+LayerPipe::LayerPipe(const RegisterStorage& registers, u64 base, bool is_partial) {
   const auto at = [&](u64 offset) { return word(registers, base + offset); };
   const u32 control = at(0x04);
   is_on_ = control >> 31;
@@ -84,7 +84,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
   }
-  if (is_partial) apply_partial_area(registers, base);
+  if (is_partial) crop_to_partial_area(registers, base);
   const u32 colours = at(0xE0);
   if (colours & kBypassBit) return;
   constexpr u32 kOffsetFraction = 24;
@@ -101,7 +101,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
   if (colours_.encodes) colours_.encoding = {registers, base + 0x4118, kEncodingKnots, kOne};
 }
 
-void LayerPipe::apply_partial_area(const Storage& registers, u64 base) {
+void LayerPipe::crop_to_partial_area(const RegisterStorage& registers, u64 base) {
   destination_ = read_area(registers, base + 0x1A0, base + 0x1A4);
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;

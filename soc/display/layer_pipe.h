@@ -10,7 +10,7 @@ namespace soc {
 class LayerPipe {
  public:
   // `is_partial` is true if the frame only updates a part of the panel.
-  LayerPipe(const Storage& registers, u64 base, bool is_partial);
+  LayerPipe(const RegisterStorage& registers, u64 base, bool is_partial);
 
   bool is_on() const { return is_on_; }
   s32 left() const { return static_cast<s16>(destination_.x); }  // relative to the updated part of the panel
@@ -41,9 +41,9 @@ class LayerPipe {
     Area source;
     Axis across, down;
   };
-  void apply_partial_area(const Storage& registers, u64 base);
-  static Area read_area(const Storage& registers, u64 origin, u64 size);
-  static Weights read_weights(const Storage& registers, u64 table, u32 plane);
+  void crop_to_partial_area(const RegisterStorage& registers, u64 base);
+  static Area read_area(const RegisterStorage& registers, u64 origin, u64 size);
+  static Weights read_weights(const RegisterStorage& registers, u64 table, u32 plane);
 
   Image<Pixel> read(const Core& core, u32 plane) const;
   Image<Pixel> scale(const Image<Pixel>& source, const Plane& plane) const;

@@ -15,17 +15,17 @@ enum PanelCommand : u8 {
   kSetColumns = 0x2A,
   kSetRows = 0x2B,
   kSetBrightness = 0x51,
-  kSetControl = 0x53,
+  kSetDisplayControl = 0x53,
   kUnlockCommands = 0xB0,  // from here on, the panel's manufacturer has defined the commands
   kReadIdentity = 0xB1,
   kSetLowVoltage = 0xC4,
   kSetCommonVoltage = 0xC5,
-  kSetMeasurement = 0xD6,
+  kSelectMeasurement = 0xD6,
   kReadExtendedIdentity = 0xE0,
   kReadGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kReadPacket = 0x14, kSetMaxAnswerSizePacket = 0x37;  // packet types
+constexpr u8 kReadPacket = 0x14, kSetMaxReturnSizePacket = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -69,7 +69,7 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   check_delay(reset_ended_, 5 * kMillisecond, "a packet was sent too soon after the reset");
   packets.push_back({chip_.now(), type, bytes});
   if (bytes.empty() || type == kReadPacket) return;
-  if (type == kSetMaxAnswerSizePacket)
+  if (type == kSetMaxReturnSizePacket)
     max_answer_size_ = bytes[0];
   else
     execute({bytes[0], std::span(bytes).subspan(1)});
@@ -94,19 +94,19 @@ void MipiPanel::execute(const Command& command) {
       if (is_on()) state_ = State::awake;
       return;
     default:
-      if (command.code >= kUnlockCommands || parameters.size() >= 2) return change_register(command);
-      if (command.code == kSetControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
+      if (command.code >= kUnlockCommands || parameters.size() >= 2) return write_register(command);
+      if (command.code == kSetDisplayControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
   }
 }
 
-void MipiPanel::change_register(const Command& command) {
+void MipiPanel::write_register(const Command& command) {
   const auto& [code, parameters] = command;
   if (code == kSetBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
-  if (code == kSetControl) is_controlled_ = parameters[0] & 0x20;
+  if (code == kSetDisplayControl) is_controlled_ = parameters[0] & 0x20;
   if (code == kUnlockCommands && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlockKey;
   if (code > kUnlockCommands && !is_open_)
     protocol_errors.push_back("the manufacturer's registers were written while they were locked");
-  if (code == kSetMeasurement && !parameters.empty()) is_supply_measurable_ = parameters[0] == 8;
+  if (code == kSelectMeasurement && !parameters.empty()) is_supply_measurable_ = parameters[0] == 8;
   if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;
   if (code == kSetColumns) {

@@ -1,6 +1,6 @@
 // Model of the built-in OLED panel with its own controller. The controller accepts commands when the supplies and the
-// clock are on and the reset was released. The model records all packets with their times, and all errors that a real panel
-// would not tolerate.
+// clock are on and the reset was released. The model records all packets with their times, and all errors that a real
+// panel would not tolerate.
 //
 //   panel.identity[0] = 2;   // another version of the panel
 //   panel.is_silent = true;  // the panel receives commands, but does not answer
@@ -75,7 +75,7 @@ class MipiPanel {
   // Records an error if less than `delay` has passed since `event`.
   void check_delay(Time event, Time delay, const char* error);
   void execute(const Command& command);
-  void change_register(const Command& command);
+  void write_register(const Command& command);
 
   ChipInterface& chip_;
   std::array<bool, 5> lines_ = {false, false, false, false, true};

@@ -4,8 +4,8 @@
 
 namespace soc {
 
-InterpolatedPanelGrid::InterpolatedPanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values,
-                                             float one)
+InterpolatedPanelGrid::InterpolatedPanelGrid(const RegisterStorage& registers, u64 columns, u64 rows,
+                                             u64 values, float one)
     : columns_(axis(registers, columns)), rows_(axis(registers, rows)), values_(kPointCount * kPointCount) {
   for (float& value : values_) {
     value = static_cast<float>(registers.get(values)) / one;
@@ -13,7 +13,7 @@ InterpolatedPanelGrid::InterpolatedPanelGrid(const Storage& registers, u64 colum
   }
 }
 
-InterpolatedPanelGrid::Axis InterpolatedPanelGrid::axis(const Storage& registers, u64 place) {
+InterpolatedPanelGrid::Axis InterpolatedPanelGrid::axis(const RegisterStorage& registers, u64 place) {
   Axis axis{0};
   for (u32 i = 0; i + 1 < kPointCount; ++i) axis.push_back(static_cast<u32>(registers.get(place + 4 * i)));
   return axis;

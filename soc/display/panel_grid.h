@@ -13,7 +13,7 @@ class InterpolatedPanelGrid {
 
   // `columns` and `rows` are the offsets of the registers with the positions of the points, except for the first point,
   // which is at 0. `values` is the offset of the registers with the values, row by row.
-  InterpolatedPanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values, float one);
+  InterpolatedPanelGrid(const RegisterStorage& registers, u64 columns, u64 rows, u64 values, float one);
 
   float at(u32 x, u32 y) const;
 
@@ -24,7 +24,7 @@ class InterpolatedPanelGrid {
   };
   using Axis = std::vector<u32>;
 
-  static Axis axis(const Storage& registers, u64 place);
+  static Axis axis(const RegisterStorage& registers, u64 place);
   static Position find(const Axis& axis, u32 position);
 
   Axis columns_, rows_;

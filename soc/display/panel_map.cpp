@@ -6,8 +6,8 @@
 
 namespace soc {
 
-CorrectionMapOfPanel::CorrectionMapOfPanel(const Source& source, const RegisterOffsets& places, u32 colour,
-                                           u32 sample_bits) {
+PanelCorrectionMap::PanelCorrectionMap(const Source& source, const RegisterOffsets& places, u32 colour,
+                                       u32 sample_bits) {
   constexpr u32 kRun = 128, kEntry = 4, kPartSize = 0xC, kPartRows = 0x18;
   const auto word = [&](u64 offset) { return static_cast<u32>(source.registers.get(offset + 4 * colour)); };
   const u32 format = word(places.format), geometry = word(places.geometry);

@@ -7,19 +7,19 @@
 
 namespace soc {
 
-class CorrectionMapOfPanel {
+class PanelCorrectionMap {
  public:
   struct
       RegisterOffsets {  // register offsets for the first colour; the registers for the other colours follow
     u64 format, geometry, entries, entries_size, data, data_size, part;
   };
   struct Source {
-    const Storage& registers;
+    const RegisterStorage& registers;
     const Core& core;
     bool is_partial;
   };
 
-  CorrectionMapOfPanel(const Source& source, const RegisterOffsets& places, u32 colour, u32 sample_bits);
+  PanelCorrectionMap(const Source& source, const RegisterOffsets& places, u32 colour, u32 sample_bits);
 
   float at(u32 x, u32 y) const {
     const u32 column = x >> x_shift_, row = y >> y_shift_;

@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 constexpr u64 kHistogramControlRegister = 0x84004, kMeanRegisters = 0x84A70, kHistogramRegisters = 0x86000;
-constexpr u64 kLightControlRegister = 0x94004, kWindowEnabledRegisters = 0x94008,
+constexpr u64 kLightControlRegister = 0x94004, kWindowEnableRegisters = 0x94008,
               kWindowStartRegisters = 0x94048, kWindowSizeRegisters = 0x94088,
               kCoefficientRegisters = 0x940C8, kSumLowWordRegisters = 0x942D8,
               kSumHighWordRegisters = 0x943D8, kFrameCounterRegister = 0x944D8;
@@ -54,7 +54,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   };
   std::array<u64, kChannelCount> sums{};
   for (u32 window = 0; window < kWindowCount; ++window) {
-    if (registers_.get(kWindowEnabledRegisters + 4 * window)) {
+    if (registers_.get(kWindowEnableRegisters + 4 * window)) {
       const auto [left, top] = pair(kWindowStartRegisters + 4 * window);
       const auto [width, height] = pair(kWindowSizeRegisters + 4 * window);
       std::array<u64, 3> light{};

@@ -8,7 +8,7 @@ namespace soc {
 
 class PictureStatistics {
  public:
-  explicit PictureStatistics(Storage& registers) : registers_(registers) {}
+  explicit PictureStatistics(RegisterStorage& registers) : registers_(registers) {}
 
   // Measures a picture, whose pixels are 0x00RRGGBB; returns whether there is a new histogram.
   bool count(const Image<u32>& picture);
@@ -20,7 +20,7 @@ class PictureStatistics {
   void count_colours(const Image<u32>& picture);
   void measure_light(const Image<u32>& picture);
 
-  Storage& registers_;
+  RegisterStorage& registers_;
   // The sums for the last picture. They are copied to the registers when the firmware requests this.
   std::array<std::array<u64, kWindowCount>, kChannelCount> sums_{};
   u32 frames_ = 0;

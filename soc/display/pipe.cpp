@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 
-constexpr u64 kTriggerRegister = 0x4602C, kCurrentFrameRegister = 0x46030,
+constexpr u64 kFrameStartRegister = 0x4602C, kCurrentFrameRegister = 0x46030,
               kFrameOutputEnabledRegister = 0x45888, kPanelSizeRegister = 0x4802C;
 constexpr u64 kPanelSyncRegister = 0x4882C, kPanelSyncStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
@@ -43,7 +43,7 @@ void DisplayPipe::check_power(u64 offset) const {
 u64 DisplayPipe::read(u64 offset, int width) {
   offset %= kRegistersSize;
   check_power(offset);
-  return controller.counts(offset) ? controller.read(offset) : Storage::read(offset, width);
+  return controller.counts(offset) ? controller.read(offset) : RegisterStorage::read(offset, width);
 }
 
 void DisplayPipe::write(u64 offset, int width, u64 value) {
@@ -51,7 +51,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   check_power(offset);
   if (controller.has_register(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterruptRegister) value = get(kInterruptRegister) & ~value;
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   statistics_.on_register_written(offset);
   if (offset == kResetRegister) {
     resets += value & 1;
@@ -60,7 +60,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   compensation.on_register_written(offset);
   if (offset == kPanelSyncRegister) set(kPanelSyncStatusRegister, !(value & 0xF));
   if (offset == kInterruptRegister || offset == kInterruptMaskRegister) update_interrupt_lines();
-  if (offset == kTriggerRegister && value & kStartFrameBit) {
+  if (offset == kFrameStartRegister && value & kStartFrameBit) {
     const Time now = chip_.core.now();
     chip_.core.at((now / kFramePeriod + 1) * kFramePeriod, [this, losses = power_losses_] {
       if (losses == power_losses_) start_frame();
@@ -95,7 +95,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
 
 void DisplayPipe::start_frame() {
   if (!(word(kFrameOutputEnabledRegister) & 1)) return;
-  set(kCurrentFrameRegister, word(kTriggerRegister) & kFrameIndexMask);
+  set(kCurrentFrameRegister, word(kFrameStartRegister) & kFrameIndexMask);
   raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
@@ -136,7 +136,7 @@ void DisplayPipe::show(const Frame& frame) {
     picture = {low_half(size), high_half(size)};
   std::optional<SubpixelCorrection> subpixels;
   if (SubpixelCorrection::is_on(*this))
-    subpixels.emplace(CorrectionMapOfPanel::Source{*this, chip_.core, is_partial});
+    subpixels.emplace(PanelCorrectionMap::Source{*this, chip_.core, is_partial});
   Light before{};
   u32 curve_selection = ~0u, pixel = 0;
   for (u32 y = shown.top; y < shown.top + shown.height; ++y)

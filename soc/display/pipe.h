@@ -22,7 +22,7 @@ namespace soc {
 
 using Picture = Image<u32>;  // pixels are 0x00RRGGBB
 
-class DisplayPipe : public Storage {
+class DisplayPipe : public RegisterStorage {
   Chip& chip_;
 
  public:

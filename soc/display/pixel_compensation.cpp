@@ -79,7 +79,7 @@ bool PixelCompensation::end_frame() {
   return now != before;
 }
 
-float pixel_gain(const Storage& registers) {
+float pixel_gain(const RegisterStorage& registers) {
   return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainScale : 1;
 }
 

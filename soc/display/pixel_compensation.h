@@ -8,7 +8,7 @@ namespace soc {
 
 class PixelCompensation {
  public:
-  explicit PixelCompensation(Storage& registers) : registers_(registers) {}
+  explicit PixelCompensation(RegisterStorage& registers) : registers_(registers) {}
 
   void on_register_written(u64 offset);  // must be called after a register was written
   void apply(Image<Light>& picture, bool is_partial);
@@ -21,10 +21,10 @@ class PixelCompensation {
   void apply_curve(Image<Light>& picture) const;
 
   static constexpr u64 kControlRegister = 0xB0004;
-  Storage& registers_;
+  RegisterStorage& registers_;
   float saved_ = 1;  // factor by which the backlight is dimmed
 };
 
-float pixel_gain(const Storage& registers);
+float pixel_gain(const RegisterStorage& registers);
 
 }  // namespace soc

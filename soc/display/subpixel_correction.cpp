@@ -6,13 +6,13 @@ namespace soc {
 namespace {
 constexpr float kMaxSubpixelLevel = 0x3FFF, kMaxGrey = 255;
 constexpr u32 kBrightnessLevelCount = 11;
-constexpr CorrectionMapOfPanel::RegisterOffsets kMapRegisters{.format = 0x98068,
-                                                              .geometry = 0x98074,
-                                                              .entries = 0x980B0,
-                                                              .entries_size = 0x980BC,
-                                                              .data = 0x98080,
-                                                              .data_size = 0x9808C,
-                                                              .part = 0x98108};
+constexpr PanelCorrectionMap::RegisterOffsets kMapRegisters{.format = 0x98068,
+                                                            .geometry = 0x98074,
+                                                            .entries = 0x980B0,
+                                                            .entries_size = 0x980BC,
+                                                            .data = 0x98080,
+                                                            .data_size = 0x9808C,
+                                                            .part = 0x98108};
 }  // namespace
 
 float SubpixelCorrection::Curve::operator()(float input) const {
@@ -22,7 +22,8 @@ float SubpixelCorrection::Curve::operator()(float input) const {
   return outputs[i] + (outputs[i + 1] - outputs[i]) * std::min((input - inputs[i]) * slopes[i] / kOne, 1.0f);
 }
 
-SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, u32 brightness, u32 index) {
+SubpixelCorrection::Colour SubpixelCorrection::colour(const RegisterStorage& registers, u32 brightness,
+                                                      u32 index) {
   const u32 table = 3 * brightness + index;
   const auto read = [&](std::span<float> values, u64 offset) {
     for (float& value : values) {
@@ -49,7 +50,7 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
   return colour;
 }
 
-SubpixelCorrection::SubpixelCorrection(const CorrectionMapOfPanel::Source& source) {
+SubpixelCorrection::SubpixelCorrection(const PanelCorrectionMap::Source& source) {
   constexpr u32 kSampleBits = 8;
   const auto code = [&](u32 i) { return static_cast<float>(source.registers.get(0x98014 + 4 * i)); };
   const float brightness = static_cast<float>(source.registers.get(0x98010));

@@ -11,8 +11,8 @@ namespace soc {
 
 class SubpixelCorrection {
  public:
-  static bool is_on(const Storage& registers) { return registers.get(0x98004) & 1; }
-  explicit SubpixelCorrection(const CorrectionMapOfPanel::Source& source);
+  static bool is_on(const RegisterStorage& registers) { return registers.get(0x98004) & 1; }
+  explicit SubpixelCorrection(const PanelCorrectionMap::Source& source);
 
   u32 correct_pixel(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
 
@@ -27,13 +27,13 @@ class SubpixelCorrection {
     std::array<float, 256> drive;  // drive value for each grey value
     Curve grey;                    // converts drive values back to grey values
   };
-  static Colour colour(const Storage& registers, u32 brightness, u32 index);
+  static Colour colour(const RegisterStorage& registers, u32 brightness, u32 index);
 
   // Curves were measured at several brightnesses. These are the ones for the nearest brightness below the panel's, and
   // for the nearest one above it.
   std::array<Colour, 3> dark_, bright_;
   float place_ = 0;  // position of the panel's brightness between these two brightnesses, from 0 to 1
-  std::vector<CorrectionMapOfPanel> deviations_;  // one map for each colour
+  std::vector<PanelCorrectionMap> deviations_;  // one map for each colour
 };
 
 }  // namespace soc

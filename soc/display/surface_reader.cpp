@@ -19,7 +19,7 @@ enum RgbFormat : u32 {
   k10BitsAndAlpha = 3 << 2 | 0,
 };
 enum YccSubsampling : u32 { k444, k422, k420 };
-constexpr u32 kTileRowsLayout = 1, kTwiddledLayout = 2, kTiledLayout = 3, kTileBytes = 16384;
+constexpr u32 kRowMajorTilesLayout = 1, kTwiddledLayout = 2, kTiledLayout = 3, kTileBytes = 16384;
 
 float half_to_float(u32 bits) {
   const int exponent = static_cast<int>(bits >> 10 & 31);
@@ -67,7 +67,7 @@ u64 SurfacePlaneReader::tiled_pixel_offset(u32 x, u32 y) const {
 }
 
 u64 SurfacePlaneReader::pixel_offset(u32 x, u32 y) const {
-  if (format_.tiling == kTileRowsLayout) return tiled_pixel_offset(x, y);
+  if (format_.tiling == kRowMajorTilesLayout) return tiled_pixel_offset(x, y);
   if (format_.tiling < kTwiddledLayout) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
   if (format_.tiling == kTwiddledLayout)
     return twiddled_index(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;

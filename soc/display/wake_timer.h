@@ -5,7 +5,7 @@
 
 namespace soc {
 
-class WakeTimer : public Storage {
+class WakeTimer : public RegisterStorage {
  public:
   WakeTimer(ChipInterface& chip, std::function<void()> wake)
       : chip_(chip), alarm_(chip, [this, wake = std::move(wake)] {
@@ -15,7 +15,7 @@ class WakeTimer : public Storage {
 
   void write(u64 offset, int width, u64 value) override {
     constexpr u64 kControl = 8, kArmed = 1;
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     if (offset != kControl) return;
     alarm_.cancel();
     const u64 time = get(4) << 32 | get(0), now = chip_.ticks();

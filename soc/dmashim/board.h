@@ -9,7 +9,7 @@ struct ShimBoard {
   static constexpr u32 kShimCount = 5;
 
   // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
-  static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kWindowSize; }
+  static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kRegisterWindowSize; }
   static constexpr Shim::InterruptLines interrupt_lines(u32 shim) {
     const u32 first = InterruptController::specifier(InterruptController::LineType::external, 3 * shim);
     return {first, first + 1, first + 2};
@@ -23,7 +23,7 @@ struct ShimBoard {
       Shim& shim = shims.emplace_back(
           chip, interrupt_lines(i),
           is_always_on(i) ? Shim::kAlwaysOnInterruptGroupOffset : Shim::kInterruptGroupOffset);
-      chip.core.add_device(address(i), Shim::kWindowSize, shim);
+      chip.core.add_device(address(i), Shim::kRegisterWindowSize, shim);
     }
     chip.core.add_device(kFabricAddress, kBlockSize, fabric);
     chip.core.add_device(kAlwaysOnPowerAddress, kBlockSize, power);
@@ -36,7 +36,7 @@ struct ShimBoard {
   }
 
   std::deque<Shim> shims;
-  Storage fabric, power;
+  RegisterStorage fabric, power;
 };
 
 }  // namespace soc

@@ -11,7 +11,7 @@ namespace soc {
 
 class GpuBankedRegisters {
  public:
-  GpuBankedRegisters(Storage& registers, std::vector<u64> offsets)
+  GpuBankedRegisters(RegisterStorage& registers, std::vector<u64> offsets)
       : registers_(registers), offsets_(std::move(offsets)) {}
 
   void select_instance(u32 instance) {
@@ -34,7 +34,7 @@ class GpuBankedRegisters {
   }
 
  private:
-  Storage& registers_;
+  RegisterStorage& registers_;
   const std::vector<u64> offsets_;
   u32 selected_ = 0;
   std::map<std::pair<u32, u64>, u64> hidden_;

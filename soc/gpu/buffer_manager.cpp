@@ -13,7 +13,7 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
   const u32 slot = static_cast<u32>(offset / kStateSize);
   if (!is_held(slot) && is_used && is_used(slot))
     throw std::runtime_error("a buffer's state is changed while the GPU uses it");
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   // If no page is in use after this write, the firmware has restarted the page list, so all taken pages are free again.
   if (offset % kStateSize == kNextPageToFreeOffset && !pages_in_use(slot)) allocated_.erase(slot);
 }
@@ -29,7 +29,7 @@ u32 GpuBufferManager::pages_in_use(u32 slot) const {
   return static_cast<u32>((next_to_take + pages - next_to_return) % pages);
 }
 
-u32& GpuBufferManager::page_entry(u32 slot, u64 index) const {
+u32& GpuBufferManager::page_list_entry(u32 slot, u64 index) const {
   const u64 state = u64{slot} * kStateSize;
   // The page list's address, in units of 16 bytes.
   const u64 lower = get(state), upper = get(state + kPageCountOffset) >> 28;
@@ -40,7 +40,7 @@ u32& GpuBufferManager::page_entry(u32 slot, u64 index) const {
 bool GpuBufferManager::allocate_page(u32 slot) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kPageCountOffset) & kPageIndexMask;
   if (pages_in_use(slot) == pages) return false;
-  const u32 page = page_entry(slot, get(state + kNextPageToAllocateOffset) & kPageIndexMask);
+  const u32 page = page_list_entry(slot, get(state + kNextPageToAllocateOffset) & kPageIndexMask);
   std::deque<u32>& taken = allocated_[slot];
   if (std::ranges::find(taken, page) != taken.end())
     throw std::runtime_error("a page is allocated that is still in use");
@@ -59,7 +59,7 @@ void GpuBufferManager::free_pages(u32 slot, u32 count) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kPageCountOffset) & kPageIndexMask;
   u64 index = get(state + kNextPageToFreeOffset) & kPageIndexMask;
   for (std::deque<u32>& taken = allocated_[slot]; count; --count, index = (index + 1) % pages) {
-    page_entry(slot, index) = taken.front();
+    page_list_entry(slot, index) = taken.front();
     taken.pop_front();
   }
   set(state + kNextPageToFreeOffset, index);

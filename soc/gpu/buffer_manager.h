@@ -9,7 +9,7 @@
 
 namespace soc {
 
-class GpuBufferManager : public Storage {
+class GpuBufferManager : public RegisterStorage {
  public:
   bool allocate_page(u32 slot);  // allocates a page; returns false if none is free
   void free_pages(u32 slot, u32 pages);
@@ -30,7 +30,7 @@ class GpuBufferManager : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  u32& page_entry(u32 slot, u64 index) const;
+  u32& page_list_entry(u32 slot, u64 index) const;
 
   std::set<u32> held_;
   std::map<u32, std::deque<u32>> allocated_;  // allocated pages of each slot

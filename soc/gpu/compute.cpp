@@ -11,18 +11,18 @@ constexpr u64 kKickRegister = 0x10180, kResumeRegister = 0x10188, kStopRegister 
 constexpr u64 kTimeSliceRegister = 0x11F00,
               kTimeSliceExpiredBit =
                   1 << 5;  // writing kTimeSliceExpiredBit to kTimeSliceRegister ends work that ignores a stop
-constexpr u64 kDurationRegister = 0x14020, kIdentifierRegister = 0x14000;
+constexpr u64 kDurationRegister = 0x14020, kWorkIdentifierRegister = 0x14000;
 constexpr u32 kStoppedStatus = 2;  // bit in the status register
 constexpr u32 kDoneInterrupt = 1;  // interrupt for completed work
 constexpr u32 kDataMasterIndex = 2;
 }  // namespace
 
-GpuCompute::GpuCompute(Gpu& gpu)
+GpuComputeMaster::GpuComputeMaster(Gpu& gpu)
     : gpu_(gpu),
       job_(gpu, kDataMasterIndex, 0, [this] { end(false); }),
       stop_(gpu.chip, [this] { end(true); }) {}
 
-void GpuCompute::on_register_written(u64 offset, u64 value) {
+void GpuComputeMaster::on_register_written(u64 offset, u64 value) {
   if (offset == kTimeSliceRegister && value & kTimeSliceExpiredBit && job_.hangs() && can_be_ended) {
     job_.halt();
     end(false);
@@ -34,13 +34,13 @@ void GpuCompute::on_register_written(u64 offset, u64 value) {
   if (offset == kStopRegister && job_.is_running() && !job_.hangs()) stop_.set(stopping_time);
 }
 
-void GpuCompute::reset() {
+void GpuComputeMaster::reset() {
   stop_.cancel();
   if (job_.is_running()) job_.halt();
 }
 
-void GpuCompute::start(bool is_resumed) {
-  const u64 identifier = gpu_.get(kIdentifierRegister, 8);
+void GpuComputeMaster::start(bool is_resumed) {
+  const u64 identifier = gpu_.get(kWorkIdentifierRegister, 8);
   Time duration = gpu_.get(kDurationRegister, 8);
   if (is_resumed) {
     const auto remaining = remaining_times_.extract(identifier);
@@ -52,7 +52,7 @@ void GpuCompute::start(bool is_resumed) {
   job_.run(identifier, duration);
 }
 
-void GpuCompute::end(bool is_stopped) {
+void GpuComputeMaster::end(bool is_stopped) {
   stop_.cancel();
   if (is_stopped) remaining_times_[job_.identifier()] = job_.halt();
   gpu_.set(kStatusRegister, is_stopped ? kStoppedStatus : 0);

@@ -6,9 +6,9 @@
 
 namespace soc {
 
-class GpuCompute {
+class GpuComputeMaster {
  public:
-  explicit GpuCompute(Gpu& gpu);
+  explicit GpuComputeMaster(Gpu& gpu);
 
   bool can_be_ended = false;  // whether hanging work can be ended without restarting the GPU
   Time stopping_time = 0;     // how long running work continues after a request to stop

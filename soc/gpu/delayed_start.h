@@ -8,7 +8,8 @@ namespace soc {
 
 class GpuDelayedStart : public Alarm {
  public:
-  GpuDelayedStart(ChipInterface& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
+  GpuDelayedStart(ChipInterface& chip, RegisterStorage& registers, u64 kick, u64 buffer,
+                  std::function<void()> begin)
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
   // Handles the register writes by which the firmware queries or cancels the start. Returns false for all other writes.
@@ -25,7 +26,7 @@ class GpuDelayedStart : public Alarm {
   }
 
  private:
-  Storage& registers_;
+  RegisterStorage& registers_;
   const u64 kick_, buffer_;
 };
 

@@ -23,7 +23,7 @@ class Gpu : public GpuRequestRegisters {
     u64 identifier;
   };
   // A period in which an instance of a data master was working. Work that was stopped and resumed has several of them.
-  struct Run {
+  struct WorkPeriod {
     u32 data_master, instance;
     u64 identifier;
     Time begin, end;
@@ -33,7 +33,7 @@ class Gpu : public GpuRequestRegisters {
   enum class Outcome { kCompleted, kHung, kFaulted };
   std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kCompleted; };
 
-  std::vector<Run> runs;                           // in the order of their ends
+  std::vector<WorkPeriod> runs;                    // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed
 
   Time start_up = 300;  // delay of vertex and pixel work, during which the firmware can cancel the work
@@ -55,9 +55,9 @@ class Gpu : public GpuRequestRegisters {
   ChipInterface& chip;
   GpuBufferManager buffers;                     // has a register window of its own
   std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance
-  GpuVertex vertex;
-  GpuPixel pixel;
-  GpuCompute compute;
+  GpuVertexMaster vertex;
+  GpuPixelMaster pixel;
+  GpuComputeMaster compute;
 
  private:
   void check_power(u64 offset) const;

@@ -9,9 +9,9 @@
 
 namespace soc {
 
-class GpuPixel {
+class GpuPixelMaster {
  public:
-  explicit GpuPixel(Gpu& gpu);
+  explicit GpuPixelMaster(Gpu& gpu);
 
   void on_register_written(u64 offset, u64 value);
   void reset();
@@ -21,7 +21,7 @@ class GpuPixel {
   static constexpr u64 kContextRegister = 0x10210;
 
   struct Instance {
-    Instance(GpuPixel& pixel, u32 number);
+    Instance(GpuPixelMaster& pixel, u32 number);
 
     GpuDelayedStart begin;
     Alarm retry;  // retries to return the pages

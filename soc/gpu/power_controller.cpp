@@ -3,13 +3,13 @@
 namespace soc {
 namespace {
 constexpr u64 kControlRegister = 0x1000;
-constexpr u32 kRequestBit = 0x10, kStateMask = 0xF;
+constexpr u32 kStateRequestBit = 0x10, kStateMask = 0xF;
 }  // namespace
 
 void GpuPowerController::write(u64 offset, int width, u64 value) {
-  Storage::write(offset, width, value);
-  if (offset != kControlRegister || !(value & kRequestBit)) return;
-  set(kControlRegister, state() | kRequestBit);
+  RegisterStorage::write(offset, width, value);
+  if (offset != kControlRegister || !(value & kStateRequestBit)) return;
+  set(kControlRegister, state() | kStateRequestBit);
   next_ = static_cast<u32>(value) & kStateMask;
   change_.set(latency);
 }

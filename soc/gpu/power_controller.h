@@ -4,7 +4,7 @@
 
 namespace soc {
 
-class GpuPowerController : public Storage {
+class GpuPowerController : public RegisterStorage {
  public:
   static constexpr u32 kFrequencyStepMegahertz =
       200;  // frequency of the first state, and step to each further state

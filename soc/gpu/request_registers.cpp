@@ -23,7 +23,7 @@ constexpr struct {
 bool GpuRequestRegisters::is_awake() const { return !sleeps || get(kRequestUnitControlRegister) & 0xFF; }
 
 u64 GpuRequestRegisters::read(u64 offset, int width) {
-  const u64 value = Storage::read(offset, width);
+  const u64 value = RegisterStorage::read(offset, width);
   if (!is_awake()) return value;
   for (const auto& [request, clears, answer] : kHandshakes) {
     if (offset == request) return value & ~clears;

@@ -4,7 +4,7 @@
 
 namespace soc {
 
-class GpuRequestRegisters : public Storage {
+class GpuRequestRegisters : public RegisterStorage {
  public:
   // If true, the GPU only responds while the firmware keeps it awake.
   bool sleeps = false;

@@ -15,7 +15,8 @@ constexpr u64 kStoredStateRegisters[] = {0x173E0, 0x17360, 0x172E0};
 constexpr u64 kPageCountRegister = 0x14530, kPreviousPageCountRegister = 0x14520;
 
 // Registers from which the model takes the description of the work.
-constexpr u64 kDurationRegister = 0x10140, kIdentifierRegister = 0x14820, kPagesRegister = 0x14C98;
+constexpr u64 kDurationRegister = 0x10140, kWorkIdentifierRegister = 0x14820,
+              kNeededPageCountRegister = 0x14C98;
 
 constexpr u32 kStoppedStatus = 2;
 // Interrupt bits of instance 0. The next higher bit of each one belongs to instance 1.
@@ -24,13 +25,13 @@ constexpr Time kPauseTime = 200;
 constexpr u32 kDataMasterIndex = 0;
 }  // namespace
 
-GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
+GpuVertexMaster::Instance::Instance(GpuVertexMaster& vertex, u32 number)
     : begin(vertex.gpu_.chip, vertex.gpu_, kKickRegister, kParameterBufferRegister,
             [&vertex, number] { vertex.begin(number); }),
       page(vertex.gpu_.chip, [&vertex, number] { vertex.allocate_next_page(number); }),
       job(vertex.gpu_, kDataMasterIndex, number, [&vertex, number] { vertex.end(number, false); }) {}
 
-GpuVertex::GpuVertex(Gpu& gpu)
+GpuVertexMaster::GpuVertexMaster(Gpu& gpu)
     : gpu_(gpu),
       bank_(gpu, {kKickRegister, kStatusRegister, kParameterBufferRegister, kStoredStateRegisters[0],
                   kStoredStateRegisters[1], kStoredStateRegisters[2], kPageCountRegister,
@@ -38,7 +39,7 @@ GpuVertex::GpuVertex(Gpu& gpu)
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
-void GpuVertex::on_register_written(u64 offset, u64 value) {
+void GpuVertexMaster::on_register_written(u64 offset, u64 value) {
   if (offset == kInstanceSelectRegister) {
     bank_.select_instance(static_cast<u32>(value & 1));
     return;
@@ -62,7 +63,7 @@ void GpuVertex::on_register_written(u64 offset, u64 value) {
     resume(number);
 }
 
-void GpuVertex::reset() {
+void GpuVertexMaster::reset() {
   for (const auto& it : instances_) {
     it->begin.cancel();
     it->page.cancel();
@@ -71,11 +72,12 @@ void GpuVertex::reset() {
   }
 }
 
-void GpuVertex::kick(Instance& it) {
+void GpuVertexMaster::kick(Instance& it) {
   const bool is_restored = it.state == Instance::kRestored;
-  it.identifier = is_restored ? gpu_.get(kStoredStateRegisters[2], 8) : gpu_.get(kIdentifierRegister, 8);
+  it.identifier = is_restored ? gpu_.get(kStoredStateRegisters[2], 8) : gpu_.get(kWorkIdentifierRegister, 8);
   it.remaining = gpu_.get(is_restored ? kStoredStateRegisters[0] : kDurationRegister, 8);
-  it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStoredStateRegisters[1] : kPagesRegister, 8));
+  it.remaining_pages =
+      static_cast<u32>(gpu_.get(is_restored ? kStoredStateRegisters[1] : kNeededPageCountRegister, 8));
   it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kPreviousPageCountRegister)) : 0;
   it.slot = static_cast<u32>(gpu_.get(kParameterBufferRegister) & 0xFF);
   if (!is_restored && gpu_.on_start) gpu_.on_start({kDataMasterIndex, it.remaining, it.identifier});
@@ -83,17 +85,17 @@ void GpuVertex::kick(Instance& it) {
   it.begin.set(gpu_.start_up);
 }
 
-void GpuVertex::begin(u32 number) {
+void GpuVertexMaster::begin(u32 number) {
   instances_[number]->state = Instance::kRunning;
   run(*instances_[number]);
 }
 
-void GpuVertex::run(Instance& it) {
+void GpuVertexMaster::run(Instance& it) {
   it.job.run(it.identifier, it.remaining);
   if (it.remaining_pages) it.page.set(it.remaining / (u64{it.remaining_pages} + 1));
 }
 
-void GpuVertex::allocate_next_page(u32 number) {
+void GpuVertexMaster::allocate_next_page(u32 number) {
   Instance& it = *instances_[number];
   if (gpu_.buffers.is_held(it.slot)) {
     it.page.set(kPauseTime);
@@ -114,20 +116,20 @@ void GpuVertex::allocate_next_page(u32 number) {
   gpu_.raise(kOutOfMemoryInterrupt << number);
 }
 
-void GpuVertex::resume(u32 number) {
+void GpuVertexMaster::resume(u32 number) {
   if (instances_[number]->state == Instance::kStopping)
     end(number, true);
   else
     allocate_next_page(number);
 }
 
-bool GpuVertex::uses_buffer(u32 slot) const {
+bool GpuVertexMaster::uses_buffer(u32 slot) const {
   for (const auto& it : instances_)
     if (it->slot == slot && it->job.is_running()) return true;
   return false;
 }
 
-void GpuVertex::end(u32 number, bool is_stopped) {
+void GpuVertexMaster::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
   it.page.cancel();
   it.state = Instance::kIdle;

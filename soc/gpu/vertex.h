@@ -10,9 +10,9 @@
 
 namespace soc {
 
-class GpuVertex {
+class GpuVertexMaster {
  public:
-  explicit GpuVertex(Gpu& gpu);
+  explicit GpuVertexMaster(Gpu& gpu);
 
   void on_register_written(u64 offset, u64 value);
   void reset();
@@ -23,7 +23,7 @@ class GpuVertex {
   static constexpr u64 kContextRegister = 0x10208;
 
   struct Instance {
-    Instance(GpuVertex& vertex, u32 number);
+    Instance(GpuVertexMaster& vertex, u32 number);
 
     GpuDelayedStart begin;
     Alarm page;

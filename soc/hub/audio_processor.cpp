@@ -19,7 +19,7 @@ struct EventRegisters {
   bool contains_status_register(u64 offset) const { return offset >= status && offset < status + 4 * count; }
 };
 constexpr EventRegisters kEventRegisters[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x328, 8}};
-u64 status_register(AudioProcessor::Source source, u32 number) {
+u64 status_register_address(AudioProcessor::Source source, u32 number) {
   return kEventRegisters[static_cast<u8>(source)].status + 4 * number;
 }
 constexpr u64 kClockRegister = 0x35004, kPowerDomains[] = {0x88090, 0x880A8};
@@ -59,11 +59,11 @@ bool AudioProcessor::is_playing() const {
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
-  wrapper_.set(status_register(source, number), this->events(source, number) | events);
+  wrapper_.set(status_register_address(source, number), this->events(source, number) | events);
   update_interrupt_line();
 }
 u32 AudioProcessor::events(Source source, u32 number) const {
-  return static_cast<u32>(wrapper_.get(status_register(source, number)));
+  return static_cast<u32>(wrapper_.get(status_register_address(source, number)));
 }
 
 void AudioProcessor::update_interrupt_line() {

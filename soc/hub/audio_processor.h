@@ -29,7 +29,7 @@ class AudioProcessor {
   u32 events(Source source, u32 number) const;
 
  private:
-  struct Registers : Storage {
+  struct Registers : RegisterStorage {
     using SelfClearingBits = u32(u64 offset);  // returns the bits that clear themselves
     Registers(AudioProcessor& processor, SelfClearingBits& clearing)
         : processor(processor), clearing(clearing) {}

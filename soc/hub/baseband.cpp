@@ -57,7 +57,7 @@ void Baseband::send_queued_frames() {
   if (!is_on_ || waiting_.empty()) return;
   if (!is_awake_) {
     send({0});
-    return retry_.set(kTimeout);
+    return retry_.set(kWakeRetryDelay);
   }
   for (; !waiting_.empty(); waiting_.pop_front())
     send_frame(waiting_.front().type, waiting_.front().payload, waiting_.front().flags);

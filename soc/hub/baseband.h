@@ -37,7 +37,7 @@ class Baseband {
 
  private:
   // Delay before the baseband tries again to wake the other side.
-  static constexpr Time kTimeout = 10 * kMillisecond;
+  static constexpr Time kWakeRetryDelay = 10 * kMillisecond;
 
   void receive_byte(u8 byte);
   void handle_frame(const Payload& frame);

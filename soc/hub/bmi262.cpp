@@ -45,7 +45,8 @@ void Bmi262::update_power() {
 
 double Bmi262::acceleration_range() const {
   const u32 code = registers_[kAccelerometerRange] & 3;
-  const bool is_doubled = is_bmi282 || revision == kDoubledRanges || revision == kDoubledRanges2;
+  const bool is_doubled =
+      is_bmi282 || revision == kDoubledRangesInRevision33 || revision == kDoubledRangesInRevision49;
   double widest = revision == kWideRanges ? 26 : 16;
   if (is_doubled) widest = 32;
   return widest / (1u << code);

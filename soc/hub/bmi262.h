@@ -16,7 +16,7 @@ class Bmi262 : public InertialChip {
   }
 
   bool is_bmi282 = false;
-  u8 revision = bmi262::kDoubledRanges;
+  u8 revision = bmi262::kDoubledRangesInRevision33;
 
  private:
   static constexpr u32 kFifoEntryBytes = 20;

@@ -8,7 +8,7 @@
 namespace soc {
 using namespace bmi284;
 namespace {
-constexpr u32 kEntryWords = 10;
+constexpr u32 kWordsPerFifoEntry = 10;
 constexpr Time kBaseInterval = 1250 * kMicrosecond, kGyroscopeTestTime = 30 * kMillisecond;
 constexpr u32 kRateCount = 5;
 
@@ -22,7 +22,7 @@ union EntryHeader {
 }  // namespace
 
 Bmi284::Bmi284(ChipInterface& chip, const Wrist& wrist)
-    : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords),
+    : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kWordsPerFifoEntry),
       chip_(chip),
       test_(chip, [this] {
         SelfTest result{registers_[kSelfTest / 2]};
@@ -105,7 +105,8 @@ u32 Bmi284::read_data(u32 number) const {
   const u32 axis = (number - kLatestSampleData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
   double push = 0;
-  if (accelerometer_is_sound && test != kNoTest) push = test == kPositiveDeflection ? kPush[axis] : -kPush[axis];
+  if (accelerometer_is_sound && test != kNoTest)
+    push = test == kPositiveDeflection ? kPush[axis] : -kPush[axis];
   return static_cast<u16>(sample.acceleration[axis] + std::lround(push / kRange * 32768));
 }
 

@@ -8,8 +8,8 @@
 namespace soc {
 using namespace bmi284tc;
 namespace {
-constexpr u32 kEntryWords = 12;
-constexpr Time kMinInterval = 625 * kMicrosecond;
+constexpr u32 kWordsPerFifoEntry = 12;
+constexpr Time kMinSampleInterval = 625 * kMicrosecond;
 constexpr u32 kRateCount = 6;
 // Registers of the temperature calibration.
 constexpr u32 kFirstCoefficientRegister = 0x122, kLastCoefficientRegister = 0x198;
@@ -24,7 +24,7 @@ union EntryHeader {
 }  // namespace
 
 Bmi284tc::Bmi284tc(ChipInterface& chip, const Wrist& wrist)
-    : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords) {
+    : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kWordsPerFifoEntry) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x4321 + 0x0517 * i);
   trim_checksum = ::trim_checksum(trim);
   reset();
@@ -79,7 +79,7 @@ void Bmi284tc::unlock(u16 key) {
 void Bmi284tc::update_power() {
   const ImuPower power{at(kPower)};
   const u32 rate = power.rate < kRateCount ? +power.rate : 0;
-  set_power(power, {at(kDecimation)}, kMinInterval << rate);
+  set_power(power, {at(kDecimation)}, kMinSampleInterval << rate);
 }
 
 std::vector<u32> Bmi284tc::measure(Time now) {

@@ -27,10 +27,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi262(chip, wrist),
       environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
-  chip.core.add_device(chip::kPinsAddress, Pins::kWindowSize, pins);
+  chip.core.add_device(chip::kPinsAddress, Pins::kRegisterWindowSize, pins);
   for (u32 number = 0; number < chip::kSequencerCount; ++number) add_sequencer(number);
   chip.core.add_device(chip::kCommandBusAddress, chip::kCommandBusSize, command_bus);
-  chip.core.add_device(chip::kAlwaysOnShimAddress, Shim::kWindowSize, shim);
+  chip.core.add_device(chip::kAlwaysOnShimAddress, Shim::kRegisterWindowSize, shim);
   chip.core.add_device(chip::kBasebandUartAddress, 0x1000, baseband_uart);
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
@@ -100,7 +100,7 @@ void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channe
 void HubBoard::add_sequencer(u32 number) {
   const u32 line = chip::sequencer_interrupt(number);
   const bool has_spi = number < chip::kSpiCount;
-  Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
+  RegisterStorage* interface = has_spi ? &serial_interfaces[number] : nullptr;
   Sequencer& sequencer =
       sequencers.emplace_back(chip_, Sequencer::InterruptLines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
@@ -108,8 +108,8 @@ void HubBoard::add_sequencer(u32 number) {
     interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_interrupt(number));
     sequencer.connect(bus_interfaces.back());
   }
-  chip_.core.add_device(chip::sequencer(number), Sequencer::kWindowSize, sequencer);
-  chip_.core.add_device(chip::serial_interface_address(number), CommandBus::kWindowSize, *interface);
+  chip_.core.add_device(chip::sequencer(number), Sequencer::kRegisterWindowSize, sequencer);
+  chip_.core.add_device(chip::serial_interface_address(number), CommandBus::kRegisterWindowSize, *interface);
 }
 
 }  // namespace soc

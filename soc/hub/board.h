@@ -44,7 +44,7 @@ class HubBoard {
   Wrist wrist;
   Pins pins;
   std::deque<Sequencer> sequencers;
-  Storage serial_interfaces[chip::kSpiCount];
+  RegisterStorage serial_interfaces[chip::kSpiCount];
   TwoWireBus buses[chip::kTwoWireBusCount];  // connected to sequencers 3 and 4
   std::deque<CommandBus> bus_interfaces;
   TwoWireBus command_bus_wires;

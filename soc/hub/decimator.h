@@ -9,7 +9,7 @@
 
 namespace soc {
 
-class Decimator : public Storage {
+class Decimator : public RegisterStorage {
  public:
   using Input = std::function<double()>;  // from -1 to 1
 

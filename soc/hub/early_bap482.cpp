@@ -7,8 +7,8 @@
 namespace soc {
 using namespace early_bap482;
 namespace {
-constexpr Time kMinPeriod = 40 * kMillisecond;
-constexpr u32 kShortestPeriodCode = 3, kPeriodCodeCount = 32;
+constexpr Time kMinSamplePeriod = 40 * kMillisecond;
+constexpr u32 kMinSamplePeriodCode = 3, kPeriodCodeCount = 32;
 }  // namespace
 
 EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
@@ -34,9 +34,9 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   registers_[number % registers_.size()] = static_cast<u8>(value);
   if (number != kMeasurement) return;
   const u32 code = registers_[kFilter] % kPeriodCodeCount;
-  const bool runs = value & kRunningMask && code >= kShortestPeriodCode;
+  const bool runs = value & kRunningMask && code >= kMinSamplePeriodCode;
   set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
-  set_sample_period(runs ? kMinPeriod << (code - kShortestPeriodCode) : 0);
+  set_sample_period(runs ? kMinSamplePeriod << (code - kMinSamplePeriodCode) : 0);
 }
 
 std::vector<u32> EarlyBap482::measure(Time now) {

@@ -23,8 +23,8 @@ Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
       wrist_(wrist),
       kind_(kind),
       coils_(chip, [this] {
-        registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
-        registers_[kCoils] &= 0x1F;
+        registers_[kCoilResult] = coils_are_sound ? registers_[kCoilControl] >> 5 : 0;
+        registers_[kCoilControl] &= 0x1F;
       }) {
   reset();
 }
@@ -52,7 +52,7 @@ void Magnetometer::write_register(u32 number, u32 value) {
   if (number <= compass::kRevision) return;
   registers_[number % registers_.size()] = static_cast<u8>(value);
   switch (number) {
-    case kCoils:
+    case kCoilControl:
       if (value >> 5) coils_.set(kCoilTestTime);
       return;
     case kFifoControl:
@@ -87,8 +87,8 @@ std::vector<u32> Magnetometer::measure(Time now) {
   const Frame frame{.marker = 0,
                     .status = status.word,
                     .unexamined = 0,
-                    .ones = kAllOnesPattern,
-                    .pattern = bad_frames ? u16{0x1234} : kAlternatingPattern,
+                    .ones = kFrameCheckOnes,
+                    .pattern = bad_frames ? u16{0x1234} : kFrameCheckPattern,
                     .temperature = counts(is_first_kind ? temperature * 32 : (temperature - 25) * 160),
                     .field = {counts(field.x / kMicroteslaPerCount), counts(field.y / kMicroteslaPerCount),
                               counts(field.z / kMicroteslaPerCount)}};

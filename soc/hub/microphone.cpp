@@ -31,7 +31,7 @@ enum InterfaceRegister : u64 {
   kChannels = 0x14,
   kStatus = 0x18,
   kReset = 0x24,
-  kReceive = 0x80
+  kReceiveControl = 0x80
 };
 constexpr u32 kFlushBit = 1 << 1, kResetBit = 1 << 0, kStartBit = 1 << 0, kRunningBit = 1 << 28;
 constexpr u32 kFirstChannelBit = 1 << 4, kForwardToShimBit = 1 << 5;
@@ -84,7 +84,7 @@ bool Microphone::is_clocked_by_crystal() const { return !(power(kSource) >> 24 &
 
 bool Microphone::is_connected() const {
   return std::ranges::all_of(kMicrophonePins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
-         interface_.get(kControl) & kFirstChannelBit && interface_.get(kReceive) & kForwardToShimBit &&
+         interface_.get(kControl) & kFirstChannelBit && interface_.get(kReceiveControl) & kForwardToShimBit &&
          shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoByteWidthCode;
 }
 
@@ -130,7 +130,7 @@ void Microphone::Interface::write(u64 offset, int width, u64 value) {
     microphone_.cycles_ = 0;
     microphone_.decimator_.load_coefficients();
   }
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
 }
 
 }  // namespace soc

@@ -35,7 +35,7 @@ class Microphone {
   bool has_crystal = true;  // whether the crystal runs; it stops while the host sleeps
 
  private:
-  class Interface : public Storage {
+  class Interface : public RegisterStorage {
    public:
     explicit Interface(Microphone& microphone);
     void write(u64 offset, int width, u64 value) override;

@@ -15,19 +15,20 @@ double smooth_step(double part) {
   const double u = std::clamp(part, 0.0, 1.0);
   return u * u * u * (10 - 15 * u + 6 * u * u);
 }
-constexpr double kAccelerationTime =
-    0.5;  // duration of a movement's gradual start and of its gradual end, in seconds
+constexpr double kAccelerationDuration = 0.5;  // of a movement's start and of its end, in seconds
 // Returns the strength of a periodic movement, which starts and ends gradually.
 double fade_factor(double time, double seconds) {
-  return smooth_step(time / kAccelerationTime) * smooth_step((seconds - time) / kAccelerationTime);
+  return smooth_step(time / kAccelerationDuration) * smooth_step((seconds - time) / kAccelerationDuration);
 }
 // Returns the distance covered until `time` at a speed of 1, including the gradual start and end.
 double distance_covered(double time, double seconds) {
   const auto after_start = [](double t) {
-    const double u = std::min(t / kAccelerationTime, 1.0);
-    return kAccelerationTime * u * u * u * u * (2.5 - 3 * u + u * u) + std::max(t - kAccelerationTime, 0.0);
+    const double u = std::min(t / kAccelerationDuration, 1.0);
+    return kAccelerationDuration * u * u * u * u * (2.5 - 3 * u + u * u) +
+           std::max(t - kAccelerationDuration, 0.0);
   };
-  return time < seconds / 2 ? after_start(time) : seconds - kAccelerationTime - after_start(seconds - time);
+  return time < seconds / 2 ? after_start(time)
+                            : seconds - kAccelerationDuration - after_start(seconds - time);
 }
 
 Pose interpolate_pose(const Pose& from, const Pose& to, double part) {

@@ -32,12 +32,12 @@ class SerialPorts {
  private:
   static constexpr u32 kUnitCount = 4, kFifoDepth = 64;
 
-  struct PortRegisters : Storage {
+  struct PortRegisters : RegisterStorage {
     explicit PortRegisters(SerialPorts& all) : all(all) {}
     void write(u64 offset, int width, u64 value) override;
     SerialPorts& all;
   };
-  struct FifoRegisters : Storage {
+  struct FifoRegisters : RegisterStorage {
     explicit FifoRegisters(SerialPorts& all) : all(all) {}
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;

@@ -12,7 +12,7 @@ enum Register : u32 {
   kIdentity = 0xF,
   kRegisterCount = 0x10
 };
-constexpr Time kResetTime = 2 * kMillisecond;
+constexpr Time kResetDuration = 2 * kMillisecond;
 constexpr double kDegreesPerStep = 0.0078125;
 constexpr u32 kAveragedConversionCounts[] = {1, 8, 32,
                                              64};  // number of conversions that are averaged for a result
@@ -58,7 +58,7 @@ void Tmp117::write_register(u32 number, u32 value) {
     configuration_.ready = 0;
     if (!configuration_.soft_reset) return start_conversion();
     conversion_.cancel();
-    reset_.set(kResetTime);
+    reset_.set(kResetDuration);
   } else if (number < kIdentity && number != kResult) {
     registers_[number] = value;
   }

@@ -19,13 +19,13 @@ constexpr u64 kReservedEventCountBits = 0xFF80;
 constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
 constexpr u64 kDebugCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028, kDebugTimeRegister = 0x1'D02C,
               kDebugTimeHighRegister = 0x1'D030;
-constexpr u64 kLastCommittedTaskRegister = 0x1'D03C, kManagerStatusRegister = 0x1'D054,
+constexpr u64 kLastCommittedTaskRegister = 0x1'D03C, kTaskManagerStatusRegister = 0x1'D054,
               kStatusRegister = 0x1'D068, kAbortRegister = 0x1'D0F0;
 constexpr u64 kQueueRegisters = 0x1'E000, kQueueRegistersSize = 0xC0, kPendingNetworkOffset = 0x0C,
               kPriorityOffset = 0x10;
 constexpr struct { u64 bars, network, address; } kSlotRegisters[] = {{0x20, 0x40, 0x74}, {0x4C, 0x6C, 0x48}};
 constexpr u32 kEnabledBit = 1 << 13, kAbortingBit = 1 << 4;
-constexpr u32 kEventsStatus = 2, kDebugEventsStatus = 4;
+constexpr u32 kEventsPendingStatus = 2, kDebugEventsPendingStatus = 4;
 constexpr Time kAcceptDelay = 100, kAbortDelay = 2 * kMicrosecond;
 
 u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
@@ -54,10 +54,10 @@ u64 NeuralEngine::read(u64 offset, int width) {
     case kDebugEventRegister:
     case kDebugTimeRegister:
     case kDebugTimeHighRegister: return read_debug_event(offset);
-    case kManagerStatusRegister: return !is_running_;
+    case kTaskManagerStatusRegister: return !is_running_;
     case kStatusRegister: return status_;
     case kAbortRegister: return is_aborting_ ? kAbortingBit : 0;
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
@@ -71,7 +71,7 @@ void NeuralEngine::write(u64 offset, int width, u64 value) {
     set_status(status_ & ~static_cast<u32>(value));
     return;
   }
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kEnqueueRegister) enqueue(value >> 8 & 7);
   if (offset == kAbortRegister && value & kAbortingBit) abort(value & 7);
   if (offset == kControlRegister) run_next_task();
@@ -250,13 +250,13 @@ void NeuralEngine::finish_network_run(u32 queue) {
 
 void NeuralEngine::push_event(Event type, u32 network, u32 task) {
   if (events_.size() < kMaxEvents) events_.push_back(event_word(type, network, task));
-  set_status(status_ | kEventsStatus);
+  set_status(status_ | kEventsPendingStatus);
 }
 
 void NeuralEngine::push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue) {
   debug_events_.push_back(
       {event_word(type, network, task, previous_queue), NeuralTimer::ticks_at(chip_.now())});
-  set_status(status_ | kDebugEventsStatus);
+  set_status(status_ | kDebugEventsPendingStatus);
 }
 
 u64 NeuralEngine::read_event() {
@@ -279,8 +279,8 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
 // Clearing a status bit acknowledges all events so far, including those that were not read.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
-  chip_.set_interrupt_line(chip::kNeuralEngineInterrupt, status & kEventsStatus);
-  chip_.set_interrupt_line(chip::kNeuralDebugInterrupt, status & kDebugEventsStatus);
+  chip_.set_interrupt_line(chip::kNeuralEngineInterrupt, status & kEventsPendingStatus);
+  chip_.set_interrupt_line(chip::kNeuralDebugInterrupt, status & kDebugEventsPendingStatus);
 }
 
 void NeuralEngine::reset_core() {
@@ -295,7 +295,7 @@ void NeuralEngine::reset_core() {
 void NeuralEngine::set_power(bool on) {
   if (!on && is_running_) throw std::runtime_error("the neural engine loses its power at work");
   has_power_ = on;
-  if (!on) core_ = Storage();
+  if (!on) core_ = RegisterStorage();
 }
 
 }  // namespace soc

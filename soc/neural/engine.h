@@ -29,7 +29,7 @@ struct EngineRun {
   std::vector<EngineAccess> accesses;
 };
 
-class NeuralEngine : public Storage {
+class NeuralEngine : public RegisterStorage {
  public:
   using Event = EngineEvent::Type;
   using enum EngineEvent::Type;
@@ -56,7 +56,7 @@ class NeuralEngine : public Storage {
   bool has_power() const { return has_power_; }
 
  private:
-  static constexpr u32 kQueueCount = 8, kSlotCount = 2, kMaxEvents = 64;
+  static constexpr u32 kQueueCount = 8, kSlotsPerQueue = 2, kMaxEvents = 64;
   struct Network {
     EngineRun run;
     u32 next, next_size;  // address and size of the next descriptor
@@ -85,7 +85,7 @@ class NeuralEngine : public Storage {
   u32 pending(u32 queue) const;
 
   ChipInterface& chip_;
-  Storage core_;
+  RegisterStorage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueueCount];
   // The time when the engine takes over the network that was enqueued last. Until then, the register at

@@ -9,7 +9,7 @@ constexpr u64 kCoreResetRegister = 0x4, kScratchRegistersOffset = 0x50, kInbound
 }
 
 u64 NeuralPlatform::read(u64 offset, int width) {
-  return offset == kInboundDoorbellRegister ? inbound_ : Storage::read(offset, width);
+  return offset == kInboundDoorbellRegister ? inbound_ : RegisterStorage::read(offset, width);
 }
 
 void NeuralPlatform::write(u64 offset, int width, u64 value) {
@@ -23,7 +23,7 @@ void NeuralPlatform::write(u64 offset, int width, u64 value) {
     return;
   }
   if (offset == 0) return;  // the identification is read-only
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   if (offset == kCoreResetRegister && word && on_core_reset) on_core_reset();
   const u64 index = (offset - kScratchRegistersOffset) / 4;
   if (index < kScratchRegisterCount && on_scratch) on_scratch(static_cast<u32>(index), word);

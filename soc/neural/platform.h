@@ -8,7 +8,7 @@
 
 namespace soc {
 
-class NeuralPlatform : public Storage {
+class NeuralPlatform : public RegisterStorage {
  public:
   static constexpr u32 kScratchRegisterCount = 8;
 

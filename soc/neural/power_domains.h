@@ -7,7 +7,7 @@
 
 namespace soc {
 
-class NeuralPowerDomains : public Storage {
+class NeuralPowerDomains : public RegisterStorage {
  public:
   static constexpr Time kSwitchTime = 3 * kMicrosecond;
 

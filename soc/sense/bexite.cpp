@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 enum Register : u32 {
   kStartSequence = 0x24,
-  kNextStep = 0x27,
+  kNextStartStep = 0x27,
   kStatus = 0x2C,
   kStart = 0x2D,
   kErrors = 0x2E,
@@ -18,14 +18,14 @@ enum Register : u32 {
   kSelectors = 0xB4,
   kRun = 0xBD,
   kGains = 0xD1,
-  kStartMonitor = 0xF2,
+  kStartUpMonitor = 0xF2,
 };
 constexpr struct {
   u32 settings, levels;  // register numbers
 } kSlotGroupRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
 constexpr u32 kSlotCountMasks[] = {15, 7}, kBothPhotodiodeHalves = 2;
 
-constexpr u16 kStartSequenceBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
+constexpr u16 kStartSequenceBit = 1 << 3, kNextStartStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
 constexpr u32 kPeriodUnitsPerSecond = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
 constexpr s64 kMaxSampleValue = 0x7F'FFFF;
@@ -36,7 +36,7 @@ constexpr double kModulatedLightShare = 0.25;
 }  // namespace
 
 u32 Bexite::sample_port_number() const { return 0xFD; }
-u32 Bexite::status_register() const { return kStatus; }
+u32 Bexite::status_register_number() const { return kStatus; }
 FrontEndChip::Registers Bexite::reset_values() { return {{kStatus, kBexiteReady}}; }
 
 void Bexite::complete_start_step(u16 step) {
@@ -54,12 +54,13 @@ void Bexite::write(u16& stored, u32 number, u16 value) {
   if (number == kStartSequence && changed & value & kStartSequenceBit) complete_start_step(1 << 2);
   // The firmware clears kStartSequenceBit when it has completed the chip's set-up. From then on, the monitor register
   // has its final value.
-  if (number == kStartSequence && changed & ~value & kStartSequenceBit) registers_[kStartMonitor] = 100 << 4;
-  if (number == kNextStep && changed & kNextStepBit && get(0, kStartSequence) & kStartSequenceBit)
-    complete_start_step(value & kNextStepBit ? 1 << 3 : 1 << 4);
+  if (number == kStartSequence && changed & ~value & kStartSequenceBit)
+    registers_[kStartUpMonitor] = 100 << 4;
+  if (number == kNextStartStep && changed & kNextStartStepBit && get(0, kStartSequence) & kStartSequenceBit)
+    complete_start_step(value & kNextStartStepBit ? 1 << 3 : 1 << 4);
 }
 
-bool Bexite::is_latched_per_frame(u32 number) const { return number > kErrors; }
+bool Bexite::is_register_latched_per_frame(u32 number) const { return number > kErrors; }
 bool Bexite::is_run_requested() const { return get(0, kRun) & kRunBit; }
 
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the

@@ -11,10 +11,10 @@ class Bexite : public FrontEndChip {
 
  private:
   u32 sample_port_number() const override;
-  u32 status_register() const override;
+  u32 status_register_number() const override;
   Registers reset_values() override;
   void write(u16& stored, u32 number, u16 value) override;
-  bool is_latched_per_frame(u32 number) const override;
+  bool is_register_latched_per_frame(u32 number) const override;
   bool is_run_requested() const override;
   Time period() const override;
   void on_frame_measured() override;

@@ -14,7 +14,7 @@ namespace {
 class CleanTouchController : public TouchController {
  public:
   CleanTouchController(ChipInterface& chip, SignalCallback on_signal)
-      : TouchController(chip, std::move(on_signal), kCleanGlassRows, 1) {}
+      : TouchController(chip, std::move(on_signal), kCleanGlassRowCount, 1) {}
 
   Bytes description() const override {
     const DistanceOnGlass length{static_cast<s32>(glass.pitch * 100), 100};
@@ -49,7 +49,7 @@ class CleanTouchController : public TouchController {
       case kCalibration: return Bytes(16);
       case kSensorSize:
         // The first record contains the size of the sensor.
-        return Bytes{1, 1, 0, kCleanGlassRows, 0, 0, kCleanGlassColumns, 0};
+        return Bytes{1, 1, 0, kCleanGlassRowCount, 0, 0, kCleanGlassColumnCount, 0};
       default: return std::nullopt;
     }
   }

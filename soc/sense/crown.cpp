@@ -17,7 +17,7 @@ Crown::Crown(Chip& chip, Pins& pins)
                 &serial_interface_),
       pins_(pins) {
   chip.core.add_device(chip::kCrownSerialInterfaceAddress, 0x100, serial_interface_);
-  chip.core.add_device(chip::kCrownSequencerAddress, Sequencer::kWindowSize, sequencer);
+  chip.core.add_device(chip::kCrownSequencerAddress, Sequencer::kRegisterWindowSize, sequencer);
   chip.core.add_device(chip::kDisplaySyncAddress, chip::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sequencer.timer_rate = 32768;

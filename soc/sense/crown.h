@@ -22,7 +22,7 @@ class Crown {
 
  private:
   Pins& pins_;
-  Storage serial_interface_;
+  RegisterStorage serial_interface_;
   SpiLink link_{sensor};
 };
 

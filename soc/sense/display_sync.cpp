@@ -13,7 +13,7 @@ DisplaySync::DisplaySync(ChipInterface& chip, u32 line)
 
 void DisplaySync::write(u64 offset, int width, u64 value) {
   if (offset) {
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     return;
   }
   set(0, value & kEnabledBit);

@@ -5,7 +5,7 @@
 
 namespace soc {
 
-class DisplaySync : public Storage {
+class DisplaySync : public RegisterStorage {
  public:
   DisplaySync(ChipInterface& chip, u32 line);
 

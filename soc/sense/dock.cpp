@@ -38,7 +38,7 @@ u64 Dock::read(u64 offset, int width) {
   if (offset == kFreeBytes) return free_space();
   if (offset == kAvailableBytes) return from_host_.size();
   const u64 count = transfer_size(offset, kReceive);
-  if (!count) return Storage::read(offset, width);
+  if (!count) return RegisterStorage::read(offset, width);
   if (from_host_.size() < count)
     throw std::runtime_error("more is read from the dock FIFO than the host has sent");
   u64 value = 0;
@@ -60,7 +60,7 @@ void Dock::write(u64 offset, int width, u64 value) {
     for (u64 i = 0; i < count; ++i) to_host_.push_back(static_cast<u8>(value >> 8 * i));
     if (was_empty && on_data) on_data();
   } else {
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
   }
   update_interrupt_line();
 }
@@ -101,13 +101,13 @@ u64 Dock::EventRegisters::read(u64 offset, int width) {
     case kGeometry: return kGeometryOfThreeInstances;
     case kEvents: return dock_.events();
     case kPendingNotifications: return dock_.pending_notifications();
-    default: return Storage::read(offset, width);
+    default: return RegisterStorage::read(offset, width);
   }
 }
 
 void Dock::EventRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kPendingNotifications && value & kNotifiedEvent) dock_.is_notified_ = false;
-  Storage::write(offset, width, value);
+  RegisterStorage::write(offset, width, value);
   dock_.update_interrupt_line();
 }
 

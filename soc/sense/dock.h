@@ -1,4 +1,5 @@
-// The FIFOs between a sensing coprocessor and the host, and the registers that report when they have data or free space.
+// The FIFOs between a sensing coprocessor and the host, and the registers that report when they have data or free
+// space.
 #pragma once
 #include <deque>
 #include <functional>
@@ -10,7 +11,7 @@
 
 namespace soc {
 
-class Dock : public Storage {
+class Dock : public RegisterStorage {
  public:
   static constexpr u32 kFifoSize = 2048;  // bytes in each direction
 
@@ -27,7 +28,7 @@ class Dock : public Storage {
   std::function<void()> on_data;             // called when the first bytes arrive in the empty FIFO
   std::function<void()> on_space_available;  // called when the firmware has read data
 
-  class EventRegisters : public Storage {
+  class EventRegisters : public RegisterStorage {
    public:
     explicit EventRegisters(Dock& dock) : dock_(dock) {}
     u64 read(u64 offset, int width) override;

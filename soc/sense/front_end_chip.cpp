@@ -19,7 +19,7 @@ std::vector<u16> words_of(std::span<const std::byte> bytes) {
 
 FrontEndChip::FrontEndChip(ChipInterface& chip, Skin& skin)
     : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
-        registers_[status_register()] |= std::exchange(faults, u16{0});
+        registers_[status_register_number()] |= std::exchange(faults, u16{0});
         on_frame_measured();
         if (!is_silent) frame_is_ready(true);
         if (is_measuring()) frame_.set(period());
@@ -95,7 +95,7 @@ void FrontEndChip::receive_word(u16 sent) {
   } else if (writes_left_) {
     const u32 number = page_ << 8 | address_++;
     --writes_left_;
-    has_new_settings_ |= is_latched_per_frame(number);
+    has_new_settings_ |= is_register_latched_per_frame(number);
     write(registers_[number], number, sent);
   } else if (port_left_) {
     --port_left_;

@@ -39,12 +39,12 @@ class FrontEndChip : public SpiChip {
   using Registers = std::map<u32, u16>;  // by page and address
 
   virtual u32 sample_port_number() const { return 0xF0; }
-  virtual u32 status_register() const { return 0x00; }
+  virtual u32 status_register_number() const { return 0x00; }
   // Returns the values of the registers after a reset; also resets the state of the chip.
   virtual Registers reset_values() = 0;
   virtual void write(u16& stored, u32 number, u16 value) = 0;
   // Returns whether a change of the register `number` takes effect with the next frame.
-  virtual bool is_latched_per_frame(u32 number) const = 0;
+  virtual bool is_register_latched_per_frame(u32 number) const = 0;
   virtual bool is_run_requested() const = 0;
   virtual Time period() const = 0;
   virtual void on_frame_measured() {}

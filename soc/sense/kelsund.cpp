@@ -20,7 +20,7 @@ void Kelsund::write(u16& stored, u32 number, u16 value) {
       number == kStatusRegister ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
 }
 
-bool Kelsund::is_latched_per_frame(u32 number) const { return number != kStatusRegister; }
+bool Kelsund::is_register_latched_per_frame(u32 number) const { return number != kStatusRegister; }
 bool Kelsund::is_run_requested() const { return get(0, kRunRegister) >> 15; }
 Time Kelsund::period() const { return kSecond / (get(0, kRateRegister) & 1 ? 64 : 32); }
 

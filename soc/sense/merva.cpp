@@ -12,7 +12,7 @@ namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
 constexpr u16 kMaxFramePeriod = 0x7FFF;   // kRate contains a period; a larger value switches the chip off
 constexpr u16 kLostSettingsBit = 1 << 5;  // status bit that a reset sets
-constexpr u16 kDarkValue = 40, kMaxValue = 4095;
+constexpr u16 kDarkPixelValue = 40, kMaxPixelValue = 4095;
 constexpr double kBrightnessPerExposure = 0.7;  // measured brightness for each unit of exposure
 
 // Returns the exposure for a value of its register, whose upper bits select one of three ranges.
@@ -59,13 +59,13 @@ void Merva::update_frame_timer() {
   const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
   const double brightness = reflectance * kBrightnessPerExposure * exposure_of_code(registers_[kExposure]);
   answers_ = {registers_[kRate]};
-  answers_.insert(answers_.end(), kMervaPixelCount, kDarkValue);
+  answers_.insert(answers_.end(), kMervaPixelCount, kDarkPixelValue);
   for (u32 i = 0; i < kMervaPixelCount; ++i) {
     const double pattern =
         0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixelCount}));
     const u32 noise = (frames + i) % 2;
-    answers_.push_back(
-        static_cast<u16>(std::min<long>(std::lround(kDarkValue + noise + brightness * pattern), kMaxValue)));
+    answers_.push_back(static_cast<u16>(
+        std::min<long>(std::lround(kDarkPixelValue + noise + brightness * pattern), kMaxPixelValue)));
   }
   ++frames;
 }

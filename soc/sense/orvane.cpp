@@ -21,7 +21,7 @@ enum Register : u32 {
   kMonitor = 0x49,
   kSecondMonitor = 0x4A,
   kSlotPatterns = 0x50,
-  kPatternLength = 0x58,
+  kSlotPatternLength = 0x58,
   kPatternSlots = 0xA0,
   kRevision = 0xE9,
   kSlotLedCurrent = 1,  // registers of each slot on page 1
@@ -31,14 +31,14 @@ enum Register : u32 {
 constexpr u32 kSlotSize = 12, kSubMeasurementCount = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectAccessDone = 4, kHealthyMonitorValue = 1, kRoomTemperatureValue = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
-constexpr s32 kMaxValue = 0x7F'FFFF;
+constexpr s32 kMaxSampleValue = 0x7F'FFFF;
 constexpr double kFullScaleCounts = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of an LED. It then measures only this share of the light, but no daylight.
 constexpr double kModulatedLightShare = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
-  return static_cast<u64>(std::min<s64>(std::llround(share * kFullScaleCounts * gain), kMaxValue));
+  return static_cast<u64>(std::min<s64>(std::llround(share * kFullScaleCounts * gain), kMaxSampleValue));
 }
 }  // namespace
 
@@ -60,7 +60,7 @@ void OrvanePrimary::write(u16& stored, u32 number, u16 value) {
   if (number == kIndirectData) registers_[kIndirectResult] = kIndirectAccessDone;
 }
 
-bool OrvanePrimary::is_latched_per_frame(u32 number) const {
+bool OrvanePrimary::is_register_latched_per_frame(u32 number) const {
   return number > kStatus + 1 && number != kFrameCounterRegister &&
          (number < kStartControl || number > kIndirectResult);
 }
@@ -77,7 +77,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   if (is_configured) position_ = 0;
   OrvaneSample samples[kOrvaneSampleCount] = {};
   const u32 pattern = get(0, kSlotPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
-  const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
+  const u32 entries = (get(0, kSlotPatternLength + 8 * pattern) & 15) + 1;
   const bool is_empty = empty_frames && empty_frames--, is_misplaced = misplaced_frames && misplaced_frames--;
   u32 count = 0;
   for (u32 entry = 0; entry < entries; ++entry) {
@@ -97,7 +97,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       tag.sub = sub;
       tag.entry = is_misplaced && !count ? entry + 1 : entry;
       tag.valid = !is_empty;
-      tag.saturated = lit == kMaxValue;
+      tag.saturated = lit == kMaxSampleValue;
       samples[count++] = {dark << 16 | lit << 40, tag.word};
     }
   }

@@ -14,7 +14,7 @@ class OrvanePrimary : public FrontEndChip {
  private:
   Registers reset_values() override;
   void write(u16& stored, u32 number, u16 value) override;
-  bool is_latched_per_frame(u32 number) const override;
+  bool is_register_latched_per_frame(u32 number) const override;
   bool is_run_requested() const override;
   Time period() const override;
   void on_frame_measured() override;

@@ -34,7 +34,9 @@ void OrvaneAuxiliary::write(u16& stored, u32 number, u16 value) {
   stored = number <= kSecondStatusRegister ? static_cast<u16>(stored & ~value) : value;
 }
 
-bool OrvaneAuxiliary::is_latched_per_frame(u32 number) const { return number > kSecondStatusRegister; }
+bool OrvaneAuxiliary::is_register_latched_per_frame(u32 number) const {
+  return number > kSecondStatusRegister;
+}
 bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {

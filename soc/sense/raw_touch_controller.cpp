@@ -13,10 +13,10 @@ namespace {
 // The node at which each channel measures noise
 constexpr u8 kNoiseNodes[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
 constexpr u8 kFirstElectrodeNumber = 100;  // the line number that the controller reports for node 0
-// Types of packets: kUnconfirmedPacket for frames, kConfirmedPacket for reports.
-constexpr u8 kUnconfirmedPacket = 1, kConfirmedPacket = 3;
+// Types of packets: kPacketWithoutConfirmation for frames, kPacketWithConfirmation for reports.
+constexpr u8 kPacketWithoutConfirmation = 1, kPacketWithConfirmation = 3;
 
-ZemblaTransfer transfer_of(std::span<const u8> bytes) {
+ZemblaTransfer decode_transfer(std::span<const u8> bytes) {
   ZemblaTransfer transfer;
   std::memcpy(static_cast<void*>(&transfer), bytes.data(), sizeof transfer);
   return transfer;
@@ -79,7 +79,7 @@ class RawTouchController : public TouchController {
   }
 
   Bytes answer_transfer(std::span<const u8> header) override {
-    const Bytes message = message_for(transfer_of(header));
+    const Bytes message = message_for(decode_transfer(header));
     Bytes bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), message.begin(), message.end());
     return bytes;
@@ -87,13 +87,13 @@ class RawTouchController : public TouchController {
 
   void receive_transfer(std::span<const u8> bytes) override {
     constexpr u8 kUnknown = 0xE2, kAcknowledgement = 0x80;
-    const ZemblaTransfer transfer = transfer_of(bytes);
+    const ZemblaTransfer transfer = decode_transfer(bytes);
     if (transfer.operation != ZemblaTransfer::write || is_silent) return;
     const auto message = bytes.subspan(sizeof transfer);
     ZemblaPacket packet;
     std::memcpy(&packet, message.data(), sizeof packet);
     if (packet.status & kAcknowledgement) {
-      acknowledged += packet.type == kConfirmedPacket;
+      acknowledged += packet.type == kPacketWithConfirmation;
       return;
     }
     const auto report = message.subspan(sizeof packet, packet.length);
@@ -127,7 +127,7 @@ class RawTouchController : public TouchController {
       const bool is_frame = payload[0] == kRawFramePacketType;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
       write_packet(packet,
-                   {.type = is_frame ? kUnconfirmedPacket : kConfirmedPacket,
+                   {.type = is_frame ? kPacketWithoutConfirmation : kPacketWithConfirmation,
                     .length = static_cast<u16>(payload.size()),
                     .sequence = is_frame ? u8{0} : report_number_++},
                    payload);

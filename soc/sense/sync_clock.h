@@ -4,11 +4,11 @@
 
 namespace soc {
 
-class SyncClock : public Storage {
+class SyncClock : public RegisterStorage {
  public:
   void write(u64 offset, int width, u64 value) override {
     constexpr u64 kSendControl = 0x24, kUpdates = 1 << 4;
-    Storage::write(offset, width, offset == kSendControl ? value & ~kUpdates : value);
+    RegisterStorage::write(offset, width, offset == kSendControl ? value & ~kUpdates : value);
   }
 };
 

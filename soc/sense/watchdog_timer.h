@@ -6,12 +6,12 @@
 
 namespace soc {
 
-class WatchdogTimer : public Storage {
+class WatchdogTimer : public RegisterStorage {
  public:
   WatchdogTimer(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
   void write(u64 offset, int width, u64 value) override {
-    Storage::write(offset, width, value);
+    RegisterStorage::write(offset, width, value);
     if (offset == kAcknowledgeRegister) chip_.set_interrupt_line(line_, false);
     if (offset == kControlRegister && value & kEnabledBit && !tick_.is_set()) tick_.set(kPeriod);
   }

@@ -37,8 +37,8 @@ struct Machine : ProbedMachine {
     if (const auto started = run_until(kReady); !started) throw std::runtime_error(started.message());
   }
 
-  std::vector<soc::Probe::Word> words(Word what) const {
-    std::vector<soc::Probe::Word> words = chip.probe.words;
+  std::vector<soc::FirmwareProbe::Word> words(Word what) const {
+    std::vector<soc::FirmwareProbe::Word> words = chip.probe.words;
     std::erase_if(words, [&](auto& word) { return word.offset != what; });
     return words;
   }

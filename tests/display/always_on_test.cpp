@@ -70,7 +70,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
             IoStatus::ok);
   display.driver.wait(display.driver.show({}, 0xFFFFFF));
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-  EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostStatus());
+  EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
   for (const u64 seconds : {1, 60}) {  // the next frame is due after this time
     display.driver.due = display.chip.ticks() + seconds * 24'000'000;
     display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
@@ -158,7 +158,7 @@ TEST(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDispl
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
   const u32 shown = driver.show({}, 1), queued = driver.show({}, 2), immediate = driver.start_swap();
-  EXPECT_EQ(driver.submit(GXVSwap{.swap_id = immediate, .is_immediate = 1}, {}), HostStatus());
+  EXPECT_EQ(driver.submit(GXVSwap{.swap_id = immediate, .is_immediate = 1}, {}), CallStatus());
   driver.due = display.chip.ticks() + 12'000'000;  // in half a second
   const u32 later = driver.show({}, 3);
   driver.enable(false);
@@ -180,7 +180,7 @@ TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
   driver.switch_power(false);
   display.session.run_for(soc::kSecond / 2);
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
   driver.switch_power(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   driver.enable(false);

@@ -23,10 +23,10 @@ struct PipeBlocks : testing::Test {
   u32 reg(u64 offset) const { return static_cast<u32>(machine.pipe.get(offset)); }
   void show(u32 colour) { EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown); }
   void set(RuntimeProperty id, bool value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), value), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), value), CallStatus());
   }
   void set(RuntimeProperty id, u32 value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), CallStatus());
   }
 
   host::DisplayMachine machine;
@@ -117,7 +117,7 @@ TEST_F(PipeBlocks, ReportTheDisplayedSurface) {
 // These boot arguments help to find out why frames are late.
 TEST_F(PipeBlocks, PipeStopsOnHardwareEventsSelectedByBootArguments) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
-  soc::Storage trigger;
+  soc::RegisterStorage trigger;
   machine.chip.core.add_device(kTrigger, 0x1000, trigger);
   boot("gxv_gate_on_underrun=1 gxv_gate_on_intr=0x408 gxv_piotr_ctl=3 gxv_piotr_f1=0x123456789 gxv_trgr=5");
   show(1);
@@ -268,15 +268,15 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   record->windows[0] = {10, 20, 30, 10, 1};
   record->windows[1] = {200, 300, 5, 4, 1};
   std::ranges::fill(record->coefficients, 64);
-  EXPECT_EQ(driver.set_record(kRecord, *record), HostStatus());
+  EXPECT_EQ(driver.set_record(kRecord, *record), CallStatus());
   set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
   for (const u32 colour : {0u, 0xFF'FFFFu}) show(colour);
   machine.session.run_for(soc::DisplayPipe::kFramePeriod);
-  EXPECT_EQ(driver.get_record(kRecord, *record), HostStatus());
+  EXPECT_EQ(driver.get_record(kRecord, *record), CallStatus());
   for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
   EXPECT_EQ(record->sums[1][1], 320 * kWhite);
   EXPECT_NEAR(static_cast<double>(record->sums[0][0]), 300 * kWhite * 0.75, 3);
   record->window_count = 17;
-  EXPECT_EQ(driver.set_record(kRecord, *record), HostStatus(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kRecord, *record), CallStatus(GXV_INVALID));
 }
 }  // namespace

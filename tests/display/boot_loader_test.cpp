@@ -208,8 +208,8 @@ TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
   ASSERT_EQ(colours.size(), detected.colour_modes);
   EXPECT_EQ(timings[0].width, kWidth);
   EXPECT_EQ(timings[0].rate, 60u << 16);
-  EXPECT_EQ(loader.request(kBootSetMode, BootModes{timings[0], colours[0]}), IoStatus::ok);
-  BootModes unknown{timings[0], colours[0]};
+  EXPECT_EQ(loader.request(kBootSetMode, BootDisplayModes{timings[0], colours[0]}), IoStatus::ok);
+  BootDisplayModes unknown{timings[0], colours[0]};
   unknown.timing.width = 7;
   EXPECT_EQ(loader.request(kBootSetMode, unknown), IoStatus::error);
 }
@@ -231,7 +231,7 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
 
 template <typename Record>
 struct [[gnu::packed]] BlockAndRecord {
-  BootBlockHeader block;
+  BootPipeBlockHeader block;
   Record record;
 };
 template <typename Record>
@@ -245,7 +245,7 @@ TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
       loader.request(kBootSetPipeBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
       IoStatus::ok);
   const auto ramp = loader.get<BlockAndRecord<DimmingRampRecord>>(
-      kBootGetPipeBlock, BootBlockHeader{.type = kRamp, .length = sizeof(DimmingRampRecord)});
+      kBootGetPipeBlock, BootPipeBlockHeader{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
   machine.driver.connect();  // the host's driver provides the memory for the record

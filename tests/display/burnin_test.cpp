@@ -88,8 +88,8 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     run.driver.recalculate_burn_in_compensation();
     BimRecord wear{};
     TbimRecord parts{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostStatus());
-    EXPECT_EQ(burn_in.report(bic_protocol::kTbim, parts), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), CallStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kTbim, parts), CallStatus());
     EXPECT_EQ(parts.region_count, 15u);
     for (u32 colour = 0; colour < 3; ++colour) {
       const u32 most = *std::max_element(&age[colour * kSamples], &age[colour * kSamples] + kSamples);
@@ -98,16 +98,16 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
     BicExposure::SbimRecord own_sum{};  // wear since the host last read this record, which was an hour ago
-    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), CallStatus());
     EXPECT_GT(own_sum.highest[0], 0u);
     EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
-    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), CallStatus());
     EXPECT_EQ(own_sum.highest[0], 0u);
     bic_protocol::StatusReport status{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), CallStatus());
     EXPECT_TRUE(status.is_accessible && status.is_initialised);
     bic_protocol::ConfigurationReport configuration{};
-    EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostStatus());
+    EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), CallStatus());
     EXPECT_EQ(burn_in.read_history(configuration.history_scale[0]).words.size(),
               configuration.history_word_count);
   }
@@ -159,7 +159,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
     Run run(true);
     run.driver.start_burn_in_tracking();
     EXPECT_TRUE(run.machine.pipe.controller.is_in_normal_mode());
-    EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostStatus());
+    EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), CallStatus());
     const host::Surface picture = face(run.driver);
     show_an_hour(run, picture);
     history = run.driver.burn_in.read_history().words;
@@ -281,7 +281,7 @@ TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWhileTheDisplayIsOff) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   driver.switch_power(true);
   driver.link.call(host_calls::forward_query, 1, 0);
-  EXPECT_EQ(driver.burn_in.send_history({}), HostStatus());
+  EXPECT_EQ(driver.burn_in.send_history({}), CallStatus());
   EXPECT_TRUE(driver.burn_in.wait_until_idle());
 }
 
@@ -298,7 +298,7 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   warm.version = 1;
   warm.parts = 2;
   for (auto& each : warm.plain.temperatures) each = 50 << 16;
-  EXPECT_EQ(machine.driver.set_record(0, warm), HostStatus());
+  EXPECT_EQ(machine.driver.set_record(0, warm), CallStatus());
   machine.session.run_for(soc::kSecond);  // changing the temperature triggers a frame
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }

@@ -26,7 +26,7 @@ struct PictureChanges : testing::TestWithParam<bool> {
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
   }
-  HostStatus set(RuntimeProperty id, u32 value) {
+  CallStatus set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
   // Waits until all changes have reached the panel, even if two consecutive frames are lost.
@@ -62,7 +62,7 @@ class Painter {
                        .is_immediate = pick(3) == 0};
     pictures_[swap.swap_id] = {next, {}, place_};
     EXPECT_EQ(driver_.submit(swap, {{.surface = next, .destination = place_, .is_ready = is_ready}}),
-              HostStatus());
+              CallStatus());
     if (!is_ready) unready_.push_back(swap.swap_id);
   }
   void draw_nothing() { driver_.show({}); }
@@ -111,7 +111,7 @@ constexpr struct {
 
 TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
   constexpr u32 kRounds = 25;
-  EXPECT_EQ(set(enableNormalMode, GetParam()), HostStatus());
+  EXPECT_EQ(set(enableNormalMode, GetParam()), CallStatus());
   Painter painter(driver, 1 + GetParam());
   painter.draw();
   for (u32 round = 0; round < kRounds; ++round) {
@@ -127,7 +127,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
         case 3:
         case 4: {
           const auto& [id, values] = kSettings[painter.pick(std::size(kSettings))];
-          EXPECT_EQ(set(id, values[painter.pick(2)]), HostStatus());
+          EXPECT_EQ(set(id, values[painter.pick(2)]), CallStatus());
           break;
         }
         default: painter.draw();
@@ -151,18 +151,18 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
 // which the display's controller shows them.
 TEST_P(PictureChanges, OfAFrameReportedAsLostAreNotAppliedLater) {
   constexpr u64 kEdges = 0x5'0084;
-  EXPECT_EQ(set(enableNormalMode, GetParam()), HostStatus());
+  EXPECT_EQ(set(enableNormalMode, GetParam()), CallStatus());
   const host::Surface surface = driver.allocate(200, 200);
   const auto show = [&](u16 edge) {
     const GXVSwap swap{.swap_id = driver.start_swap(), .edges = {edge, edge}};
-    EXPECT_EQ(driver.submit(swap, {{.surface = surface, .destination = {5, 5, 200, 200}}}), HostStatus());
+    EXPECT_EQ(driver.submit(swap, {{.surface = surface, .destination = {5, 5, 200, 200}}}), CallStatus());
     return driver.wait(swap.swap_id).is_shown;
   };
   EXPECT_TRUE(show(3));
   const u64 edges = machine.pipe.get(kEdges);
   machine.pipe.controller.drops_next_frame = true;
   EXPECT_EQ(show(9), !GetParam());
-  EXPECT_EQ(set(enableDither, 0), HostStatus());
+  EXPECT_EQ(set(enableDither, 0), CallStatus());
   settle();
   EXPECT_EQ(machine.pipe.get(kEdges) == edges, GetParam());
 }
@@ -194,7 +194,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
   // A function that gives a setting its first or second value. Each round of the test ends with the second value.
-  using Setting = std::function<HostStatus(u32 which)>;
+  using Setting = std::function<CallStatus(u32 which)>;
   Setting property(RuntimeProperty id, u32 first, u32 second) {
     return [=, this](u32 which) {
       return driver.link.call(host_calls::setProp, static_cast<u32>(id), which ? second : first);
@@ -209,7 +209,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
       return driver.link.call(host_calls::set_coefficients, stage, &bytes);
     };
   }
-  HostStatus set_temperatures(u32 which) {
+  CallStatus set_temperatures(u32 which) {
     TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
     record.plain.count = 2;
     for (const u32 i : {0, 1})
@@ -219,24 +219,24 @@ struct Settings : testing::TestWithParam<Disturbance> {
     return driver.set_record(0, record);
   }
   // Sets the temperatures of the panel's regions, and the correction of brightness for each temperature.
-  HostStatus set_parts_temperatures(u32 which) {
+  CallStatus set_parts_temperatures(u32 which) {
     constexpr u32 kByParts = 1;
     const auto record = std::make_unique<TempComp2DRecord>();
     *record = {
         .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 60 << 16}, .count = 2};
     for (const u32 i : {0, 1})
       record->entries[i] = {static_cast<s32>(i) * 60 << 16, {0x1'0000, 0x1'0000, 0xC000 + 0x1000 * which}};
-    for (u32 i = 0; i < TempComp2DRecord::kBoundCount; ++i)
+    for (u32 i = 0; i < TempComp2DRecord::kCellBoundaryCount; ++i)
       record->columns[i] = record->rows[i] = 30 * (i + 1);
     for (auto& row : record->temperatures)
       for (s32& each : row) each = static_cast<s32>(20 + which + (&each - row)) << 16;
     return driver.set_record(kByParts, *record);
   }
-  HostStatus set_uniformity(u32 which) {
+  CallStatus set_uniformity(u32 which) {
     constexpr u32 kUniformity = 19;
     const auto record = std::make_unique<UniformityRecord>();
     *record = {.version = 1, .is_enabled = 1, .values = {0, 1000 + which}};
-    for (u32 i = 0; i < UniformityRecord::kBoundCount; ++i)
+    for (u32 i = 0; i < UniformityRecord::kCellBoundaryCount; ++i)
       record->columns[i] = record->rows[i] = 30 * (i + 1);
     for (auto& plane : record->grid)
       for (auto& row : plane)
@@ -247,17 +247,17 @@ struct Settings : testing::TestWithParam<Disturbance> {
     return
         [=, this](u32 which) { return driver.link.call(host_calls::set_compensation_enable, index, which); };
   }
-  HostStatus set_windows(u32 which) {
+  CallStatus set_windows(u32 which) {
     constexpr u32 kWindows = 24;
     const auto record = std::make_unique<GXVALSSConfig>();
     *record = {.version = 1, .window_count = 1, .channel_count = 4};
     record->windows[0] = {10 + which, 20, 30, 40, 1};
     return driver.set_record(kWindows, *record);
   }
-  HostStatus set_compensation(u32 which) {
+  CallStatus set_compensation(u32 which) {
     constexpr u32 kCompensation = 20;
     const auto record = std::make_unique<PCCConfigRecord>();
-    EXPECT_EQ(driver.get_record(kCompensation, *record), HostStatus());
+    EXPECT_EQ(driver.get_record(kCompensation, *record), CallStatus());
     record->weights[0] = static_cast<u16>(5 + which);
     return driver.set_record(kCompensation, *record);
   }
@@ -298,11 +298,11 @@ struct Settings : testing::TestWithParam<Disturbance> {
                              [this](u32 which) { return set_compensation(which); },
                              [this](u32 which) {
                                return driver.link.call(host_calls::set_component_order, which, 1, 2),
-                                      HostStatus();
+                                      CallStatus();
                              }};
 
   void set_all(u32 which) {
-    for (const Setting& set : settings) EXPECT_EQ(set(which), HostStatus()) << &set - settings;
+    for (const Setting& set : settings) EXPECT_EQ(set(which), CallStatus()) << &set - settings;
     machine.session.run_for(2 * soc::kSecond);
   }
   u32 show(u32 width, u32 colour) {
@@ -328,7 +328,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
 
 TEST_P(Settings, ReachTheHardwareDespiteFaults) {
   constexpr u32 kRounds = 4, kChanges = 12;
-  EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostStatus());
+  EXPECT_EQ(property(enableNormalMode, 0, 1)(1), CallStatus());
   GetParam().happen(machine);
   for (const u32 which : {0, 1, 0, 1}) set_all(which);
   EXPECT_TRUE(driver.wait(show(300, 1)).is_shown);
@@ -338,7 +338,7 @@ TEST_P(Settings, ReachTheHardwareDespiteFaults) {
     for (u32 i = 0; i < kChanges; ++i) {
       if (pick(3) == 0) GetParam().happen(machine);
       if (pick(3) == 0) show(200 + 50 * pick(3), pick(2));
-      EXPECT_EQ(settings[pick(std::size(settings))](pick(2)), HostStatus());
+      EXPECT_EQ(settings[pick(std::size(settings))](pick(2)), CallStatus());
       machine.session.run_for(pick(400) * soc::kMillisecond);
     }
     GetParam().happen(machine);

@@ -23,9 +23,9 @@ TEST_F(Colours, MatrixIsAppliedToLinearSrgb) {
   for (u32 i = 0; i < 9; ++i) record[3 + i] = static_cast<s64>(kTint[i] * 0x1p32);
   constexpr u32 kPictureMatrix = 10;
   const auto bytes = std::bit_cast<MatrixBytes>(record);
-  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kPictureMatrix, &bytes), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kPictureMatrix, &bytes), CallStatus());
   MatrixRecord back{};
-  EXPECT_EQ(driver.link.call(host_calls::get_matrix, kPictureMatrix, &back), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::get_matrix, kPictureMatrix, &back), CallStatus());
   EXPECT_EQ(back, record);
 
   const Matrix3 to_srgb = product(inverse(rgb_to_xyz_matrix(kRec709)), rgb_to_xyz_matrix(kDisplayP3));
@@ -39,34 +39,34 @@ TEST_F(Colours, MatrixIsAppliedToLinearSrgb) {
   // bits.
   EXPECT_LT(difference(tinted), 1.5);
 
-  EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostStatus(GXV_INVALID));
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), CallStatus(GXV_INVALID));
 }
 
 TEST_F(Colours, CanBeInvertedOrConvertedToGrey) {
   constexpr u32 kProperty = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInvertColours), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInvertColours), CallStatus());
   EXPECT_LT(difference([](const Colour& signal, u32, u32) {
               return Colour{1 - signal[0], 1 - signal[1], 1 - signal[2]};
             }),
             1);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kLuma), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kLuma), CallStatus());
   EXPECT_LT(difference([](const Colour& signal, u32, u32) {
               const double luma = 0.299 * signal[0] + 0.587 * signal[1] + 0.114 * signal[2];
               return Colour{luma, luma, luma};
             }),
             1);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, 0), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, 0), CallStatus());
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
 TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
   constexpr u32 kSignalConversion = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSignalConversion, 28), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSignalConversion, 28), CallStatus());
   const std::array white{0.3127f, 0.3290f};
   const std::array<float, 6> televisions[] = {{0.708f, 0.292f, 0.170f, 0.797f, 0.131f, 0.046f},
                                               {0.640f, 0.330f, 0.300f, 0.600f, 0.150f, 0.060f}};
   for (const auto& primaries : televisions) {
-    EXPECT_EQ(driver.link.call(host_calls::set_p3_target_gamut, white, primaries), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_p3_target_gamut, white, primaries), CallStatus());
     const auto& [rx, ry, gx, gy, bx, by] = primaries;
     const Matrix3 matrix =
         product(inverse(rgb_to_xyz_matrix({{white[0], white[1]}, {rx, ry}, {gx, gy}, {bx, by}})),
@@ -78,18 +78,18 @@ TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
 TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
-  EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostStatus());
+  EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), CallStatus());
   for (auto& curve : record->curves)
     for (u16& value : curve) value /= 2;
-  EXPECT_EQ(driver.set_record(kCurves, *record, {1, 0, 1}), HostStatus());
+  EXPECT_EQ(driver.set_record(kCurves, *record, {1, 0, 1}), CallStatus());
   PrcSettings settings{.version = kPrcVersion, .parts = PrcSettings::kPolarityPattern};
   for (u32 i = 0; i < 64; ++i) settings.polarity_pattern[i][1] = i % 2;  // green in every other column
-  EXPECT_EQ(driver.set_record(kSettings, settings), HostStatus());
+  EXPECT_EQ(driver.set_record(kSettings, settings), CallStatus());
   EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
               return Colour{signal[0], x % 2 ? signal[1] / 2 : signal[1], signal[2]};
             }),
             kRounding);
-  EXPECT_EQ(driver.set_record(kSettings, *record), HostStatus(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kSettings, *record), CallStatus(GXV_INVALID));
 }
 
 // The calibration data from the factory can arrive at any time, as a property of the platform expert.
@@ -99,7 +99,7 @@ TEST_F(Colours, AreCorrectedWithTheCalibrationOfTheFactory) {
     EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set(key, std::as_bytes(data)), IoStatus::ok);
     machine.session.run_for(10 * soc::kMillisecond);
   };
-  PanelCurves curves;
+  PanelResponseCurves curves;
   for (u32 channel = 0; channel < 3; ++channel)
     for (u32 i = 0; i < kPanelCurveEntryCount; ++i)
       curves[channel][i] = static_cast<u16>(64 * i - i * (256 - i) / (8u << channel));

@@ -90,7 +90,7 @@ class Nonsense {
     const auto bytes = bytes_of(part);
     payload_.insert(payload_.end(), bytes.begin(), bytes.end());
   }
-  OutOfLineLocations locations() {
+  OutOfLineBufferLocations locations() {
     const auto address = [&] { return one_of<u64>({0, memory_.address, memory_.address + 4096, 5}); };
     const auto size = [&] { return one_of<u32>({0, 4, 100, 1 << 20, 100'000'000, 0xFFFF'FFFF}); };
     return {address(), address(), size(), size(), 0, one_of<u8>({0, 0, 1})};

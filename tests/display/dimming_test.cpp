@@ -23,7 +23,7 @@ struct Dimming : testing::Test {
     driver.connect();
     EXPECT_EQ(driver.link.call(host_calls::set_fixed_point,
                                static_cast<u32>(RuntimeProperty::brightnessLevel), 650u << 15),
-              HostStatus());
+              CallStatus());
   }
   // Shows a grey picture and returns how much light its pixels transmit, from 0 to 1.
   double show(u32 format) {
@@ -44,7 +44,7 @@ TEST_F(Dimming, DimsTheBacklightBehindDarkVideos) {
   EXPECT_GT(usual, 0.1);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean,
                              static_cast<u32>(RuntimeProperty::requestPixelBacklightModulation), true),
-            HostStatus());
+            CallStatus());
   EXPECT_NEAR(show('BGRA'), light, 0.01);  // graphics are not dimmed
   EXPECT_EQ(behind(), usual);
   const double stronger = show('420v');
@@ -56,14 +56,14 @@ TEST_F(Dimming, UsesTheBrightnessCurveOfTheHost) {
   constexpr u32 kSettings = 20;
   const double light = show('BGRA');
   PCCConfigRecord record;
-  EXPECT_EQ(driver.get_record(kSettings, record), HostStatus());
+  EXPECT_EQ(driver.get_record(kSettings, record), CallStatus());
   record.has_luma = 1;
   for (u32 i = 0; i < std::size(record.luma); ++i) {
     const double octave = i / 32, at = i < 32 ? i / 2048.0 : std::exp2(octave - 7) * (1 + i % 32 / 32.0);
     record.luma[i] = static_cast<u32>(std::min(2 * at, 1.0) * 0x3'FFFF);
   }
   record.last_luma = 0x4'0000;
-  EXPECT_EQ(driver.set_record(kSettings, record), HostStatus());
+  EXPECT_EQ(driver.set_record(kSettings, record), CallStatus());
   EXPECT_NEAR(show('BGRA'), 2 * light, 0.01);
 }
 
@@ -72,7 +72,7 @@ TEST_F(Dimming, ChangesThePixelsGammaOnlyInDarkSurroundings) {
   constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;
   const double light = show('BGRA');
   const auto set = [&](u32 property, u32 value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, property, value), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, property, value), CallStatus());
   };
   set(kGamma, 0x2'0000);
   // `kDarkUpTo` is not set yet, so the surroundings never count as dark.

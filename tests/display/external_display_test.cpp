@@ -24,12 +24,12 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
   u32 colour() {
     return static_cast<u32>(driver.registry.shown.at("ColorElements").members.at(0)["ID"].number);
   }
-  HostStatus set_mode(u32 timing) {
+  CallStatus set_mode(u32 timing) {
     return driver.link.call(host_calls::set_digital_out_mode, colour(), timing);
   }
   void force_next_mode() {
     constexpr u32 kForceNextModeChange = 12;
-    EXPECT_EQ(driver.link.call(host_calls::set_parameters, kForceNextModeChange, {}, 0), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_parameters, kForceNextModeChange, {}, 0), CallStatus());
   }
   bool shows_pictures(u32 width = 396, u32 height = 484) {
     const host::Surface dots = driver.allocate(width, height);
@@ -69,19 +69,19 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     SCOPED_TRACE(is_first);
     EXPECT_FALSE(chip.power_manager.is_on(chip::kDisplayPipePowerRegister));
     plug(true);
-    EXPECT_EQ(set_mode(7), HostStatus(GXV_REFUSED));
-    EXPECT_EQ(set_mode(kTiming), HostStatus());
+    EXPECT_EQ(set_mode(7), CallStatus(GXV_REFUSED));
+    EXPECT_EQ(set_mode(kTiming), CallStatus());
     EXPECT_EQ(driver.numbers["DisplayWidth"], 396u);
     EXPECT_EQ(driver.numbers["DPTimingModeId"], kTiming);
     EXPECT_EQ(host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"]["Mode"].text,
               "Slave");  // the display follows the clock of the pipe
     EXPECT_TRUE(shows_pictures());
     const soc::Time before = chip.now();
-    EXPECT_EQ(set_mode(kTiming), HostStatus());
+    EXPECT_EQ(set_mode(kTiming), CallStatus());
     // The mode is already set, so the display stays on.
     EXPECT_LT(chip.now() - before, 10 * soc::kMillisecond);
     force_next_mode();
-    EXPECT_EQ(set_mode(kTiming), HostStatus());
+    EXPECT_EQ(set_mode(kTiming), CallStatus());
     EXPECT_GT(chip.now() - before, 200 * soc::kMillisecond);
     EXPECT_TRUE(shows_pictures());
     EXPECT_EQ(set_mode(7).code, 6u);  // an unsupported mode is refused, and the current one stays
@@ -104,12 +104,12 @@ TEST_F(ExternalDisplay, WorksAgainAfterAFailedModeAndReplugging) {
   driver.connect();
   const u32 its_colour = colour();
   for (int again = 0; again < 2; ++again)
-    EXPECT_EQ(driver.link.call(host_calls::set_digital_out_mode, its_colour, kLost), HostStatus(GXV_REFUSED));
+    EXPECT_EQ(driver.link.call(host_calls::set_digital_out_mode, its_colour, kLost), CallStatus(GXV_REFUSED));
   EXPECT_EQ(driver.plug_events, (std::vector{true, false}));
   plug(false);
   plug(true);
   EXPECT_EQ(driver.plug_events, (std::vector{true, false, true}));
-  EXPECT_EQ(set_mode(kTiming), HostStatus());
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
   EXPECT_TRUE(shows_pictures());
 }
 
@@ -117,8 +117,8 @@ TEST_F(ExternalDisplay, DoesNotSupportSelfRefresh) {
   constexpr u32 kStaysOn = 128;
   plug(true);
   driver.connect();
-  EXPECT_EQ(set_mode(kTiming), HostStatus());
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, true), HostStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, true), CallStatus(GXV_UNSUPPORTED));
   EXPECT_FALSE(driver.link.call(host_calls::get_boolean, kStaysOn));
   for (const bool on : {false, true})
     driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{nullptr});
@@ -132,7 +132,7 @@ TEST_F(ExternalDisplay, SwitchesBetweenModesOfDifferentSizes) {
   driver.connect();
   for (int again = 0; again < 2; ++again)
     for (const auto& [timing, width, height] : {std::tuple{kLarge, 576u, 640u}, {kTiming, 396, 484}}) {
-      EXPECT_EQ(set_mode(timing), HostStatus());
+      EXPECT_EQ(set_mode(timing), CallStatus());
       EXPECT_EQ(driver.link.call(host_calls::display_width), width);
       EXPECT_EQ(driver.link.call(host_calls::find_display_height), height);
       EXPECT_TRUE(shows_pictures(width, height));
@@ -152,7 +152,7 @@ TEST_F(ExternalDisplay, UsesTheModeThatTheBootLoaderHasSelected) {
                                                          static_cast<u32>(12 + 24 * timings.size() - 1));
   EXPECT_EQ(cut.status, IoStatus::bad_argument);
   EXPECT_TRUE(cut.data.empty());
-  EXPECT_EQ(boot_loader.request(kBootSetMode, BootModes{*wanted, colours[0]}), IoStatus::ok);
+  EXPECT_EQ(boot_loader.request(kBootSetMode, BootDisplayModes{*wanted, colours[0]}), IoStatus::ok);
   driver.connect();
   EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));
 }
@@ -168,8 +168,8 @@ TEST_F(ExternalDisplay, DoesNotUseTheLastModeOfTheBuiltInDisplay) {
   };
   const auto before = widths();
   ASSERT_NE(before.front(), 576u);
-  driver.product[DisplayPreset::kKey] =
-      host::display_preset({.width = 576, .height = 640, .rate = 60 << 16}, 1);
+  driver.product[DisplayPreset::kProductDataKey] =
+      host::encode_display_preset({.width = 576, .height = 640, .rate = 60 << 16}, 1);
   EXPECT_EQ(widths(), before);
 }
 
@@ -177,6 +177,6 @@ TEST(BuiltInDisplay, HasNoSelectableModes) {
   host::DisplayMachine machine("tests/display/television");
   machine.session.boot();
   machine.driver.connect();
-  EXPECT_EQ(machine.driver.link.call(host_calls::set_digital_out_mode, 1, 1), HostStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(machine.driver.link.call(host_calls::set_digital_out_mode, 1, 1), CallStatus(GXV_UNSUPPORTED));
 }
 }  // namespace

@@ -56,10 +56,10 @@ struct FrameReports : testing::Test {
     swap[0x2E1] = is_droppable;
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, reinterpret_cast<const GXVSwap*>(swap.data()),
                                nullptr, nullptr, nullptr, nullptr, {}, false, 0.0, 0, Out<bool>{nullptr}),
-              HostStatus());
+              CallStatus());
     return id;
   }
-  void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), HostStatus()); }
+  void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), CallStatus()); }
   void sleep() {
     driver.link.call(host_calls::quiesce, false);
     set_host_power_state(KSQ_POWER_SLEEP);
@@ -71,7 +71,7 @@ struct FrameReports : testing::Test {
   }
   u64 screen_seconds() {
     Bytes<32> record{};
-    EXPECT_EQ(driver.get_record(41, record), HostStatus());
+    EXPECT_EQ(driver.get_record(41, record), CallStatus());
     return word(record, 24);
   }
 
@@ -92,7 +92,7 @@ TEST_F(FrameReports, ContainTheTimeAtWhichTheFrameStarted) {
   u32 shown = 0;
   driver.link.answer(kSwapDone, [&](const auto& record) { shown = word(record, kShownTime); });
   for (const bool is_normal : {false, true}) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), CallStatus());
     shown = 0;
     show(is_normal, 0);
     ASSERT_TRUE(machine.session.run_until([&] { return shown != 0; }));
@@ -151,7 +151,7 @@ TEST_F(ScheduledFrames, ChangedDisplaySettingsDoNotWaitForTheNextFrame) {
   show(1, 0);
   const u32 later = show(2, 60'000);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSetting, 1), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSetting, 1), CallStatus());
   machine.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(machine.pipe.get(kRegister), 1u);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 1u);

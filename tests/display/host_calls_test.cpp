@@ -66,21 +66,21 @@ TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
 
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     *divisor.to = 3;
-    return HostStatus();
+    return CallStatus();
   });
   ScaledSize size;
-  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostStatus());
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), CallStatus());
   EXPECT_EQ(size, (ScaledSize{484 / 3.f, 132}));
   link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     *divisor.to = 0;
-    return HostStatus();
+    return CallStatus();
   });
-  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostStatus(GXV_NOT_FOUND));
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), CallStatus(GXV_NOT_FOUND));
 
   constexpr std::array<u64, 4> kHalfAgain{0x18000};
   constexpr u32 kEdrScale = 6;
-  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), HostStatus());
-  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostStatus(GXV_INVALID));
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), CallStatus());
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), CallStatus(GXV_INVALID));
 }
 
 TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
@@ -94,9 +94,9 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
 
   driver.registry.numbers[{kPowerUnitServiceCode, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
-  EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostStatus());
+  EXPECT_EQ(link.call(host_calls::refresh_temperature_services), CallStatus());
   EXPECT_EQ(driver.numbers["InitialPanelTemperature"], 25u << 16);
-  EXPECT_EQ(link.call(host_calls::refresh_brightness_service), HostStatus());
+  EXPECT_EQ(link.call(host_calls::refresh_brightness_service), CallStatus());
   link.answer(driver_calls::has_power_unit_service, [] { return false; });
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }
@@ -108,21 +108,21 @@ TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
     return link.call(host_calls::set_parameters, id, values, count);
   };
   const auto degrees = [](int value) { return static_cast<u32>(value * 65536); };
-  EXPECT_EQ(set(kTemperatures, {degrees(-1), degrees(-3), degrees(-1), degrees(-3)}, 4), HostStatus());
-  EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), HostStatus());
+  EXPECT_EQ(set(kTemperatures, {degrees(-1), degrees(-3), degrees(-1), degrees(-3)}, 4), CallStatus());
+  EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), CallStatus());
   EXPECT_EQ(link.call(host_calls::get_fixed_point, kBrightnessProperty), degrees(100));
 
   driver.numbers["underrun"] = driver.numbers["Time"] = 7;
-  EXPECT_EQ(set(kStatistics, {0}, 1), HostStatus());
-  EXPECT_EQ(set(kStatistics, {3}, 1), HostStatus(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(set(kStatistics, {0}, 1), CallStatus());
+  EXPECT_EQ(set(kStatistics, {3}, 1), CallStatus(GXV_OUT_OF_RANGE));
   EXPECT_EQ(std::pair(driver.numbers["underrun"], driver.numbers["Time"]), std::pair(0u, 7u));
 
   const u64 temperature = u64{4} << 32, nobodys = u64{77} << 32;
   EXPECT_TRUE(link.call(host_calls::get_boolean, kCompensationProperty));
-  EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), CallStatus(GXV_UNSUPPORTED));
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
-            HostStatus(GXV_UNSUPPORTED));  // the pipe has no temperature compensation that could be disabled
+            CallStatus(GXV_UNSUPPORTED));  // the pipe has no temperature compensation that could be disabled
 }
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
@@ -191,7 +191,7 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
   machine.session.run_for(soc::kMillisecond);
   PipeBlockRecord record{};
   EXPECT_EQ(link.call(host_calls::get_traced_block, 0, kNobodys, 0, BlockHeader{}, 0, 0, record),
-            HostStatus(GXV_UNSUPPORTED));
+            CallStatus(GXV_UNSUPPORTED));
   machine.session.kdebug.request_new_events();
   machine.session.run_for(soc::kMillisecond);
   const auto& events = machine.session.kdebug.events;
@@ -207,7 +207,7 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
 TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
-  link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
+  link.answer(driver_calls::bind_function, [](u32, const HostRegistryKey& name, u32, u32) {
     return std::string_view(name.data()) == "function-lcd_enable" ? kBinding : 0;
   });
   link.answer(driver_calls::release_function, [&](u32 handle) { return released.push_back(handle), 0u; });
@@ -296,7 +296,7 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
   const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
   const auto is_releasable = [&](const host::Surface& surface) {
     bool answer = false;
-    EXPECT_EQ(link.call(host_calls::is_surface_releasable, surface.description.id, &answer), HostStatus());
+    EXPECT_EQ(link.call(host_calls::is_surface_releasable, surface.description.id, &answer), CallStatus());
     return answer;
   };
   EXPECT_TRUE(is_releasable(first));
@@ -306,7 +306,7 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
     machine.session.run_for(soc::kMillisecond);
   }
   EXPECT_NE(driver.submit(driver.start_swap(), {{.surface = second, .source = {0, 0, 65, 64}}}),
-            HostStatus());
+            CallStatus());
   EXPECT_FALSE(is_releasable(first)) << "what is refused takes nobody's place";
   const u32 next = driver.show({{second}});
   while (!driver.completions.contains(next)) {
@@ -334,11 +334,11 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   };
   constexpr u32 kQosDebug = 63;  // a property whose changes trigger a frame
   const u64 before = kicked_frames();
-  EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostStatus());
+  EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), CallStatus());
   EXPECT_EQ(kicked_frames(), before + 1);
   // The first call changes the switch and triggers a frame. The second call changes nothing.
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(link.call(host_calls::set_enabled_by_host, true), HostStatus());
+    EXPECT_EQ(link.call(host_calls::set_enabled_by_host, true), CallStatus());
     EXPECT_EQ(kicked_frames(), before + 2);
   }
 }
@@ -378,7 +378,7 @@ TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
 TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   const u32 started = driver.start_swap();
   driver.restart_display();
-  EXPECT_EQ(driver.submit(started, {}), HostStatus(GXV_ERROR));
+  EXPECT_EQ(driver.submit(started, {}), CallStatus(GXV_ERROR));
 }
 
 TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
@@ -395,7 +395,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
     EXPECT_FALSE(link.call(host_calls::keeps_frame_on_screen));
     frame_records = 0;
     const u32 swap = driver.start_swap();
-    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_frame_on_screen = 1}, {{surface}}), HostStatus());
+    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_frame_on_screen = 1}, {{surface}}), CallStatus());
     EXPECT_TRUE(driver.wait(swap).is_shown);
     EXPECT_EQ(kept_frames, drivers);
     EXPECT_EQ(frame_records, 0u);
@@ -410,7 +410,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
 
 TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
-  EXPECT_EQ(link.call(host_calls::set_fixed_point, kBrightness, kNits << 16), HostStatus());
+  EXPECT_EQ(link.call(host_calls::set_fixed_point, kBrightness, kNits << 16), CallStatus());
   EXPECT_TRUE(driver.numbers.contains("Brightness_Scale"));
   const auto numbers = std::exchange(driver.numbers, {});
   const auto properties = std::exchange(driver.properties, {});
@@ -483,7 +483,7 @@ TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
 }
 
 TEST_F(HostCalls, SwapIsDroppedIfItsSurfaceCannotBeRendered) {
-  constexpr HostStatus kFailed(GXV_UNSUPPORTED);
+  constexpr CallStatus kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
   const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };
   const u32 signalled = submit(), dropped = submit();
@@ -491,7 +491,7 @@ TEST_F(HostCalls, SwapIsDroppedIfItsSurfaceCannotBeRendered) {
   EXPECT_FALSE(driver.wait(dropped).is_shown);
   EXPECT_FALSE(driver.completions.contains(signalled));
   EXPECT_TRUE(
-      link.call(host_calls::signal_surface_gated, signalled, surface.description.id, 0, HostStatus()));
+      link.call(host_calls::signal_surface_gated, signalled, surface.description.id, 0, CallStatus()));
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
@@ -505,14 +505,14 @@ TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
   for (const u32 width : {64, 65}) {
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
-      EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostStatus());
+      EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), CallStatus());
       return HostMemory{address, length, ~0u};
     });
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
-    EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostStatus());
+    EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), CallStatus());
     // The swap no longer exists, because the host cancelled it while the firmware handled the submission.
-    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostStatus(GXV_INVALID)) << width;
+    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), CallStatus(GXV_INVALID)) << width;
   }
 }
 
@@ -530,7 +530,7 @@ TEST_F(HostCalls, ChangingASwapAfterTheFirmwareCheckedItHasNoEffect) {
   for (soc::Time delay = 1; delay < 20 * soc::kMicrosecond; delay += 397) {
     const u32 id = driver.start_swap();
     machine.chip.core.schedule_after(delay, [=] { swap->source[0] = {0, 0, 0x7FFF'FFF0, 0x7FFF'FFF0}; });
-    if (driver.submit(id, {{surface}}, id) != HostStatus()) {
+    if (driver.submit(id, {{surface}}, id) != CallStatus()) {
       ++refused;
       continue;
     }

@@ -194,7 +194,7 @@ TEST_F(Layers, LookTheSameWithAndWithoutTheScaler) {
     for (u32 x = 0; x < kWidth; ++x) surface.pixel(x, y) = static_cast<u32>(random());
   const soc::Picture before = show({{surface}});
   EXPECT_EQ(machine.pipe.get(kControl) & 1, 1u);
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kDisableDisplayOptimize, kAll), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kDisableDisplayOptimize, kAll), CallStatus());
   EXPECT_TRUE(before == show({{surface}}));
   EXPECT_EQ(machine.pipe.get(kControl) & 1, 0u);
 }
@@ -383,7 +383,7 @@ TEST_F(Layers, CanBePartlyOutsideThePanel) {
   for (const auto& [x, y, pixel] :
        {std::tuple{23, 460, 0xFF'FFFFu}, {24, 460, kBackground}, {23, 459, kBackground}})
     EXPECT_EQ(picture.at(x, y), pixel);
-  EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), HostStatus());
+  EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), CallStatus());
 }
 
 TEST_F(Layers, SizeAndScalingLimitsAreReportedToTheHost) {

@@ -27,7 +27,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
         Reader(session.command(kPacketAllocateMemory, bytes_of(size)).data).read<MemoryAllocation>();
     const auto name = host::to_display_bytes("name");
     std::ranges::copy(name, display.session.memory.at(allocation.address, size).bytes.begin());
-    const OutOfLineLocations locations{
+    const OutOfLineBufferLocations locations{
         .input = allocation.cookie, .output_size = 300, .input_size = 4, .input_is_cookie = 1};
     std::vector<std::byte> payload(sizeof(u32));
     const auto where = bytes_of(locations);
@@ -83,7 +83,7 @@ TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
   const host::DisplaySession& session = sessions["system"];
   for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
     std::vector<std::byte> payload(sizeof(u32));
-    const OutOfLineLocations locations{.output_size = size};
+    const OutOfLineBufferLocations locations{.output_size = size};
     for (const auto part : {bytes_of(locations), host::to_display_bytes("name")})
       payload.insert(payload.end(), part.begin(), part.end());
     EXPECT_EQ(

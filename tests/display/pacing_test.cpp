@@ -24,7 +24,7 @@ struct Pacing : testing::Test {
     set(GXV::RuntimeProperty::enableAOT, true);
   }
   void set(GXV::RuntimeProperty id, bool on) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on), CallStatus());
   }
 
   // Submits frames that are due at intervals of two seconds, and runs until they were shown.
@@ -64,9 +64,9 @@ TEST_F(Pacing, CoreWakesShortlyBeforeAFrameIsDue) {
 
 TEST_F(Pacing, HostCanReadHowLongThePanelWasOn) {
   ScreenTimeRecord before{}, after{};
-  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, before), HostStatus());
+  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, before), CallStatus());
   machine.session.run_for(5 * soc::kSecond);
-  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, after), HostStatus());
+  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, after), CallStatus());
   EXPECT_TRUE(after.is_running);
   EXPECT_EQ(after.seconds, before.seconds + 5);
 }

@@ -15,10 +15,10 @@ constexpr u32 kOne = 0x1'0000;
 enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };
 
 struct PanelLight : Colours {
-  HostStatus set(Id id, u32 value) {
+  CallStatus set(Id id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
-  HostStatus set_parameter(u32 id, u64 value) {
+  CallStatus set_parameter(u32 id, u64 value) {
     return driver.link.call(host_calls::set_parameters, id, {value}, 1);
   }
   u32 brightness() {
@@ -31,7 +31,7 @@ struct PanelLight : Colours {
     record.plain.count = 2;
     record.plain.entries[0] = {0, {kOne, kOne, kOne}};
     record.plain.entries[1] = {50 << 16, hot};
-    EXPECT_EQ(driver.set_record(0, record), HostStatus());
+    EXPECT_EQ(driver.set_record(0, record), CallStatus());
   }
   void set_device_temperature(s32 degrees) {
     driver.registry.numbers[{kPowerUnitServiceCode, "Temperature"}] = static_cast<u64>(100 * degrees);
@@ -50,14 +50,14 @@ TEST_F(PanelLight, CombinesTemperatureCorrectionWithTheHostsDimming) {
   constexpr u64 kDegrees = 25 << 16;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
                              {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
-            HostStatus());
+            CallStatus());
   EXPECT_LT(difference(dimmed(0.75, 1, 0.875)), kRounding);
-  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 4), HostStatus());
+  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 4), CallStatus());
   EXPECT_LT(difference(dimmed(0.75 / 4, 0.25, 0.875 / 4)), kRounding);
-  EXPECT_EQ(set(Id::brightnessCorrection, 2 * kOne), HostStatus());
+  EXPECT_EQ(set(Id::brightnessCorrection, 2 * kOne), CallStatus());
   EXPECT_EQ(driver.link.call(host_calls::get_fixed_point, static_cast<u32>(Id::brightnessCorrection)), kOne);
   EXPECT_LT(difference(dimmed(0.75, 1, 0.875)), kRounding);
-  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kTemperature, 0), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kTemperature, 0), CallStatus());
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
@@ -66,16 +66,16 @@ TEST_F(PanelLight, PixelCompensationCanBrightenADarkenedPicture) {
   constexpr u32 kCompensation = 20, kUnityGain = PCCConfigRecord::kUnityGain;
   for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
   const auto record = std::make_unique<PCCConfigRecord>();
-  EXPECT_EQ(driver.get_record(kCompensation, *record), HostStatus());
+  EXPECT_EQ(driver.get_record(kCompensation, *record), CallStatus());
   EXPECT_EQ(record->gain, kUnityGain);
   record->gain = 2 * kUnityGain;
-  EXPECT_EQ(driver.set_record(kCompensation, *record), HostStatus());
+  EXPECT_EQ(driver.set_record(kCompensation, *record), CallStatus());
   EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
   driver.switch_power(false);
   driver.switch_power(true);
   for (u32 i = 0; i < 2; ++i) driver.wait(driver.show({{photo}}, 100 + i));
   EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
-  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 2), HostStatus());
+  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 2), CallStatus());
   EXPECT_LT(difference(unchanged), kRounding);
 }
 
@@ -87,7 +87,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   const auto darkened = [](const Colour& signal, u32, u32) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
   };
-  EXPECT_EQ(set(Id::brightnessLevel, kNits << 16), HostStatus());
+  EXPECT_EQ(set(Id::brightnessLevel, kNits << 16), CallStatus());
   EXPECT_LT(difference(unchanged), 0.01);
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   const u32 usual = brightness();
@@ -95,7 +95,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   EXPECT_LT(difference(darkened), 1);
   EXPECT_EQ(brightness(), usual);
   HeadroomRecord headroom;
-  EXPECT_EQ(driver.get_record(kHeadroom, headroom), HostStatus());
+  EXPECT_EQ(driver.get_record(kHeadroom, headroom), CallStatus());
   EXPECT_EQ(headroom.gain, 0x8000);
   EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
   EXPECT_EQ(static_cast<u32>(headroom.layers[0].ratio), kOne);
@@ -105,7 +105,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
 
   constexpr u32 kSteps = 60;  // all steps together take almost a second
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
-            HostStatus());
+            CallStatus());
   driver.link.call(host_calls::set_dimming_factor, 0.0f);
   EXPECT_GT(brightness(), usual * 5 / 4);
   EXPECT_LT(difference(darkened), 40);
@@ -115,7 +115,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
 
   // Without `enableHighGrayOD`, the pipe does not dim the layers, because the host does this itself. The pipe only
   // makes the blended picture brighter.
-  EXPECT_EQ(set(Id::enableHighGrayOD, false), HostStatus());
+  EXPECT_EQ(set(Id::enableHighGrayOD, false), CallStatus());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
 }
@@ -124,14 +124,14 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
   constexpr u32 kRamp = 37, kSteps = 4;
   const host::Surface white = driver.allocate(kWidth, kHeight);
   std::ranges::fill(std::span(&white.pixel(0, 0), kWidth * kHeight), ~0u);
-  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), HostStatus());
+  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), CallStatus());
   driver.wait(driver.show({{white}}));
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   driver.wait(driver.show({{white}}));
   brightness();
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
-            HostStatus());
+            CallStatus());
   soc::Time layers_change = 0, panel_changes = 0;
   u32 picture = machine.pipe.picture.at(9, 9), panel = machine.panel.brightness();
   driver.link.call(host_calls::set_dimming_factor, 0.0f);
@@ -156,13 +156,13 @@ TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
   };
   for (const bool by_steps : {true, false}) {
-    EXPECT_EQ(set(Id::enableHighGrayOD, by_steps), HostStatus());
-    EXPECT_EQ(set_parameter(kScale, kOne / 2), HostStatus());
+    EXPECT_EQ(set(Id::enableHighGrayOD, by_steps), CallStatus());
+    EXPECT_EQ(set_parameter(kScale, kOne / 2), CallStatus());
     const auto brighter = [&](const Colour& signal, u32 x, u32 y) {
       return dimmed(2, 2, 2)(darkened(signal, x, y), x, y);
     };
     EXPECT_LT(by_steps ? difference(darkened) : difference(brighter), 1.5) << by_steps;
-    EXPECT_EQ(set_parameter(kScale, 0), HostStatus());
+    EXPECT_EQ(set_parameter(kScale, 0), CallStatus());
     EXPECT_LT(difference(unchanged), 0.01);
   }
 }
@@ -185,9 +185,9 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 i = 0; i < kCellsPerSide * kCellsPerSide; ++i)
       cell(colour, i) = (1 << 28) - (colour ? 0 : i % kCellsPerSide << 25);
-  EXPECT_EQ(driver.set_record(kUniformity, *record), HostStatus());
+  EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus());
   constexpr u32 kIsUsed = static_cast<u32>(GXV::RuntimeProperty::uniformity2D);
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kIsUsed, true), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kIsUsed, true), CallStatus());
   EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
               const Colour light = each<decode>(signal);
               return each<encode>({light[0] * (1 - x / 8.0 / kColumn), light[1], light[2]});
@@ -195,11 +195,11 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
             1);
 
   const u32 before = std::exchange(cell(0, 7), 0);
-  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), HostStatus());
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), CallStatus());
   EXPECT_EQ(cell(0, 7), before);
   record->grid_size = 8;
-  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), HostStatus(GXV_INVALID));
-  EXPECT_EQ(driver.set_record(kUniformity, *record), HostStatus(GXV_INVALID));
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), CallStatus(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus(GXV_INVALID));
 
   // Before the firmware reads the grid, it asks the host to prepare the grid's memory, which the host may refuse.
   // Afterwards, it notifies the host that it has read the grid.
@@ -217,7 +217,7 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
     return 0;
   });
   record->grid_size = static_cast<u32>(grid.bytes.size());
-  EXPECT_EQ(driver.set_record(kUniformity, *record), HostStatus());
+  EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus());
   EXPECT_TRUE(prepared == 1 && completed == 1);
   refusal = 1;
   EXPECT_EQ(driver.set_record(kUniformity, *record).code, kNoResources);
@@ -241,7 +241,7 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
   warmth->entries[0] = {0, {kOne, kOne, kOne}};
   warmth->entries[1] = {64 * kDegree, {kOne, kOne, 0}};
   constexpr u32 kColumn = 24, kRow = 30;
-  for (u32 i = 0; i < UniformityRecord::kBoundCount; ++i) {
+  for (u32 i = 0; i < UniformityRecord::kCellBoundaryCount; ++i) {
     grid->columns[i] = warmth->columns[i] = kColumn * (i + 1);
     grid->rows[i] = warmth->rows[i] = kRow * (i + 1);
   }
@@ -252,11 +252,11 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
       // The panel gets warmer towards the bottom, and the correction for warm pixels makes blue darker.
       warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;
     }
-  EXPECT_EQ(driver.set_record(kUniformity, *grid), HostStatus());
-  EXPECT_EQ(driver.set_record(kTemperatures, *warmth), HostStatus());
+  EXPECT_EQ(driver.set_record(kUniformity, *grid), CallStatus());
+  EXPECT_EQ(driver.set_record(kTemperatures, *warmth), CallStatus());
   for (const auto id :
        {GXV::RuntimeProperty::uniformity2D, GXV::RuntimeProperty::enable2DTemperatureCorrection})
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), true), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), true), CallStatus());
   const auto evened = [](const Colour& signal, u32 x, u32 y) {
     const Colour light = each<decode>(signal);
     const double column = static_cast<double>(x) / kColumn, row = static_cast<double>(y) / kRow;
@@ -267,7 +267,7 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
 
 TEST_F(PanelLight, FollowsTheHostsBrightness) {
   const auto brightness_at = [&](double nits) {
-    EXPECT_EQ(set(Id::brightnessLevel, static_cast<u32>(nits * kOne)), HostStatus());
+    EXPECT_EQ(set(Id::brightnessLevel, static_cast<u32>(nits * kOne)), CallStatus());
     EXPECT_LT(difference(unchanged), 0.01) << nits;
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     return brightness();
@@ -282,11 +282,11 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
   EXPECT_LT(difference(unchanged), 0.01);
   EXPECT_EQ(brightness(), seen[3]);
 
-  EXPECT_EQ(set(Id::blNitsCap, 200 << 16), HostStatus());
+  EXPECT_EQ(set(Id::blNitsCap, 200 << 16), CallStatus());
   EXPECT_LT(difference(unchanged), 0.01);
   EXPECT_EQ(brightness(), seen[2]);
   // The panel can't be this dark, so the picture is dimmed instead.
-  EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), HostStatus());
+  EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), CallStatus());
   EXPECT_LT(difference(dimmed(0.5, 0.5, 0.5)), kRounding);
   EXPECT_EQ(brightness(), seen[0]);
 }
@@ -295,16 +295,16 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
 TEST_F(PanelLight, CompensatesForTheLightLostByWhitePointCorrection) {
   constexpr u32 kWhite = 9, kWhitePoint = 5;
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  EXPECT_EQ(set(Id::brightnessLevel, 200 << 16), HostStatus());
+  EXPECT_EQ(set(Id::brightnessLevel, 200 << 16), CallStatus());
   const u32 before = brightness();
   MatrixRecord dim{};
   for (const u32 diagonal : {3, 7, 11}) dim[diagonal] = s64{1} << 32;
   dim[7] /= 2;  // halves the green light
   const auto bytes = std::bit_cast<MatrixBytes>(dim);
-  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), CallStatus());
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_GT(brightness(), before);
-  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kWhitePoint, 0), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kWhitePoint, 0), CallStatus());
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(brightness(), before);
 }
@@ -316,10 +316,10 @@ TEST_F(PanelLight, ColoursAreCorrectedForEachBrightness) {
   const auto bytes = std::as_bytes(std::span(table));
   std::vector<u8>& stored = driver.product["display-backlight-compensation-v1"];
   for (const std::byte each : bytes) stored.push_back(static_cast<u8>(each));
-  EXPECT_EQ(driver.link.call(host_calls::refresh_brightness_service), HostStatus());
-  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::refresh_brightness_service), CallStatus());
+  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), CallStatus());
   for (const bool on : {true, false, true}) {
-    EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kBacklight, on), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kBacklight, on), CallStatus());
     EXPECT_LT(on ? difference(dimmed(0.5, 1, 0.25)) : difference(unchanged), 1) << on;
   }
 }
@@ -327,11 +327,11 @@ TEST_F(PanelLight, ColoursAreCorrectedForEachBrightness) {
 TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
   set_temperature_gains({0, kOne, kOne});
   set_device_temperature(10);
-  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), CallStatus());
   EXPECT_LT(difference(dimmed(0.8)), 1);
   // The firmware reads the device's temperature only once, so it ignores this change.
   set_device_temperature(40);
-  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), CallStatus());
   EXPECT_LT(difference(dimmed(0.8)), 1);
 }
 
@@ -347,7 +347,7 @@ TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
   *parts = {.version = 1, .parts = kHasTable, .range = {0, 60 << 16}, .count = 2};
   parts->entries[0] = {0, {kOne, kOne, kOne}};
   parts->entries[1] = {60 << 16, {kOne, kOne, 0}};
-  EXPECT_EQ(driver.set_record(kByParts, *parts), HostStatus());
+  EXPECT_EQ(driver.set_record(kByParts, *parts), CallStatus());
   set_device_temperature(10);
   driver.registry.node["temperature-feed"] = {GetParam()};
   EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
@@ -363,25 +363,25 @@ TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
   if (has_whole) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
   }
-  EXPECT_EQ(set(Id::disableTempComp, true), HostStatus());
+  EXPECT_EQ(set(Id::disableTempComp, true), CallStatus());
   set_device_temperature(40);
   if (has_whole) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
   }
-  EXPECT_EQ(set(Id::disableTempComp, false), HostStatus());
+  EXPECT_EQ(set(Id::disableTempComp, false), CallStatus());
   // If the host reports no temperature, 30 degrees are assumed.
-  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostStatus());
-  EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostStatus());
+  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), CallStatus());
+  EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), CallStatus());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
 INSTANTIATE_TEST_SUITE_P(, MeasuredTemperatures, testing::Values(1, 2, 3));
 
 // The system management controller stores a record of the panel's colour accuracy.
 TEST_F(PanelLight, HostCanResetTheStoredMeasurementsOfPanelColours) {
-  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), CallStatus());
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(set(Id::resetAPTCA, true), HostStatus());
+  EXPECT_EQ(set(Id::resetAPTCA, true), CallStatus());
   // Storing fails, because the simulated management controller does not have the key 'DCAL' yet.
   EXPECT_TRUE(machine.session.run_until(
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
@@ -391,7 +391,7 @@ TEST_F(PanelLight, HostCanResetTheStoredMeasurementsOfPanelColours) {
     return std::vector<std::byte>();
   };
   for (const Id property : {Id::resetAPTCA, Id::publishChargeValues}) {
-    EXPECT_EQ(set(property, true), HostStatus());
+    EXPECT_EQ(set(property, true), CallStatus());
     EXPECT_FALSE(driver.link.call(host_calls::get_boolean, static_cast<u32>(property)));
   }
   EXPECT_TRUE(machine.session.run_until([&] { return !saved.empty(); }));

@@ -168,7 +168,7 @@ TEST_F(DisplayOutput, PanelKeepsItsPictureDuringSelfRefresh) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
   for (int again = 0; again < 2; ++again) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, always_on, true), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, always_on, true), CallStatus());
     driver.enable(false);
     EXPECT_TRUE(machine.panel.is_on());
     EXPECT_FALSE(machine.link.is_up());
@@ -196,7 +196,7 @@ TEST_F(DisplayOutput, ChangedPropertyTakesEffectWithoutASwap) {
   constexpr u32 kQosDebug = 63;
   constexpr u64 kRegister = 0x46140;
   driver.wait(driver.show({}, 0x123456));
-  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kQosDebug, 1), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kQosDebug, 1), CallStatus());
   EXPECT_EQ(driver.link.call(host_calls::get_uint32, kQosDebug), 1u);
   EXPECT_EQ(machine.pipe.get(kRegister), 0u);
   u32 frames = 0;
@@ -209,14 +209,14 @@ TEST_F(DisplayOutput, ChangedPropertyTakesEffectWithoutASwap) {
 }
 
 TEST_F(DisplayOutput, InvalidLayersAreRefused) {
-  constexpr HostStatus kInvalid{GXV_INVALID}, kUnknown{GXV_ERROR};
+  constexpr CallStatus kInvalid{GXV_INVALID}, kUnknown{GXV_ERROR};
   const host::Surface good = noise(64, 64);
   const auto submit = [&](auto change) {
     host::DisplayDriver::Layer layer{good, {0, 0, 64, 64}, {0, 0, 64, 64}};
     change(layer);
     return driver.submit(driver.start_swap(), {layer});
   };
-  EXPECT_EQ(submit([](auto&) {}), HostStatus());
+  EXPECT_EQ(submit([](auto&) {}), CallStatus());
   EXPECT_EQ(submit([](auto& layer) { layer.surface.description.format = 'none'; }), kInvalid);
   EXPECT_EQ(submit([](auto& layer) { layer.surface.description.bytes_per_row = 260; }), kInvalid);
   EXPECT_EQ(submit([](auto& layer) { layer.surface.description.size -= 1; }), kInvalid);
@@ -237,7 +237,7 @@ TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
   EXPECT_EQ(driver.submit({.parameters = 0x100, .swap_id = id, .has_parameters = 1}, {{surface}}),
-            HostStatus());
+            CallStatus());
   EXPECT_TRUE(driver.wait(id).is_shown);
 }
 
@@ -260,7 +260,7 @@ TEST(PipeFaults, StopTheFirmwareUnlessABootArgumentIsSet) {
     machine.driver.connect();
     std::map<std::string, u32> booleans;
     machine.driver.link.answer(driver_calls::set_boolean,
-                               [&](const HostKey& key, u32 value) { booleans[key.data()] = value; });
+                               [&](const HostRegistryKey& key, u32 value) { booleans[key.data()] = value; });
     machine.pipe.set(0x46034, 5 << 16 | 77);
     machine.pipe.raise(kUnderrun);
     const auto run = [&] { machine.session.run_for(20 * soc::kMillisecond); };

@@ -38,7 +38,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   const auto set = [&](u32 id, u32 value) { return driver.link.call(host_calls::setProp, id, value); };
-  EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostStatus());
+  EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), CallStatus());
 
   const host::Surface surface = filled(driver, 396, 484, 0x405060);
   u32 hidden = 0;  // is different in each swap, so that no swap is skipped as unchanged
@@ -78,7 +78,7 @@ TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   machine.sessions(35).connect();
   EXPECT_EQ(
       machine.driver.link.call(host_calls::setProp, static_cast<u32>(RuntimeProperty::enableNormalMode), 1),
-      HostStatus());
+      CallStatus());
   const auto& service = machine.sessions(35)["disp0-service"];
   const std::string domain = service.property("power-gates").text;
   const auto turn_on_with = [&](std::string_view gates) {

@@ -144,7 +144,7 @@ class RandomHost : public DisplayMachine {
   void show_last() {
     const u32 last = next_swap();
     const DisplayDriver::Layer none{.is_removed = true};
-    if (driver.submit(last, {{surfaces_[0]}, none, none, none}, pick(0xFFFFFF)) != HostStatus())
+    if (driver.submit(last, {{surfaces_[0]}, none, none, none}, pick(0xFFFFFF)) != CallStatus())
       throw std::runtime_error("the last swap is refused");
     submitted_.insert(last);
     if (!driver.wait(last, 20 * soc::kSecond).is_shown)
@@ -180,7 +180,7 @@ class RandomHost : public DisplayMachine {
     }
     log_action(print("  swap %u, at %lu, %d%d%d", id, +swap.presentation_time, swap.is_droppable,
                      swap.is_immediate, is_ready));
-    if (driver.submit(swap, layers) != HostStatus()) return;
+    if (driver.submit(swap, layers) != CallStatus()) return;
     submitted_.insert(id);
     if (!is_ready) unready_.insert(id);
   }

@@ -19,7 +19,7 @@ struct RunModeManager : testing::Test {
     driver.registry.set_frame_timing();
     driver.connect();
   }
-  HostStatus set_normal(bool on) {
+  CallStatus set_normal(bool on) {
     return driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode),
                             on);
   }
@@ -47,7 +47,7 @@ TEST_F(RunModeManager, ShowIdenticalPictures) {
     for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = static_cast<u32>(random());
   std::vector<soc::Picture> pictures;
   for (const bool normal : {false, true, false}) {
-    EXPECT_EQ(set_normal(normal), HostStatus());
+    EXPECT_EQ(set_normal(normal), CallStatus());
     EXPECT_EQ(controller.is_in_normal_mode(), normal);
     EXPECT_EQ(driver.numbers["NormalModeActive"], normal);
     EXPECT_TRUE(driver.wait(driver.show({{surface}}, normal)).is_shown);
@@ -64,9 +64,9 @@ TEST_F(RunModeManager, DimmingProducesTheSameBrightnessInEveryMode) {
   const host::Surface white = driver.allocate(396, 484);
   std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
-            HostStatus());
+            CallStatus());
   for (const bool normal : {false, true}) {
-    EXPECT_EQ(set_normal(normal), HostStatus());
+    EXPECT_EQ(set_normal(normal), CallStatus());
     driver.link.call(host_calls::set_dimming_factor, 0.5f);
     EXPECT_TRUE(driver.wait(driver.show({{white}}, normal)).is_shown);
     EXPECT_EQ(machine.pipe.picture.at(9, 9), 0x80'8080u);
@@ -81,7 +81,7 @@ TEST_F(RunModeManager, CanChangeAtAnyMoment) {
   u32 last = 0;
   for (u32 i = 0; i < 300; ++i) {
     if (random() % 4 == 0)
-      EXPECT_EQ(set_normal(random() % 2), HostStatus());
+      EXPECT_EQ(set_normal(random() % 2), CallStatus());
     else if (random() % 8 == 0)
       driver.switch_power(random() % 2);
     else
@@ -101,7 +101,7 @@ TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
     machine.chip.start(chip::kRamAddress);
     ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
-    EXPECT_EQ(set_normal(normal), HostStatus());
+    EXPECT_EQ(set_normal(normal), CallStatus());
     EXPECT_TRUE(driver.wait(driver.show({}, 1 + normal)).is_shown);
   }
 }
@@ -118,9 +118,9 @@ TEST_P(RunModeSelection, DependsOnBootArgumentsAndRequestsOfTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   EXPECT_EQ(controller.is_in_normal_mode(), GetParam().is_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  EXPECT_EQ(set_normal(false), HostStatus());
+  EXPECT_EQ(set_normal(false), CallStatus());
   EXPECT_FALSE(controller.is_in_normal_mode());
-  EXPECT_EQ(set_normal(true), HostStatus(GetParam().may_be_normal ? GXV_OK : GXV_UNSUPPORTED));
+  EXPECT_EQ(set_normal(true), CallStatus(GetParam().may_be_normal ? GXV_OK : GXV_UNSUPPORTED));
   EXPECT_EQ(controller.is_in_normal_mode(), GetParam().may_be_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
@@ -155,27 +155,27 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
   constexpr u32 kFunction = 3;
   u32 calls = 0;
-  driver.link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
+  driver.link.answer(driver_calls::bind_function, [](u32, const HostRegistryKey& name, u32, u32) {
     return std::string_view(name.data()) == "function-swmpr_enable" ? kFunction : 0;
   });
   driver.link.answer(driver_calls::release_function, [](u32) { return 0u; });
   driver.link.answer(driver_calls::call_function, [&](u32 function, u64 is_on, u64, u64) {
     calls += function == kFunction && is_on;
-    return HostStatus();
+    return CallStatus();
   });
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
   for (int again = 0; again < 2; ++again) {
-    EXPECT_EQ(set_normal(true), HostStatus());
+    EXPECT_EQ(set_normal(true), CallStatus());
     EXPECT_TRUE(driver.wait(driver.show({}, 1 + again)).is_shown);
     driver.switch_power(false);
     EXPECT_FALSE(machine.panel.is_on());
     driver.switch_power(true);
     EXPECT_TRUE(driver.wait(driver.show({}, 3 + again)).is_shown);
     EXPECT_TRUE(controller.is_in_normal_mode());
-    EXPECT_EQ(set_normal(false), HostStatus());
+    EXPECT_EQ(set_normal(false), CallStatus());
   }
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
   EXPECT_EQ(calls, 1u);
   host::PanelDriver panel(machine);
@@ -200,7 +200,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
 TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   host::PanelDriver panel(machine);
   EXPECT_EQ(panel.start(), IoStatus::ok);
@@ -226,7 +226,7 @@ TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
     for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = 0xFF00'0000 | x * y;
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
   const soc::Picture before = machine.pipe.picture;
   for (const bool drops_next_frame : {false, true}) {
@@ -249,7 +249,7 @@ TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
 TEST_F(RunModeManager, CanChangeWhileNoFramesAreSentToThePanel) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   for (const bool comes_back : {true, false}) {
     const u32 swap = driver.show({}, 1);
     EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, false));
@@ -270,9 +270,9 @@ TEST_F(RunModeManager, HostCanTraceTheFramesOfTheController) {
                             static_cast<u32>(GXV::RuntimeProperty::frameInfoTraceEnable), on);
   };
   driver.link.answer(driver_calls::frame_info_start, [&](u64, u32, u32) {
-    EXPECT_EQ(trace(false), HostStatus());
+    EXPECT_EQ(trace(false), CallStatus());
     // The trace can't be started again yet, because the records of the previous one are still being sent.
-    EXPECT_EQ(trace(true), HostStatus(GXV_ERROR));
+    EXPECT_EQ(trace(true), CallStatus(GXV_ERROR));
     return 1u;
   });
   driver.link.answer(driver_calls::frame_info_chunk, [&](const FrameInfoChunk& chunk) {
@@ -283,14 +283,14 @@ TEST_F(RunModeManager, HostCanTraceTheFramesOfTheController) {
     path = file.path;
     return 1u;
   });
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   finish_startup();
   controller.reports_frame_info = true;
-  EXPECT_EQ(trace(true), HostStatus());
+  EXPECT_EQ(trace(true), CallStatus());
   constexpr u32 kFrames = 80;
   for (u32 i = 1; i <= kFrames; ++i) driver.wait(driver.show({}, i));
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(trace(false), HostStatus());
+  EXPECT_EQ(trace(false), CallStatus());
   ASSERT_EQ(records.size(), kFrames);
   for (u32 i = 1; i < kFrames; ++i) {
     EXPECT_EQ(records[i].frame, (records[i - 1].frame + 1) % 16);
@@ -307,8 +307,8 @@ TEST_F(RunModeManager, HostCanReadTheAverageBrightnessOfPictures) {
   constexpr u32 kNits = 100;
   EXPECT_EQ(driver.link.call(host_calls::set_fixed_point,
                              static_cast<u32>(GXV::RuntimeProperty::brightnessLevel), kNits << 16),
-            HostStatus());
-  EXPECT_EQ(set_normal(true), HostStatus());
+            CallStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up with this picture
   // Waits until the frames that the panel's start has triggered are complete.
   machine.session.run_for(soc::kSecond / 10);
@@ -349,21 +349,21 @@ TEST_F(RunModeManager, ControllerReceivesTheHostsSettings) {
     return driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
   };
   const auto figure = [&](Id id, u32 value) {
-    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), CallStatus());
     return driver.link.call(host_calls::get_uint32, static_cast<u32>(id));
   };
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_EQ(machine.pipe.get(kEvents), 0x10'0008u);
   EXPECT_EQ(figure(Id::aptEventsMask, 0x11), 0x11u);
-  EXPECT_EQ(flag(Id::enableAPTEvents, true), HostStatus());
+  EXPECT_EQ(flag(Id::enableAPTEvents, true), CallStatus());
   EXPECT_EQ(machine.pipe.get(kEvents), 0x10'0019u);
   for (const bool is_gray : {false, true}) {
     EXPECT_EQ(machine.pipe.get(kDefaultGray), is_gray ? 0x8000u : 0x400'8000u);
-    EXPECT_EQ(flag(Id::enableAPTDefaultGray, is_gray), HostStatus());
+    EXPECT_EQ(flag(Id::enableAPTDefaultGray, is_gray), CallStatus());
     EXPECT_EQ(machine.pipe.get(kStatistics), is_gray ? 0x10u : 0x12u);
   }
   EXPECT_EQ(figure(Id::aptDefaultGrayValue, 300), 255u);
-  EXPECT_EQ(flag(Id::enableAPTCDFD, true), HostStatus(GXV_UNSUPPORTED));
+  EXPECT_EQ(flag(Id::enableAPTCDFD, true), CallStatus(GXV_UNSUPPORTED));
 }
 
 TEST_F(RunModeManager, MessagesOfTheControllerAreLoggedOnRequest) {
@@ -371,11 +371,11 @@ TEST_F(RunModeManager, MessagesOfTheControllerAreLoggedOnRequest) {
     machine.session.run_for(soc::kMillisecond);
     return machine.session.syslog.has_line(line);
   };
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   controller.send_log_line("nobody asked");
   EXPECT_FALSE(is_logged("nobody asked"));
   constexpr u32 kLogs = static_cast<u32>(GXV::RuntimeProperty::enableAPTLogs);
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kLogs, true), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kLogs, true), CallStatus());
   controller.send_log_line("all is well\n");
   EXPECT_TRUE(is_logged("apt firmware: all is well"));
   controller.send_log_line(std::string(36, 'x'), false, 120);
@@ -391,24 +391,24 @@ TEST_F(RunModeManager, MessagesOfTheControllerAreLoggedOnRequest) {
 
 // If the controller has lost a frame, this frame is dropped, and the firmware shows the following frames itself.
 TEST_F(RunModeManager, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.drops_next_frame = true;
   // Together, the lost frame, the waiting frames and the next frame need all 16 frame numbers of the hardware.
   constexpr u32 kWaiting = 14;
   const u32 lost = driver.show({}, 2);
   for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
-  EXPECT_EQ(set_normal(false), HostStatus());
+  EXPECT_EQ(set_normal(false), CallStatus());
   for (u32 i = 0; i <= kWaiting; ++i) EXPECT_FALSE(driver.wait(lost + i).is_shown);
   EXPECT_FALSE(controller.is_in_normal_mode());
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 4u);
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
 TEST_F(RunModeManager, ShowAFrameAtItsPresentationTime) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   for (const u32 milliseconds : {30, 300, 1500}) {
     const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
     driver.due = machine.chip.ticks() + milliseconds * 24'000;
@@ -421,7 +421,7 @@ TEST_F(RunModeManager, ShowAFrameAtItsPresentationTime) {
 }
 
 TEST_F(RunModeManager, NextFrameIsShownAfterALostOne) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   finish_startup();
   constexpr u32 kUnderWay = 8;  // number of register commands that can be active; each frame has one
   for (u32 i = 0; i < kUnderWay; ++i) {
@@ -439,7 +439,7 @@ TEST_F(RunModeManager, NextFrameIsShownAfterALostOne) {
 
 // The firmware reports a lost frame as not shown, so the panel must keep the previous picture.
 TEST_F(RunModeManager, PanelKeepsThePreviousPictureAfterALostFrame) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   const host::Surface surface = driver.allocate(200, 100);
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
   finish_startup();
@@ -456,7 +456,7 @@ TEST_F(RunModeManager, PanelKeepsThePreviousPictureAfterALostFrame) {
 // The host marks only the area that differs from its previous picture, even if that previous picture was lost.
 TEST_F(RunModeManager, ChangesOfALostFrameAppearWithALaterFrame) {
   constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),
                                     driver.allocate(200, 100)};
   for (const u32 i : {1, 2}) surfaces[i].pixel(20, 20) = kFirst;
@@ -472,7 +472,7 @@ TEST_F(RunModeManager, ChangesOfALostFrameAppearWithALaterFrame) {
 }
 
 TEST_F(RunModeManager, DisplayCanBeSwitchedOffAfterALostFrame) {
-  EXPECT_EQ(set_normal(true), HostStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.drops_next_frame = true;
   const u32 lost = driver.show({}, 2);
@@ -488,10 +488,10 @@ TEST_F(RunModeManager, DisplayCanBeSwitchedOffAfterALostFrame) {
 
 TEST_F(RunModeManager, NormalModeIsUnavailableAfterTheControllerDidNotAnswer) {
   controller.is_stuck = true;
-  EXPECT_NE(set_normal(true), HostStatus());
+  EXPECT_NE(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.is_stuck = false;
-  EXPECT_NE(set_normal(true), HostStatus());
+  EXPECT_NE(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 }  // namespace

@@ -168,7 +168,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
   const u64 memory = display.session.memory.allocate(0x4000).address;
   // A buffer of this size would fit into the image's address space, but there are not enough page tables to map it.
   constexpr u32 kTooMuch = 140'000'000;
-  const OutOfLineLocations cases[] = {
+  const OutOfLineBufferLocations cases[] = {
       {.output = memory, .output_size = kTooMuch},
       {.output = memory, .output_size = 0xFFFF'FFFF},
       {.input = memory, .input_size = kTooMuch},
@@ -177,7 +177,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
       {.input = 0, .input_size = 4},
       {.output = 0, .output_size = 64},  // asks for memory of the image, which this endpoint does not provide
   };
-  for (const OutOfLineLocations& locations : cases) {
+  for (const OutOfLineBufferLocations& locations : cases) {
     std::string payload(4, 0);
     payload.append(reinterpret_cast<const char*>(&locations), sizeof locations).append("name");
     const auto answer = display.system.await_answer(

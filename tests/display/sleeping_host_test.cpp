@@ -19,7 +19,7 @@ struct SleepingHost : testing::Test {
     driver.registry.set_frame_timing();
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), CallStatus());
   }
   u32 queue_frame(u32 colour, soc::Time delay, bool keeps_frame_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
@@ -31,7 +31,7 @@ struct SleepingHost : testing::Test {
         .keeps_frame_on_screen = keeps_frame_on_screen};
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
                                std::array<u64, kSwapLayerCount>{}, false, 0.0, 0, Out<bool>{nullptr}),
-              HostStatus());
+              CallStatus());
     return swap.swap_id;
   }
   void set_host_power_state(u32 state) {
@@ -180,7 +180,7 @@ TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
 // the reports about these frames and request the temperature again.
 TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   u32 questions = 0;
-  driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
+  driver.link.answer(driver_calls::read_u64, [&](u32, const HostRegistryKey&, InOut<u64>, u32) {
     ++questions;
     return u32{1};
   });
@@ -190,7 +190,7 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_TRUE(driver.completions.empty());
   EXPECT_EQ(questions, 0u);
-  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), CallStatus());
   for (u32 i = 3; i < 6; ++i) EXPECT_TRUE(driver.wait(driver.show({}, i)).is_shown) << i;
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_GE(questions, 4u);
@@ -203,17 +203,18 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
 TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
-  driver.start_burn_in_tracking();  // also starts normal mode, in which the display's controller shows the frames
+  driver
+      .start_burn_in_tracking();  // also starts normal mode, in which the display's controller shows the frames
   driver.link.answer(driver_calls::keeps_frame_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) queue_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = queue_frame(0, 8 * soc::kSecond);
-  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), CallStatus());
   // During the second after `quiesce`, the dimming of the layers ends in small steps, and the panel's brightness
   // compensates for each step.
   constexpr u32 kBrightness = 1;
-  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), CallStatus());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
-  EXPECT_EQ(driver.set_record(37, kRamp), HostStatus());
+  EXPECT_EQ(driver.set_record(37, kRamp), CallStatus());
   for (const float part : {0.5f, 1.0f}) driver.link.call(host_calls::set_dimming_factor, part);
   driver.link.call(host_calls::quiesce, false);
   set_host_power_state(KSQ_POWER_SLEEP);
@@ -224,7 +225,7 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == kFrames + 1; }));
   EXPECT_FALSE(driver.completions.at(cancelled).is_shown);
   EXPECT_TRUE(machine.session.run_until([&] { return changes == 1; }));
-  driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
+  driver.link.answer(driver_calls::read_u64, [&](u32, const HostRegistryKey&, InOut<u64>, u32) {
     ++questions;
     return u32{1};
   });

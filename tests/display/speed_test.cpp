@@ -27,7 +27,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   } cases[] = {{"made by this core", false, 25'000, 12}, {"made by the controller", true, 33'000, 20}};
   for (const auto& [name, is_normal, most, max_writes] : cases) {
     constexpr u32 kFrames = 50, kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), CallStatus());
     run(3);
     const soc::Time busy = machine.chip.core.busy();
     machine.pipe.logs = true;

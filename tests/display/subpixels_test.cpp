@@ -20,7 +20,7 @@ struct Subpixels : testing::Test {
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
     driver.connect();
     constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
-    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, 300 << 16), HostStatus());
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, 300 << 16), CallStatus());
 
     // Test data in which a difference of 4 between drive values corresponds to one grey level.
     data.panel_id.fill('p');
@@ -36,7 +36,7 @@ struct Subpixels : testing::Test {
     const std::vector<u8> bytes = data.pack();
     const auto chunks = host::split_into_chunks(bytes);
     for (u32 i = 0; i < chunks.size(); ++i)
-      ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), HostStatus()) << i;
+      ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), CallStatus()) << i;
     machine.session.run_for(soc::kSecond);
   }
   host::Surface all_grey(u8 level) { return filled(driver, kWidth, kHeight, level * 0x01'0101u); }
@@ -83,11 +83,11 @@ TEST_F(Subpixels, AreCorrectedWithDataFromTheHost) {
   driver.wait(driver.show({{next}}));
   expect_corrected(160);
   spuc_protocol::Status status{};
-  EXPECT_EQ(driver.get_record(spuc_protocol::kStatus, status), HostStatus());
+  EXPECT_EQ(driver.get_record(spuc_protocol::kStatus, status), CallStatus());
   EXPECT_EQ(status.count, 1u);
   EXPECT_EQ(status.current_highest, 650.0f);
 
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kSwitch, false), HostStatus());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kSwitch, false), CallStatus());
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }

@@ -22,7 +22,7 @@ struct Display {
     driver.link.answer(driver_calls::measure_vsh, [this](u64, u64, bool, bool, Out<u32> average) {
       EXPECT_TRUE(machine.panel.is_supply_measurable());
       *average.to = read_supply();
-      return HostStatus();
+      return CallStatus();
     });
     machine.sessions(34).connect();
     const auto calibration = host::seal(host::make_vsh_calibration());
@@ -31,14 +31,14 @@ struct Display {
         IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
     // The calibration is refused, because the history of the panel's wear is not loaded yet.
-    EXPECT_EQ(enter(0), HostStatus(GXV_NOT_READY));
+    EXPECT_EQ(enter(0), CallStatus(GXV_NOT_READY));
     driver.start_burn_in_tracking(history);
     driver.link.call(host_calls::set_fixed_point, kBrightness, kNits << 16);
     TempCompRecord temperature{};
     temperature.version = 1;
     temperature.parts = 2;
     for (auto& each : temperature.plain.temperatures) each = kDegrees << 16;
-    EXPECT_EQ(driver.set_record(0, temperature), HostStatus());
+    EXPECT_EQ(driver.set_record(0, temperature), CallStatus());
   }
 
   // Returns what the host would measure at the panel's supply. A higher voltage setting results in a lower value.
@@ -50,22 +50,22 @@ struct Display {
     return static_cast<u32>(host::expected_vsh_reading(kDegrees, kNits, 1) * sum / white +
                             100 * (kRightVoltage - machine.panel.supply_voltage()));
   }
-  HostStatus enter(u64 phase) {
+  CallStatus enter(u64 phase) {
     constexpr u64 kPicture = 1;
     return driver.link.call(host_calls::set_parameters, kVshPhase, {phase, kPicture, 0, 0}, 2);
   }
   void calibrate() {
-    EXPECT_EQ(enter(0), HostStatus());
-    EXPECT_EQ(enter(1), HostStatus());
+    EXPECT_EQ(enter(0), CallStatus());
+    EXPECT_EQ(enter(1), CallStatus());
     driver.wait(driver.show({}, 0xFF'FFFF));
-    EXPECT_EQ(enter(2), HostStatus());
+    EXPECT_EQ(enter(2), CallStatus());
     machine.session.run_for(50 * soc::kMillisecond);
-    EXPECT_EQ(enter(3), HostStatus());
+    EXPECT_EQ(enter(3), CallStatus());
     EXPECT_FALSE(machine.panel.is_supply_measurable());
   }
   GXV::VshRecord record() {
     GXV::VSHProcessor::VshReport report{};
-    EXPECT_EQ(driver.get_record(kVshReport, report), HostStatus());
+    EXPECT_EQ(driver.get_record(kVshReport, report), CallStatus());
     return report.record;
   }
 
@@ -114,15 +114,15 @@ TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   MatrixRecord warm{};
   for (u32 i = 0; i < 3; ++i) warm[3 + 4 * i] = s64{4 - i} << 30;
   const auto bytes = std::bit_cast<MatrixBytes>(warm);
-  EXPECT_EQ(display.driver.link.call(host_calls::set_matrix, kWhiteMatrix, &bytes), HostStatus());
+  EXPECT_EQ(display.driver.link.call(host_calls::set_matrix, kWhiteMatrix, &bytes), CallStatus());
   const u32 white = show();
-  EXPECT_EQ(display.enter(0), HostStatus());
-  EXPECT_EQ(display.enter(1), HostStatus());
+  EXPECT_EQ(display.enter(0), CallStatus());
+  EXPECT_EQ(display.enter(1), CallStatus());
   EXPECT_NE(show(), white);
   display.driver.restart_display();
   EXPECT_FALSE(display.machine.panel.is_supply_measurable());
   EXPECT_EQ(show(), white);
-  EXPECT_EQ(display.enter(0), HostStatus());
+  EXPECT_EQ(display.enter(0), CallStatus());
 }
 
 TEST(Vsh, VoltageSetBeforeTheDisplayStartsIsApplied) {

@@ -89,12 +89,12 @@ TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
                                                  {kTuned + 16, 4, 0xF, 5}};
   const host::Buffer memory = machine.session.memory.allocate(4096);
   std::memcpy(memory.bytes.data(), tunables.data(), tunables.size() * sizeof(RegisterTunable));
-  soc::Storage& fabric = machine.board.fabric;
+  soc::RegisterStorage& fabric = machine.board.fabric;
   fabric.set(kTuned, 0x1111'1111'1111'1111, 8);
   fabric.set(kTuned + 16, 0x25);
   fabric.logs = true;
   machine.driver.set(kFabricTunablesPage, memory, tunables.size() * sizeof(RegisterTunable));
-  const std::vector<soc::Storage::Write> written{
+  const std::vector<soc::RegisterStorage::Write> written{
       {kTuned, 8, 0x1211'1111'1111'11F1}};  // writes that would change nothing are left out
   EXPECT_EQ(fabric.writes, written);
   sleep_and_wake();

@@ -265,7 +265,7 @@ TEST_F(GpuBuffers, CanBeBoundToTheGpuByACommandStream) {
     machine.gpu.logs = true;
     machine.gpu.writes.clear();
     EXPECT_TRUE(wait_for(queue.submit({.duration = soc::kMicrosecond, .program = {word.word}})));
-    return std::ranges::count(machine.gpu.writes, soc::Storage::Write{0x14438, 4, buffer.id});
+    return std::ranges::count(machine.gpu.writes, soc::RegisterStorage::Write{0x14438, 4, buffer.id});
   };
   EXPECT_EQ(run(true), 1);
   EXPECT_EQ(buffer.record->hardware_slot, static_cast<s32>(buffer.id));

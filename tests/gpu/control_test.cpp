@@ -60,10 +60,10 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
 
 TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
-  measure_stops(kCompute, GpuChangeLatencyCommand::kCount);
-  measure_stops(kVertex, GpuChangeLatencyCommand::kCount);
-  measure_stops(8, GpuChangeLatencyCommand::kCount);
-  measure_stops(kVertex, GpuChangeLatencyCommand::kIgnore);
+  measure_stops(kCompute, GpuChangeLatencyCommand::kStartMeasurement);
+  measure_stops(kVertex, GpuChangeLatencyCommand::kStartMeasurement);
+  measure_stops(8, GpuChangeLatencyCommand::kStartMeasurement);
+  measure_stops(kVertex, GpuChangeLatencyCommand::kStopMeasurement);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
   host::GpuQueue& less_urgent = machine.driver.add_queue(kCompute, 2);
@@ -91,7 +91,7 @@ TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
   };
   const host::GpuStamp first = preempt(3 * soc::kMillisecond);
   machine.session.run_for(100 * soc::kMicrosecond);
-  measure_stops(kCompute, GpuChangeLatencyCommand::kCount);
+  measure_stops(kCompute, GpuChangeLatencyCommand::kStartMeasurement);
   EXPECT_FALSE(first.is_reached());
   ASSERT_TRUE(machine.wait_for(first));
   for (const soc::Time stopping_time : {700, 1500, 700})

@@ -149,7 +149,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
 TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   machine.configuration->pipes = 2;
   machine.session.boot();
-  start({.ring_mode = GpuSetSampleModeCommand::kUnitCountersOnly, .groups = 1, .flags = 2});
+  start({.ring_mode = GpuSetSampleModeCommand::kGpuUnitCountersOnly, .groups = 1, .flags = 2});
   std::vector<u32> program;
   for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
   count(program, true, 0, 0);
@@ -188,7 +188,7 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   constexpr soc::Time kDuration = 500 * soc::kMicrosecond;
   machine.enable_power_control();
   machine.session.boot();
-  list({{.value = kComputeUsage}});
+  list({{.value = kComputeMasterUsage}});
   start({.ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 2, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);

@@ -43,7 +43,7 @@ struct GpuDrawing : testing::Test {
   };
   RunTotal total_of(u64 identifier) const {
     RunTotal sum{};
-    for (const soc::Gpu::Run& run : machine.gpu.runs)
+    for (const soc::Gpu::WorkPeriod& run : machine.gpu.runs)
       if (run.identifier == identifier) sum = {sum.runs + 1, sum.time + run.end - run.begin};
     return sum;
   }

@@ -19,7 +19,7 @@ TEST(GpuFirmware, AnswersInterruptsOfNeighbouringBlocks) {
 
     machine.neighbours[kInterruptCauseWindow].set(kCause, cause);
     machine.chip.interrupts.set_interrupt_line(chip::kGpuPeripheralInterrupt, true);
-    soc::Storage& reply = machine.neighbours[kInterruptAcknowledgeWindow];
+    soc::RegisterStorage& reply = machine.neighbours[kInterruptAcknowledgeWindow];
     const bool is_known = (cause & 0x1FF) == 0x162;
     EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_known);
     EXPECT_EQ(reply.get(kReply), is_known ? 4u : 0u);

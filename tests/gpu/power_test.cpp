@@ -207,7 +207,7 @@ TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
 
 TEST_F(GpuPower, ShortestPowerControlPeriodDoesNotBlockWork) {
   machine.driver.power->period = 0;
-  machine.configuration->check_period = 1;
+  machine.configuration->progress_check_period = 1;
   session.boot();
   run(soc::kMillisecond);
 }
@@ -259,7 +259,7 @@ TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
   session.boot();
   queue.submit({.duration = 10 * soc::kMillisecond});
   session.run_for(2 * soc::kMillisecond);
-  for (const u32 interrupt : {kVertexOutOfMemory, kVertexPaused}) {
+  for (const u32 interrupt : {kVertexWorkOutOfMemory, kVertexWorkPaused}) {
     machine.gpu.raise(interrupt);
     session.run_for(100 * soc::kMicrosecond);
   }

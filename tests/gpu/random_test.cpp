@@ -157,7 +157,7 @@ struct RandomGpuWork : testing::Test {
 TEST_F(RandomGpuWork, StartsOnlyAfterItsDependenciesAreComplete) {
   machine.session.boot();
   run(10'000);
-  EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)
+  EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::WorkPeriod::was_stopped), 100)
       << "hardly anything was stopped for more urgent work";
   u32 parts = 0;
   for (const Picture& picture : pictures) parts += picture.buffer->use->resumed;

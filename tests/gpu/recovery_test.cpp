@@ -74,13 +74,13 @@ TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
       ASSERT_EQ(reported.size(), 1u);
       EXPECT_EQ(reported[0].channel, faulty) << "each has a queue";
       EXPECT_EQ(machine.recoveries.count, 1u);
-      const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
+      const GpuInFlightWorkReport& report = machine.state_area.at<GpuStateArea>().in_flight;
       EXPECT_EQ(
           std::ranges::count_if(report.work, [](const GpuInFlightWork& work) { return work.flags & 2; }), 1);
       machine.gpu.runs.clear();
       queues.submit(30, soc::kMillisecond, 10);
       ASSERT_TRUE(queues.run());
-      EXPECT_EQ(std::ranges::count(machine.gpu.runs, false, &soc::Gpu::Run::was_stopped), 3);
+      EXPECT_EQ(std::ranges::count(machine.gpu.runs, false, &soc::Gpu::WorkPeriod::was_stopped), 3);
       EXPECT_EQ(machine.gpu.buffers.pages_in_use(queues.buffer.id), 0u);
     }
 }
@@ -115,7 +115,7 @@ TEST(GpuRecovery, ReportsAllLostWork) {
   machine.session.boot();
   // This work switches the GPU on. It stays on, since `powers_down_when_idle` is 0.
   ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));
-  const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
+  const GpuInFlightWorkReport& report = machine.state_area.at<GpuStateArea>().in_flight;
   u32 lost = 0;
   for (soc::Time delay = 2000; delay < 3000; delay += 40) {
     SCOPED_TRACE(delay);
@@ -124,7 +124,7 @@ TEST(GpuRecovery, ReportsAllLostWork) {
     machine.session.run_for(delay);
     machine.gpu.fault(kVertex, 0);
     ASSERT_TRUE(machine.wait_for(stamp));
-    const bool is_lost = std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped);
+    const bool is_lost = std::ranges::count(machine.gpu.runs, true, &soc::Gpu::WorkPeriod::was_stopped);
     EXPECT_EQ(report.work[0].flags & 1, is_lost);
     if (is_lost) {
       EXPECT_EQ(report.work[0].stamp, stamp.value);
@@ -324,7 +324,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
 TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
   host::GpuMachine machine;
   machine.enable_power_control();
-  machine.configuration->check_period = 2 * 24'000;  // in ticks: 2 ms
+  machine.configuration->progress_check_period = 2 * 24'000;  // in ticks: 2 ms
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   for (u32 i = 0; i < 5; ++i) {

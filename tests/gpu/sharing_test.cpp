@@ -35,7 +35,7 @@ TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   for (const u32 period : {9'000, 24'000, 35'000}) {
     host::GpuMachine machine;
     machine.enable_power_control();
-    machine.configuration->check_period = period;  // in ticks
+    machine.configuration->progress_check_period = period;  // in ticks
     host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
     machine.session.boot();
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 50 * soc::kMillisecond})));
@@ -105,7 +105,7 @@ TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   machine.session.run_for(100 * soc::kMicrosecond);
   machine.driver.read_new_reports();
   const auto preempted =
-      std::ranges::find(machine.driver.events, static_cast<u32>(GpuEvent::kComputePreempted),
+      std::ranges::find(machine.driver.events, static_cast<u32>(GpuEvent::kComputeWorkPreempted),
                         [](const GpuEventRecord &event) { return event.code_and_context & 0xFF'FFFF; });
   ASSERT_NE(preempted, machine.driver.events.end());
   EXPECT_EQ(preempted->arguments[0], u64{kCompute});

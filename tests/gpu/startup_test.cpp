@@ -21,9 +21,10 @@ struct GpuStart : testing::Test {
 TEST_F(GpuStart, AcceptsMemoryAnywhereInItsWindows) {
   for (const bool cacheable : {false, true}) {
     host::GpuMachine machine;
-    machine.next_address = kGpuWindowsStart;
-    const auto memory = machine.allocate_shared_buffer(kGpuWindowsEnd - kGpuWindowsStart, cacheable);
-    machine.init_data.at<GpuInitData>().state_area = {kGpuWindowsEnd - sizeof(GpuStateArea)};
+    machine.next_address = kGpuMemoryWindowsStart;
+    const auto memory =
+        machine.allocate_shared_buffer(kGpuMemoryWindowsEnd - kGpuMemoryWindowsStart, cacheable);
+    machine.init_data.at<GpuInitData>().state_area = {kGpuMemoryWindowsEnd - sizeof(GpuStateArea)};
     auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
     state = machine.state_area.at<GpuStateArea>();
     machine.session.is_up = [&] { return state.has_started == 1; };

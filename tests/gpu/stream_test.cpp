@@ -96,7 +96,7 @@ TEST_F(GpuStreams, CanLoopUntilAConditionHolds) {
   append(program, branch);
   run(program);
   EXPECT_EQ(machine.gpu.get(kRegister), 10u);
-  EXPECT_EQ(std::ranges::count(machine.gpu.writes, kRegister, &soc::Storage::Write::offset), 11);
+  EXPECT_EQ(std::ranges::count(machine.gpu.writes, kRegister, &soc::RegisterStorage::Write::offset), 11);
 }
 
 TEST(GpuStream, InvalidCommandsStopTheFirmware) {

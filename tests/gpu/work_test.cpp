@@ -34,8 +34,9 @@ TEST(GpuWork, ReportsEventsOnlyIfTheHostEnablesThem) {
   };
   const auto code = [](GpuEvent event) { return static_cast<u32>(event) | kInterruptThread << 24; };
   EXPECT_EQ(run(0), std::vector<u32>());
-  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeTimeMeasured),
-                                 code(GpuEvent::kComputeEnded)}));
+  EXPECT_EQ(run(1),
+            (std::vector{code(GpuEvent::kComputeWorkStarted), code(GpuEvent::kComputeWorkTimeMeasured),
+                         code(GpuEvent::kComputeWorkEnded)}));
 }
 
 TEST(GpuWork, ShowsTheHostWhichChannelsHaveComputeWork) {
@@ -67,12 +68,12 @@ TEST(GpuWork, UsesTheHostsPageTables) {
     machine.gpu.writes.clear();
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
     EXPECT_TRUE(machine.wait_for(stamp));
-    std::vector<soc::Storage::Write> writes;
-    for (const soc::Storage::Write& write : machine.gpu.writes)
+    std::vector<soc::RegisterStorage::Write> writes;
+    for (const soc::RegisterStorage::Write& write : machine.gpu.writes)
       if (write.offset >> 8 == 0x170) writes.push_back(write);
     return writes;
   };
-  using Writes = std::vector<soc::Storage::Write>;
+  using Writes = std::vector<soc::RegisterStorage::Write>;
   EXPECT_EQ(run(), (Writes{{0x17030, 4, 0},
                            {0x17038, 4, machine.driver.addresses.root_table() >> 12},
                            {0x17030, 4, 37},
@@ -261,7 +262,7 @@ TEST(GpuWork, IsPreemptedByMoreUrgentWorkAndResumed) {
     EXPECT_FALSE(last.is_reached());
     ASSERT_TRUE(machine.wait_for(last));
 
-    const std::vector<soc::Gpu::Run>& runs = machine.gpu.runs;
+    const std::vector<soc::Gpu::WorkPeriod>& runs = machine.gpu.runs;
     ASSERT_EQ(runs.size(), 3u);
     EXPECT_EQ(runs[1].identifier, 2u);
     EXPECT_LT(runs[1].begin - runs[0].end, 10 * soc::kMicrosecond);

@@ -172,7 +172,7 @@ TEST_F(NeuralDebug, AnswersEvenUnknownAndMalformedRequests) {
   } cases[] = {
       {20, kSuccess}, {23, kSuccess}, {kUnitTests, kSuccess}, {29, kUnknownQuery}, {0xFFFF, kUnknownQuery}};
   for (const auto& each : cases) {
-    UnitTests record{{}, 7, 7, 7, 7};
+    UnitTestResults record{{}, 7, 7, 7, 7};
     EXPECT_EQ(debugger.send_command(each.look, record), each.status) << each.look;
     EXPECT_EQ(record.passes, each.look == kUnitTests ? 0u : 7u);
   }

@@ -152,7 +152,7 @@ TEST_F(NeuralPrograms, DummyModeAnswersLoadCommandsWithoutLoadingPrograms) {
   constexpr u32 kDummyMode = 0xA0;
   for (const bool dummy : {true, false}) {
     set_property(kDummyMode, dummy);
-    ProgramLoad record = program.record;
+    ProgramLoadCommand record = program.record;
     record.program = 77;
     const auto answer = host.send_command(CVRB_CMD_LOAD_PROGRAM, record);
     EXPECT_EQ(answer.acknowledgement, dummy ? kRefused : kDone);

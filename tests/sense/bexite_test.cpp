@@ -171,7 +171,7 @@ TEST_F(BexiteTest, ReportsTooMuchLightAndItsEnd) {
   machine.skin.daylight = 0;
   machine.session.run_for(5 * kPeriod);
   EXPECT_EQ(told(), 2) << "that there is some, and that it is gone";
-  EXPECT_GT(error(kSelectorErrors), 0u);
+  EXPECT_GT(error(kExternalSupplySaturations), 0u);
   set(kErrors, {kConfirmation});
   machine.session.run_for(5 * kPeriod);
   EXPECT_EQ(told(), 2);

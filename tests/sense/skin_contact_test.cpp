@@ -29,14 +29,14 @@ struct SkinContactOn {
   Bytes get(u8 report) { return host.get(kFerrane, report).data; }
 
   struct Result {
-    u8 is_on, reason, last_state = ContactDetector::kIdle;
+    u8 is_on, reason, final_state = ContactDetector::kIdle;
     bool operator==(const Result&) const = default;
   };
   std::vector<Result> results() const {
     std::vector<Result> results;
     for (const host::SensingReport& report : host.reports)
       if (const auto result = host::report_as<SkinContactReport>(report, kFerrane))
-        results.push_back({result->result, result->reason, result->last_state});
+        results.push_back({result->result, result->reason, result->final_state});
     return results;
   }
 
@@ -121,12 +121,12 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 
   // The last byte of a result names the state in which the detection ended.
-  EXPECT_GE(results()[1].last_state, ContactDetector::kMonitoring);
+  EXPECT_GE(results()[1].final_state, ContactDetector::kMonitoring);
   machine.skin.reflectance = soc::Skin{}.reflectance;
   set(0x00, {1});
   machine.session.run_until([&] { return results().size() > 2; }, 20 * soc::kSecond);
   ASSERT_EQ(results().size(), 3u);
-  EXPECT_EQ(results()[2].last_state, ContactDetector::kIdle) << "a new measurement forgets the previous one";
+  EXPECT_EQ(results()[2].final_state, ContactDetector::kIdle) << "a new measurement forgets the previous one";
 }
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for

@@ -28,7 +28,7 @@ TEST(SensingStart, ConfiguresTheChipForEachModel) {
     SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.offset));
     host::SensingMachine machine(c.image);
     machine.session.image.patches().set('SOCR', c.revision);
-    soc::Storage& window =
+    soc::RegisterStorage& window =
         c.offset < kDockChannel ? machine.chip.window("always-on block") : machine.dock.event_registers;
     const u64 offset = c.offset % kDockChannel;
     window.set(offset, c.before);

@@ -752,10 +752,10 @@ TEST_P(RawTouchControllerTest, RecordingsContainTheTouchModeEvenIfItIsTheDefault
 // When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
 // what the host has written.
 TEST_P(RawTouchControllerTest, ControllerRestartPreservesSettingsUnusedByTheFirmware) {
-  constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
+  constexpr u8 kCapture = 0xA7, kDump = 2, kWriteStateBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
   expect_touches();
-  Bytes request{kWriteBlob, 0, kKind, kModeBlob, 0, 0};
+  Bytes request{kWriteStateBlob, 0, kKind, kModeBlob, 0, 0};
   request.insert(request.end(), usual.size(), 3);
   request.insert(request.end(), {7, 8});
   ASSERT_EQ(host.set(kTouch, kCapture, request).status, IoStatus::ok);

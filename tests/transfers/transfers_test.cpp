@@ -22,7 +22,7 @@ struct Machine : ProbedMachine {
     chip.core.add_device(kCommandBus, 0x1000, command_bus);
     chip.core.add_device(kUart, 0x1000, uart);
     chip.core.add_device(kDma, 0x1000, dma);
-    chip.core.add_device(kShim, soc::Shim::kWindowSize, shim);
+    chip.core.add_device(kShim, soc::Shim::kRegisterWindowSize, shim);
     chip.core.add_device(kDockFifo, 0x1'0000, dock);
     chip.core.add_device(kDockChannel, 0x1'4000, dock.event_registers);
     load();

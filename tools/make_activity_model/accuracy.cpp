@@ -49,7 +49,7 @@ void classify(const ActivityRecording& performance, WatchPlacement worn, Score& 
   const auto activity = std::make_unique<QVRActivityAggregate>(judge, consumers);
   activity->set_orientation({worn.arm, worn.crown});
   Wearer wearer(performance.phases, performance.noise_seed, worn);
-  wearer.live(kSeconds, [&](const Wearer::Sample& sample) {
+  wearer.simulate(kSeconds, [&](const Wearer::Sample& sample) {
     activity->add_magnetometer(sample.field);
     activity->add(sample.acceleration, sample.time);
   });

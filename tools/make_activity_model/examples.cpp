@@ -48,7 +48,7 @@ void add_examples(const ActivityRecording& performance, std::vector<Example>& ex
   // The features do not depend on the arm, but another arm would change the last digits of the generated model.
   Wearer wearer(performance.phases, performance.noise_seed,
                 {soc::WatchPlacement::right, soc::WatchPlacement::left});
-  wearer.live(kSeconds, [&](const Wearer::Sample& sample) {
+  wearer.simulate(kSeconds, [&](const Wearer::Sample& sample) {
     observer->extractor.add_magnetometer(sample.field);
     batch[samples++ % batch.size()] = sample.acceleration;
     if (samples % batch.size()) return;

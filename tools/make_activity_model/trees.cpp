@@ -13,7 +13,7 @@ using Node = BoostedTrees::Node;
 // splits, and the first leaf. The training determines the rest.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
-constexpr u32 kNodes = 231, kMaxTreeDepth = 7;
+constexpr u32 kNodeCount = 231, kMaxTreeDepth = 7;
 constexpr struct {
   u8 input;
   float threshold;
@@ -27,12 +27,12 @@ struct Sample {
   CyclingInputs inputs;
   bool is_cycling;
   double sum = 0;  // sum of the previous trees' outputs
-  Gain gain;
+  LossDerivatives gain;
 };
 using Samples = std::vector<Sample*>;
 
-Gain total(const Samples& samples) {
-  Gain gain;
+LossDerivatives total(const Samples& samples) {
+  LossDerivatives gain;
   for (const Sample* sample : samples) gain.add(sample->gain);
   return gain;
 }
@@ -52,8 +52,8 @@ class Learner {
 
   Forest learn() {
     for (u32 tree = 0; tree < std::size(kRoots); ++tree) {
-      for (Sample& sample : samples_) sample.gain = Gain::of_sample(sample.sum, sample.is_cycling);
-      const u32 end = tree + 1 < std::size(kRoots) ? kRoots[tree + 1] : kNodes;
+      for (Sample& sample : samples_) sample.gain = LossDerivatives::of_sample(sample.sum, sample.is_cycling);
+      const u32 end = tree + 1 < std::size(kRoots) ? kRoots[tree + 1] : kNodeCount;
       forest_.roots.push_back(kRoots[tree]);
       grow_subtree(all_, end - kRoots[tree], 0);
     }
@@ -102,7 +102,7 @@ class Learner {
     double most = total(samples).score() + 1e-6;
     for (u8 input = 0; input < std::tuple_size_v<CyclingInputs>; ++input) {
       std::ranges::sort(samples, {}, [&](const Sample* sample) { return sample->inputs[input]; });
-      Gain below, above = total(samples);
+      LossDerivatives below, above = total(samples);
       for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
         below.add(samples[i]->gain);
         above.add(samples[i]->gain, -1);

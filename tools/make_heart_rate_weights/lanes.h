@@ -8,10 +8,10 @@
 // All files of a program are compiled for the same processor, so they agree how to return a vector.
 #pragma clang diagnostic ignored "-Wpsabi"
 
-constexpr u32 kLanes = 16;
-using Lanes [[gnu::vector_size(4 * kLanes)]] = float;
-using LaneBits [[gnu::vector_size(4 * kLanes)]] = u32;
-using LaneIntegers [[gnu::vector_size(4 * kLanes)]] = s32;
+constexpr u32 kLaneCount = 16;
+using Lanes [[gnu::vector_size(4 * kLaneCount)]] = float;
+using LaneBits [[gnu::vector_size(4 * kLaneCount)]] = u32;
+using LaneIntegers [[gnu::vector_size(4 * kLaneCount)]] = s32;
 
 inline Lanes all_lanes(float value) { return Lanes{} + value; }
 inline Lanes max_of(Lanes a, Lanes b) { return a > b ? a : b; }
@@ -21,7 +21,7 @@ inline Lanes clamp_lanes(Lanes x, float low, float high) {
 }
 inline float total(const Lanes& lanes) {
   float sum = 0;
-  for (u32 i = 0; i < kLanes; ++i) sum += lanes[i];
+  for (u32 i = 0; i < kLaneCount; ++i) sum += lanes[i];
   return sum;
 }
 
@@ -45,7 +45,7 @@ inline Lanes cosine(Lanes turns) {
                                                             square * (1 / 3628800.f - square / 479001600)))));
 }
 inline Lanes square_root(Lanes x) {
-  for (u32 i = 0; i < kLanes; ++i) x[i] = __builtin_sqrtf(x[i]);
+  for (u32 i = 0; i < kLaneCount; ++i) x[i] = __builtin_sqrtf(x[i]);
   return x;
 }
 inline Lanes sigmoid(Lanes x) { return 1 / (1 + exponential(-x)); }

@@ -38,7 +38,7 @@ struct Layer {
   virtual ~Layer() = default;
   virtual void run(const float* weights, u32 begin) = 0;  // calculates the slice that begins with a second
   virtual void propagate_back(const float* weights, u32 begin, float* gradients) = 0;
-  virtual void measure(float*, u32) {}
+  virtual void measure_statistics(float*, u32) {}
 };
 
 namespace {
@@ -165,12 +165,12 @@ struct Normalisation : Layer {
       gradients[parameters + 4 * i + 1] += total(biases[i]);
     }
   }
-  void measure(float* all, u32 seconds) override {
+  void measure_statistics(float* all, u32 seconds) override {
     const u32 first = kWarmUpSeconds * input.width, rows = seconds * input.width - first;
     const auto mean_of = [&](auto value) {
       float sum = 0;
       for (u32 row = 0; row < rows; ++row) sum += total(value(input.values.row(first + row)));
-      return sum / static_cast<float>(rows * kLanes);
+      return sum / static_cast<float>(rows * kLaneCount);
     };
     for (u32 i = 0; i < input.channels; ++i) {
       float* const values = all + parameters + 4 * i;
@@ -209,8 +209,8 @@ struct ConcatenationLayer : Layer {
 };
 
 // A recurrent layer, which begins after the warm-up.
-struct Recurrence : Layer {
-  Recurrence(Signal& input, Signal& output, Signal& gates, Signal& cells, u32 weights, u32 parameters)
+struct RecurrentLayer : Layer {
+  RecurrentLayer(Signal& input, Signal& output, Signal& gates, Signal& cells, u32 weights, u32 parameters)
       : count(output.channels),
         output(output),
         gates(gates),
@@ -303,7 +303,7 @@ HeartRateNetwork::HeartRateNetwork(u32 seconds) {
     switch (step.kind) {
       case Step::kPermute: blobs[to] = blobs[from]; break;
       case Step::kConcatenate: blobs[to] = blobs[second]; break;
-      case Step::kKeepLast: break;
+      case Step::kKeepLastSamples: break;
       case Step::kCrop: blobs[to] = {input, 2}; break;
       case Step::kConvolve:
         add(new Convolution(*input, *output(), step.kernel, step.options & kRectified, weights,
@@ -320,13 +320,13 @@ HeartRateNetwork::HeartRateNetwork(u32 seconds) {
         break;
       case Step::kRecur: {
         const u32 cells = kBlobs[to].channels;
-        add(new Recurrence(*input, *output(), *add_signal(4 * cells, 1), *add_signal(cells, 1), weights,
-                           parameters));
+        add(new RecurrentLayer(*input, *output(), *add_signal(4 * cells, 1), *add_signal(cells, 1), weights,
+                               parameters));
         break;
       }
       case Step::kSoftmax: heart_rates_ = input; break;
     }
-    const WeightCounts used = weights_of(step);
+    const WeightCounts used = count_weights(step);
     weights += used.weights;
     parameters += used.parameters;
   }
@@ -360,7 +360,7 @@ void HeartRateNetwork::propagate_back(const Weights& weights, u32 begin, Weights
 
 void HeartRateNetwork::measure_normalisation(Weights& weights, u32 seconds) {
   for (const auto& layer : layers_) {
-    layer->measure(weights.begin(), seconds);
+    layer->measure_statistics(weights.begin(), seconds);
     for (u32 begin = 0; begin < seconds; begin += kSliceLength) layer->run(weights.begin(), begin);
   }
 }

@@ -14,15 +14,15 @@ constexpr u32 kWarmUpSeconds = 16;  // seconds before the first estimate
 // Rows of values for several channels. The rows before the first one are zero.
 class SignalRows {
  public:
-  SignalRows(u32 channels, u32 rows) : channels_(channels), values_(channels * (rows + kRowsBeforeFirst)) {}
-  Lanes* row(s64 number) { return &values_[static_cast<u64>(number + kRowsBeforeFirst) * channels_]; }
+  SignalRows(u32 channels, u32 rows) : channels_(channels), values_(channels * (rows + kPaddingRowCount)) {}
+  Lanes* row(s64 number) { return &values_[static_cast<u64>(number + kPaddingRowCount) * channels_]; }
   const Lanes* row(s64 number) const {
-    return &values_[static_cast<u64>(number + kRowsBeforeFirst) * channels_];
+    return &values_[static_cast<u64>(number + kPaddingRowCount) * channels_];
   }
   u32 channels() const { return channels_; }
 
  private:
-  static constexpr s64 kRowsBeforeFirst = 8;
+  static constexpr s64 kPaddingRowCount = 8;
   u32 channels_;
   std::vector<Lanes> values_;
 };

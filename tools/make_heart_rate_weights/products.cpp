@@ -32,13 +32,13 @@ Lanes sums_of_groups(const Lanes& a, const Lanes& b, std::integer_sequence<u32, 
 }
 // Returns the totals of vectors, each in one lane.
 template <u32 kGroup = 1>
-Lanes vector_totals(const Lanes* vectors) {
-  if constexpr (kGroup == kLanes)
+Lanes sums_of_vectors(const Lanes* vectors) {
+  if constexpr (kGroup == kLaneCount)
     return *vectors;
   else
-    return sums_of_groups<kGroup>(vector_totals<2 * kGroup>(vectors),
-                                  vector_totals<2 * kGroup>(vectors + kLanes / 2 / kGroup),
-                                  std::make_integer_sequence<u32, kLanes>());
+    return sums_of_groups<kGroup>(sums_of_vectors<2 * kGroup>(vectors),
+                                  sums_of_vectors<2 * kGroup>(vectors + kLaneCount / 2 / kGroup),
+                                  std::make_integer_sequence<u32, kLaneCount>());
 }
 }  // namespace
 
@@ -107,7 +107,7 @@ void add_weight_gradients(const ProductSizes& sizes, const Lanes* inputs, const 
   }
   const auto add = [&, output_count, input_count, taps](u32 output, auto height, u32 input, auto width) {
     for (u32 tap = 0; tap < taps; ++tap) {
-      Lanes sums[kLanes] = {};
+      Lanes sums[kLaneCount] = {};
       const Lanes* from = inputs + (static_cast<s64>(tap) + 1 - taps) * input_count + input;
       const Lanes* to = output_gradients + output;
       for (u32 row = 0; row < rows; ++row, from += input_count, to += output_count)
@@ -115,7 +115,7 @@ void add_weight_gradients(const ProductSizes& sizes, const Lanes* inputs, const 
         for (u32 o = 0; o < height; ++o)
 #pragma unroll
           for (u32 i = 0; i < width; ++i) sums[o * width + i] += to[o] * from[i];
-      const Lanes gradients = vector_totals(sums);
+      const Lanes gradients = sums_of_vectors(sums);
       for (u32 o = 0; o < height; ++o)
         for (u32 i = 0; i < width; ++i)
           weight_gradients[((output + o) * input_count + input + i) * taps + tap] += gradients[o * width + i];

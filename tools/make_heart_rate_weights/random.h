@@ -8,7 +8,7 @@
 class Random {
  public:
   explicit Random(u32 seed) {
-    for (u32 i = 0; i < kLanes; ++i) {
+    for (u32 i = 0; i < kLaneCount; ++i) {
       a_[i] = seed;
       b_[i] = i;
     }
@@ -27,7 +27,7 @@ class Random {
     return radius * cosine(uniform(0, 1));
   }
   // Returns a mask.
-  LaneIntegers happens(float probability) { return uniform(0, 1) < probability; }
+  LaneIntegers mask_with_probability(float probability) { return uniform(0, 1) < probability; }
 
  private:
   LaneBits bits() {
@@ -43,9 +43,9 @@ class Random {
 };
 
 // A smooth random curve with the standard deviation 1, which turns about every `period` steps.
-class Curve {
+class RandomCurve {
  public:
-  Curve(Random& random, float period)
+  RandomCurve(Random& random, float period)
       : random_(random),
         speed_(1 / period),
         phase_(random.uniform(0, 1)[0]),

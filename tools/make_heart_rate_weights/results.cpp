@@ -14,7 +14,7 @@ void TestResults::add(const HeartRateNetwork& network, const ExpectedResults& tr
       largest = max_of(largest, rates[i]);
     }
     for (u32 i = 0; i < kHeartRateCount; ++i) sum += exponential(rates[i] - largest);
-    for (u32 i = 0; i < kLanes; ++i) {
+    for (u32 i = 0; i < kLaneCount; ++i) {
       const float rate = truth.heart_rates[second][i], steps = truth.steps[second][i];
       if (rate < 0) continue;
       Errors& errors = errors_[!rate                  ? kNotWorn

@@ -35,27 +35,27 @@ constexpr Population kActivePeopleWithExtremeRates = [] {
 }();
 
 // What the network learns in a stage. Its confidence decides whether the firmware accepts an estimate.
-enum class Subject : u8 { kSteps, kHeartRateAndSteps, kHeartRateAndConfidence };
+enum class LearnedOutputs : u8 { kSteps, kHeartRateAndSteps, kHeartRateAndConfidence };
 
 struct Stage {
   u32 steps, seconds;                   // seconds that each person is watched
   float speed;                          // learning rate at the beginning
   float first_hardness, last_hardness;  // see simulate(); the last one is reached after a third of the stage
-  Subject subject = Subject::kHeartRateAndSteps;
+  LearnedOutputs learned_outputs = LearnedOutputs::kHeartRateAndSteps;
   Population people = {};
   u32 last_step = steps;  // a stage may end before its learning rate has fallen
 };
 // The network has to recognise steps and an undisturbed pulse before it can learn to distinguish them.
 constexpr Stage kTrainingStages[] = {
-    {1500, 56, 4e-3f, 1, 1, Subject::kSteps},
+    {1500, 56, 4e-3f, 1, 1, LearnedOutputs::kSteps},
     {2500, 40, 3e-3f, 0, 0},
     {6000, 96, 2e-3f, 0.15f, 1},
     {30000, 256, 1.5e-3f, 1, 1},
 };
 // Each of these stages begins with the weights as they are stored, so that it can be repeated without the others.
-constexpr Stage kRefinements[] = {
-    {13000, 256, 1.2e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeople, 5200},
-    {10000, 256, 1e-3f, 1, 1, Subject::kHeartRateAndConfidence, kActivePeopleWithExtremeRates},
+constexpr Stage kRefinementStages[] = {
+    {13000, 256, 1.2e-3f, 1, 1, LearnedOutputs::kHeartRateAndConfidence, kActivePeople, 5200},
+    {10000, 256, 1e-3f, 1, 1, LearnedOutputs::kHeartRateAndConfidence, kActivePeopleWithExtremeRates},
 };
 constexpr u32 kMaxSeconds = std::ranges::max(kTrainingStages, {}, &Stage::seconds).seconds;
 
@@ -110,13 +110,13 @@ void add_acceptance_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradi
 
 void add_gradients(const Weights& weights, const Stage& stage, const ExpectedResults& truth,
                    HeartRateNetwork& network, Weights& gradients) {
-  const float step_importance = stage.subject == Subject::kSteps ? 1 : 0.3f;
+  const float step_importance = stage.learned_outputs == LearnedOutputs::kSteps ? 1 : 0.3f;
   network.run(weights, stage.seconds);
   network.add_gradients(weights, stage.seconds, gradients, [&](u32 second, Lanes* heart_rates, Lanes* steps) {
     if (second < kWarmUpSeconds) return;
-    if (stage.subject != Subject::kSteps)
+    if (stage.learned_outputs != LearnedOutputs::kSteps)
       write_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
-    if (stage.subject == Subject::kHeartRateAndConfidence) {
+    if (stage.learned_outputs == LearnedOutputs::kHeartRateAndConfidence) {
       add_acceptance_gradients(network.heart_rates(second), truth.heart_rates[second], heart_rates);
       return;
     }
@@ -136,7 +136,7 @@ Weights random_weights(u32 seed) {
   for (const Step& step : kSteps) {
     const u32 inputs = kBlobs[step.bottoms.numbers[0]].channels,
               outputs = kBlobs[step.tops.numbers[0]].channels;
-    const auto [count, parameter_count] = weights_of(step);
+    const auto [count, parameter_count] = count_weights(step);
     const auto fill = [&](float deviation) {
       std::generate_n(next, count, [&] { return deviation * normal(random); });
     };
@@ -224,13 +224,13 @@ class Training {
         for (u32 i = 0; i < sum.size(); ++i)
           sum.begin()[i] +=
               std::exchange(group->gradients.begin()[i], 0) /
-              static_cast<float>(kSubjectGroupCount * kLanes * (stage.seconds - kWarmUpSeconds));
+              static_cast<float>(kSubjectGroupCount * kLaneCount * (stage.seconds - kWarmUpSeconds));
       const float done = static_cast<float>(++step) / static_cast<float>(stage.steps);
       const float cosine = std::cos(std::numbers::pi_v<float> / 2 * done);
       optimiser_.step(sum, stage.speed * std::min(1.f, 20 * done) * (0.01f + 0.99f * cosine * cosine));
       hardness =
           stage.first_hardness + (stage.last_hardness - stage.first_hardness) * std::min(1.f, 3 * done);
-      if (stage.subject != Subject::kSteps && step % (stage.steps / 5) == 0) report(step);
+      if (stage.learned_outputs != LearnedOutputs::kSteps && step % (stage.steps / 5) == 0) report(step);
     });
     std::vector<std::jthread> threads;
     for (const auto& group : groups_)
@@ -256,7 +256,7 @@ class Training {
 Weights train(u32 seed, const std::function<void(double done, const Weights&)>& report) {
   u32 all_steps = 0, done_steps = 0;
   for (const Stage& stage : kTrainingStages) all_steps += stage.last_step;
-  for (const Stage& stage : kRefinements) all_steps += stage.last_step;
+  for (const Stage& stage : kRefinementStages) all_steps += stage.last_step;
   const auto run = [&](Training& training, const Stage& stage) {
     training.run(stage, [&](u32 steps) {
       report(static_cast<double>(done_steps + steps) / all_steps, training.result());
@@ -273,7 +273,7 @@ Weights train(u32 seed, const std::function<void(double done, const Weights&)>& 
     for (const Stage& stage : kTrainingStages) run(training, stage);
     weights = training.result();
   }
-  for (const Stage& stage : kRefinements) {
+  for (const Stage& stage : kRefinementStages) {
     Training refinement(make_subject_groups(++seed), rounded_for_file(weights));
     run(refinement, stage);
     weights = refinement.result();

@@ -18,9 +18,9 @@ struct Complex {
 Complex unit_vector(Lanes turns) { return {cosine(turns), cosine(turns - 0.25f)}; }
 
 template <u32 kCount>
-std::array<Curve, kCount> make_random_curves(Random& random, float seconds) {
+std::array<RandomCurve, kCount> make_random_curves(Random& random, float seconds) {
   return [&]<u32... i>(std::integer_sequence<u32, i...>) {
-    return std::array<Curve, kCount>{((void)i, Curve(random, seconds * kInputRows))...};
+    return std::array<RandomCurve, kCount>{((void)i, RandomCurve(random, seconds * kInputRows))...};
   }
   (std::make_integer_sequence<u32, kCount>());
 }
@@ -51,7 +51,7 @@ class Simulation {
   ExpectedResults run(HeartRateNetwork& inputs) {
     live();
     beat();
-    move(inputs.motion());
+    simulate_motion(inputs.motion());
     simulate_light(inputs.light());
     return std::move(truth_);
   }
@@ -59,10 +59,10 @@ class Simulation {
  private:
   // What people do, one activity after the other. Athletes begin at rest and train at several speeds.
   void live() {
-    const LaneIntegers is_athlete = random_.happens(population_.athletes);
+    const LaneIntegers is_athlete = random_.mask_with_probability(population_.athletes);
     const Lanes rest_rate = random_.uniform(45, 100),
                 max_rate = random_.uniform(population_.least_max_rate, 192);
-    const LaneIntegers is_quick = random_.happens(0.04f);
+    const LaneIntegers is_quick = random_.mask_with_probability(0.04f);
     const Lanes delay = random_.magnitude(8, 60);
     const Lanes share = 1 - exponential(-1 / (is_quick ? all_lanes(0.3f) : delay));  // approached per second
     Lanes next_change = {}, wanted = {}, rate = {}, steps = {}, strength = {}, busy = {};
@@ -86,14 +86,15 @@ class Simulation {
 
         Lanes usual = moves ? random_.uniform(65, 140) : random_.uniform(38, 115);
         usual = runs ? random_.uniform(95, 195) : usual;
-        usual = random_.happens(population_.fitting_rates) ? usual : random_.uniform(30, 192);
+        usual = random_.mask_with_probability(population_.fitting_rates) ? usual : random_.uniform(30, 192);
         // Some hearts beat with each step, or with each stride.
         const Lanes coincidence = random_.uniform(0, 1), difference = random_.normal();
         usual = coincidence < population_.rates_like_steps ? 60 * new_steps + difference : usual;
         usual = coincidence > 1 - population_.rates_like_strides ? 30 * new_steps + difference : usual;
         if (population_.extreme_rates > 0) {
-          const Lanes extreme = random_.happens(0.7f) ? random_.uniform(165, 192) : random_.uniform(35, 65);
-          usual = random_.happens(population_.extreme_rates) ? extreme : usual;
+          const Lanes extreme =
+              random_.mask_with_probability(0.7f) ? random_.uniform(165, 192) : random_.uniform(35, 65);
+          usual = random_.mask_with_probability(population_.extreme_rates) ? extreme : usual;
         }
         const Lanes share_of_max = runs    ? 0.45f + 0.55f * effort
                                    : moves ? 0.1f + 0.45f * effort
@@ -127,7 +128,7 @@ class Simulation {
     const Lanes length = static_cast<float>(seconds_) * all_lanes(1),
                 off = random_.uniform(-0.5f, 1) * length;
     const Lanes on = off + random_.magnitude(10, 200);
-    const LaneIntegers takes_off = random_.happens(0.15f);
+    const LaneIntegers takes_off = random_.mask_with_probability(0.15f);
     for (u32 second = 0; second < seconds_; ++second) {
       const Lanes time = all_lanes(static_cast<float>(second));
       const LaneIntegers is_off = takes_off & (time > off) & (time < on);
@@ -137,7 +138,8 @@ class Simulation {
   }
 
   void beat() {
-    Curve slow(random_, 12 * kInputRows), fast(random_, 1.2f * kInputRows), breath(random_, 8 * kInputRows);
+    RandomCurve slow(random_, 12 * kInputRows), fast(random_, 1.2f * kInputRows),
+        breath(random_, 8 * kInputRows);
     const Lanes slowly = random_.uniform(0, 2.5f), with_breath = random_.uniform(0, 6),
                 quickly = random_.uniform(0, 4);
     const Lanes breaths = random_.magnitude(0.12f, 0.7f) / kInputRows;
@@ -165,7 +167,7 @@ class Simulation {
     }
   }
 
-  void move(SignalRows& motion) {
+  void simulate_motion(SignalRows& motion) {
     constexpr u32 kHarmonics = 8;  // of a stride, which consists of two steps
     std::array<std::array<Complex, kHarmonics>, kMovements> factors;
     const Lanes decline = random_.uniform(0.05f, 0.85f), difference = random_.magnitude(0.02f, 2);
@@ -184,7 +186,7 @@ class Simulation {
     const Lanes slow = random_.magnitude(0.0003f, 0.02f), fast = random_.magnitude(0.0003f, 0.01f);
     const Lanes uneven = random_.uniform(0, 0.2f), turning = random_.uniform(0, 0.4f),
                 fidgeting = random_.magnitude(0.01f, 0.4f);
-    Curve slow_pace(random_, 5 * kInputRows), fast_pace(random_, kInputRows),
+    RandomCurve slow_pace(random_, 5 * kInputRows), fast_pace(random_, kInputRows),
         size(random_, 1.5f * kInputRows), burst(random_, 3 * kInputRows);
     auto drifts = make_random_curves<kAxisCount>(random_, 20),
          turns = make_random_curves<kAxisCount>(random_, 2),
@@ -234,16 +236,16 @@ class Simulation {
     }
     const Lanes depth = random_.magnitude(0.001f, 0.02f), level = random_.magnitude(20, 150);
     const LaneIntegers is_inverted =
-        random_.happens(0.5f);  // some front ends report darkness instead of light
+        random_.mask_with_probability(0.5f);  // some front ends report darkness instead of light
     const Lanes breathing = random_.magnitude(0.03f, 1), drifting = random_.magnitude(0.03f, 2),
                 noise = random_.magnitude(0.003f, population_.most_noise),
                 table = random_.magnitude(0.0001f, 1);
-    Curve slow_size(random_, 10 * kFrames), fast_size(random_, 1.5f * kFrames);
+    RandomCurve slow_size(random_, 10 * kFrames), fast_size(random_, 1.5f * kFrames);
     std::vector<Lanes> strength(rows_ / kSamplesPerFrame), gain(strength.size());
     Lanes exponent = {};
     for (u32 frame = 0; frame < strength.size(); ++frame) {
       strength[frame] = exponential(0.25f * slow_size.step() + 0.1f * fast_size.step());
-      exponent += random_.happens(0.0005f) ? 0.1f * random_.normal() : Lanes{};
+      exponent += random_.mask_with_probability(0.0005f) ? 0.1f * random_.normal() : Lanes{};
       gain[frame] = exponential(exponent);
     }
 
@@ -256,7 +258,7 @@ class Simulation {
       }
       const Lanes own_depth = (is_inverted ? -depth : depth) * random_.magnitude(0.5f, 2);
       const Lanes own_level = level * random_.magnitude(0.6f, 1.6f);
-      Curve drift(random_, 4 * kFrames);
+      RandomCurve drift(random_, 4 * kFrames);
       LightSignalFilter filter;
       for (u32 frame = 0; frame < strength.size(); ++frame) {
         const u32 row = frame * kSamplesPerFrame + kSamplesPerFrame - 1;
@@ -324,7 +326,7 @@ class Simulation {
         min_of(square_root(moved / (frames * kSamplesPerFrame * kAxisCount)) / 0.15f, all_lanes(1));
     const Lanes loose = random_.uniform(0, population_.most_looseness);
     for (u32 channel = 0; channel < kChannels; ++channel) {
-      Curve curve(random_, 6 * kFrames);
+      RandomCurve curve(random_, 6 * kFrames);
       const Lanes own = strength * random_.magnitude(0.6f, 1.6f);
       const Lanes factor = own / (square_root(seen_squares[channel] / frames) + 1e-6f);
       const Lanes hidden =

@@ -8,7 +8,7 @@
 
 namespace {
 // The file contains the upper 12 bits of each weight.
-u32 stored_bits(float weight) { return (std::bit_cast<u16>(static_cast<half>(weight)) + 8u) >> 4; }
+u32 encode_weight(float weight) { return (std::bit_cast<u16>(static_cast<half>(weight)) + 8u) >> 4; }
 
 std::array<char, 24> format_parameter(float parameter) {
   std::array<char, 24> text;
@@ -27,7 +27,7 @@ Weights load_current_weights() {
 Weights rounded_for_file(const Weights& weights) {
   Weights result;
   for (u32 i = 0; i < Weights::parameters(); ++i)
-    result.begin()[i] = std::bit_cast<half>(static_cast<u16>(stored_bits(weights.begin()[i]) << 4));
+    result.begin()[i] = std::bit_cast<half>(static_cast<u16>(encode_weight(weights.begin()[i]) << 4));
   for (u32 i = Weights::parameters(); i < Weights::steps(); ++i)
     result.begin()[i] = static_cast<float>(std::atof(format_parameter(weights.begin()[i]).data()));
   return result;
@@ -39,7 +39,7 @@ void print(const Weights& weights) {
   std::printf("constexpr char kPackedWeights[] =");
   constexpr u32 kPerLine = 57, kNumbersPerLine = 8;
   for (u32 i = 0; i < Weights::parameters(); ++i) {
-    const u32 bits = stored_bits(weights.begin()[i]);
+    const u32 bits = encode_weight(weights.begin()[i]);
     const auto digit = [](u32 value) { return static_cast<int>('0' + value + ('0' + value >= '\\')); };
     std::printf("%s%c%c",
                 i % kPerLine ? ""

@@ -131,11 +131,11 @@ void ImageConverter::write_uuid() {
 
 std::string ImageConverter::image() {
   std::string file;
-  const auto header_size = sizeof(macho::mach_header_64) + commands(0).size();
-  const auto commands = this->commands(round_up_to_page(header_size));
+  const auto header_size = sizeof(macho::mach_header_64) + load_commands(0).size();
+  const auto load_commands = this->load_commands(round_up_to_page(header_size));
   append(file, macho::mach_header_64{.ncmds = static_cast<u32>(segments_.size() + 3),
-                                     .sizeofcmds = static_cast<u32>(commands.size())});
-  file += commands;
+                                     .sizeofcmds = static_cast<u32>(load_commands.size())});
+  file += load_commands;
   for (const auto& segment : segments_) {
     file.resize(segment.command.fileoff);
     file += segment.content;
@@ -145,27 +145,28 @@ std::string ImageConverter::image() {
 }
 
 // Returns the load commands of a file in which the first segment's content begins at `content_start`.
-std::string ImageConverter::commands(std::size_t content_start) {
-  std::string commands;
+std::string ImageConverter::load_commands(std::size_t content_start) {
+  std::string load_commands;
   for (auto& segment : segments_) {
     auto& command = segment.command;
     command.cmdsize = sizeof command + segment.sections.size() * sizeof(macho::section_64);
     command.nsects = segment.sections.size();
     command.fileoff = content_start;
     command.filesize = segment.content.size();
-    append(commands, command);
+    append(load_commands, command);
     for (auto section : segment.sections) {
       if (section.flags != macho::S_ZEROFILL) section.offset += content_start;
-      append(commands, section);
+      append(load_commands, section);
     }
     content_start = round_up_to_page(content_start + segment.content.size());
   }
   const auto symbols_end = content_start + symbols_.size();
-  append(commands, macho::symtab_command{.symoff = static_cast<u32>(content_start),
-                                         .nsyms = static_cast<u32>(symbols_.size() / sizeof(macho::nlist_64)),
-                                         .stroff = static_cast<u32>(symbols_end),
-                                         .strsize = static_cast<u32>(strings_.size())});
-  append(commands, uuid_);
-  append(commands, macho::arm_thread_command{.pc = elf_.entry()});
-  return commands;
+  append(load_commands,
+         macho::symtab_command{.symoff = static_cast<u32>(content_start),
+                               .nsyms = static_cast<u32>(symbols_.size() / sizeof(macho::nlist_64)),
+                               .stroff = static_cast<u32>(symbols_end),
+                               .strsize = static_cast<u32>(strings_.size())});
+  append(load_commands, uuid_);
+  append(load_commands, macho::arm_thread_command{.pc = elf_.entry()});
+  return load_commands;
 }

@@ -23,7 +23,7 @@ class ImageConverter {
   Segment& segment_for(const Elf64_Shdr& from, std::string_view name);
   void add_symbol(const Elf64_Sym& symbol);
   void write_uuid();
-  std::string commands(std::size_t content_start);
+  std::string load_commands(std::size_t content_start);
 
   const ElfFile& elf_;
   std::vector<u8> ordinals_;  // number of each ELF section in the image; 0: omitted

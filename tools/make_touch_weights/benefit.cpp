@@ -11,14 +11,14 @@
 
 namespace {
 // Returns the contacts of a single frame, without any knowledge of earlier ones.
-std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodes]) {
+std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodeCount]) {
   constexpr ContactRules kRules{.min_peak = kMinPeak,
                                 .min_edge_peak = kMinEdgePeak,
                                 .score = nullptr,
                                 .is_settled = [](const TouchTrack&) { return true; },
                                 .is_fading = [](const TouchTrack&) { return false; },
                                 .min_density = 153};
-  static TouchKernelState<kCleanGlassRows + 2> memory;
+  static ContactSearchState<kCleanGlassRowCount + 2> memory;
   tulvo_state_reset(memory);
   TouchFrame frame{image_of(grid, nodes), {}, false};
   begin_frame(1, memory.record.timing, memory.record.contacts);
@@ -32,11 +32,11 @@ std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kC
 class ContactErrors {
  public:
   // Compares the contacts in `nodes` with those in the frame without noise, which are `all_wanted`.
-  void add(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodes], const FramePair& pair,
+  void add(const TouchGrid& grid, const s16 (&nodes)[kCleanGlassNodeCount], const FramePair& pair,
            std::span<const TouchTrack> all_wanted) {
     auto& [frames, squares, false_contacts] = pair.is_touched ? touched : untouched;
     ++frames;
-    for (u32 i = 0; i < kCleanGlassNodes; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
+    for (u32 i = 0; i < kCleanGlassNodeCount; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
     auto found = contacts_in(grid, nodes);
     const double pitch = grid.position({3, 3}).x - grid.position({3, 2}).x;
     for (const TouchTrack& wanted : all_wanted) {
@@ -67,7 +67,7 @@ class ContactErrors {
   struct Group {
     double frames = 0, squares = 0, false_contacts = 0;
 
-    double noise() const { return std::sqrt(squares / frames / kCleanGlassNodes); }
+    double noise() const { return std::sqrt(squares / frames / kCleanGlassNodeCount); }
     double false_contact_rate() const { return 1000 * false_contacts / frames; }
   } touched, untouched;
 
@@ -79,7 +79,7 @@ struct FilterComparison {
   ContactErrors without;
   std::vector<ContactErrors> with;  // for each of the compared weights
 };
-FilterComparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
+FilterComparison compare(std::span<const FrameDenoisingWeights> all, double pitch, u32 seed) {
   constexpr u32 kFrames = 200'000;
   const DistanceOnGlass length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
@@ -91,7 +91,7 @@ FilterComparison compare(std::span<const FrameKernelWeights> all, double pitch, 
     const auto wanted = contacts_in(grid, pair.clean);
     errors.without.add(grid, pair.noisy, pair, wanted);
     for (std::size_t j = 0; j < all.size(); ++j) {
-      s16 nodes[kCleanGlassNodes];
+      s16 nodes[kCleanGlassNodeCount];
       std::ranges::copy(pair.noisy, nodes);
       denoise_frame(all[j], nodes);
       errors.with[j].add(grid, nodes, pair, wanted);
@@ -102,7 +102,7 @@ FilterComparison compare(std::span<const FrameKernelWeights> all, double pitch, 
 
 // Returns weights with which the network subtracts only this share of the noise that it detects. The smaller the share,
 // the fewer contacts are lost, and the more false contacts remain.
-FrameKernelWeights scaled(FrameKernelWeights weights, float share) {
+FrameDenoisingWeights scaled(FrameDenoisingWeights weights, float share) {
   for (float& value : weights.mixing4) value *= share;
   weights.bias4 *= share;
   return weights;
@@ -110,10 +110,10 @@ FrameKernelWeights scaled(FrameKernelWeights weights, float share) {
 }  // namespace
 
 // Leaves a reserve, since the number of lost contacts also depends on the compared frames.
-FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double pitch, u32 seed) {
+FrameDenoisingWeights best_of(std::span<const FrameDenoisingWeights> trained, double pitch, u32 seed) {
   constexpr double kAllowed = 0.97;
-  std::vector<FrameKernelWeights> candidates;
-  for (const FrameKernelWeights& weights : trained)
+  std::vector<FrameDenoisingWeights> candidates;
+  for (const FrameDenoisingWeights& weights : trained)
     for (s32 percent = 75; percent <= 105; percent += 5)
       candidates.push_back(scaled(weights, static_cast<float>(percent) / 100));
   const FilterComparison errors = compare(candidates, pitch, seed);
@@ -125,7 +125,7 @@ FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double p
                                              errors.with.begin())];
 }
 
-void print_effect_on_contacts(const FrameKernelWeights& weights, double pitch, u32 seed) {
+void print_effect_on_contacts(const FrameDenoisingWeights& weights, double pitch, u32 seed) {
   const FilterComparison errors = compare({&weights, 1}, pitch, seed);
   const ContactErrors &before = errors.without, &after = errors.with[0];
   const auto print = [](const char* name, double without, double with) {

@@ -6,6 +6,6 @@
 
 // Returns the weights that cause the fewest false contacts, without losing more contacts than without the network. Also
 // tries to subtract more or less noise than each of the trained networks.
-FrameKernelWeights best_of(std::span<const FrameKernelWeights> trained, double pitch, u32 seed);
+FrameDenoisingWeights best_of(std::span<const FrameDenoisingWeights> trained, double pitch, u32 seed);
 
-void print_effect_on_contacts(const FrameKernelWeights& weights, double pitch, u32 seed);
+void print_effect_on_contacts(const FrameDenoisingWeights& weights, double pitch, u32 seed);

@@ -8,15 +8,15 @@
 
 namespace {
 struct NodeLimits {
-  s16 lowest[kCleanGlassNodes], highest[kCleanGlassNodes];
+  s16 lowest[kCleanGlassNodeCount], highest[kCleanGlassNodeCount];
 };
 
 // Returns the value above which a peak becomes a contact. The firmware smooths the outermost nodes before it searches
 // for peaks, so their values must be higher.
 s32 peak_threshold(s32 row, s32 column) {
   constexpr s32 kOnEdge = 118, kInCorner = 168;
-  const bool is_on_edge = row == 0 || row == kCleanGlassRows - 1,
-             is_on_side = column == 0 || column == kCleanGlassColumns - 1;
+  const bool is_on_edge = row == 0 || row == kCleanGlassRowCount - 1,
+             is_on_side = column == 0 || column == kCleanGlassColumnCount - 1;
   return is_on_edge && is_on_side ? kInCorner : is_on_edge || is_on_side ? kOnEdge : kMinPeak;
 }
 
@@ -24,24 +24,25 @@ s32 peak_threshold(s32 row, s32 column) {
 // lower edge for a lone contact, which may have a lower peak.
 s16 highest_value_without_contact(s32 row, s32 column) {
   constexpr s32 kReserve = 20, kReserveOnEdge = 5;
-  return static_cast<s16>(row == 0 || row == kCleanGlassRows - 1 ? kMinEdgePeak - kReserveOnEdge
-                                                                 : peak_threshold(row, column) - kReserve);
+  return static_cast<s16>(row == 0 || row == kCleanGlassRowCount - 1
+                              ? kMinEdgePeak - kReserveOnEdge
+                              : peak_threshold(row, column) - kReserve);
 }
 
-NodeLimits limits_of(const s16 (&clean)[kCleanGlassNodes]) {
+NodeLimits limits_of(const s16 (&clean)[kCleanGlassNodeCount]) {
   constexpr s32 kFaintest = 50, kReserveOfContact = 60;
   constexpr double kEmpty = 0.7, kHighestSaddle = 1.2;
   constexpr Node kAround[] = {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}};
   const auto value_at = [&](Node node) {
-    const bool is_inside =
-        node.row >= 0 && node.row < kCleanGlassRows && node.column >= 0 && node.column < kCleanGlassColumns;
-    return is_inside ? clean[node.row * kCleanGlassColumns + node.column] : 0;
+    const bool is_inside = node.row >= 0 && node.row < kCleanGlassRowCount && node.column >= 0 &&
+                           node.column < kCleanGlassColumnCount;
+    return is_inside ? clean[node.row * kCleanGlassColumnCount + node.column] : 0;
   };
   NodeLimits limits;
   std::ranges::fill(limits.lowest, std::numeric_limits<s16>::min());
   std::ranges::fill(limits.highest, std::numeric_limits<s16>::max());
-  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i) {
-    const Node node{i / kCleanGlassColumns, i % kCleanGlassColumns};
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodeCount); ++i) {
+    const Node node{i / kCleanGlassColumnCount, i % kCleanGlassColumnCount};
     const s32 value = clean[i], threshold = peak_threshold(node.row, node.column);
     s32 highest = value;
     u32 slopes = 0;  // how often the direction of the slope changes around the node

@@ -14,8 +14,8 @@ double FrameSource::magnitude(double least, double most) {
 // Fingers can also touch the glass beyond its outermost nodes.
 soc::Finger FrameSource::touch(double min_force, double max_force) {
   constexpr double kBeyond = 2;
-  return {random_between(-kBeyond, (kCleanGlassColumns - 1) * pitch_ + kBeyond),
-          random_between(-kBeyond, (kCleanGlassRows - 1) * pitch_ + kBeyond),
+  return {random_between(-kBeyond, (kCleanGlassColumnCount - 1) * pitch_ + kBeyond),
+          random_between(-kBeyond, (kCleanGlassRowCount - 1) * pitch_ + kBeyond),
           magnitude(min_force, max_force)};
 }
 
@@ -45,8 +45,8 @@ FramePair FrameSource::next() {
   std::vector<soc::Finger> fingers = touches();
   const double gain = magnitude(0.3, 1.2);  // for dry and moist skin
   FramePair pair{.is_touched = !fingers.empty()};
-  soc::TouchGlass glass{.rows = kCleanGlassRows,
-                        .columns = kCleanGlassColumns,
+  soc::TouchGlass glass{.rows = kCleanGlassRowCount,
+                        .columns = kCleanGlassColumnCount,
                         .pitch = pitch_,
                         .noise = 0.01,
                         .random = std::mt19937(random_())};

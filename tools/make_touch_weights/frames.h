@@ -11,7 +11,7 @@
 constexpr s16 kMinPeak = 84, kMinEdgePeak = 60;
 
 struct FramePair {
-  s16 noisy[kCleanGlassNodes], clean[kCleanGlassNodes];
+  s16 noisy[kCleanGlassNodeCount], clean[kCleanGlassNodeCount];
   bool is_touched;
 };
 

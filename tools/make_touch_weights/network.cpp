@@ -9,17 +9,17 @@
 
 namespace {
 // Each node has the values of several examples, which are calculated together.
-constexpr u32 kLanes = 8;
-using Lanes [[gnu::vector_size(kLanes * sizeof(float))]] = float;
+constexpr u32 kLaneCount = 8;
+using Lanes [[gnu::vector_size(kLaneCount * sizeof(float))]] = float;
 
 // A frame that is surrounded by zeros.
 constexpr u32 kStride = 8;
-using Plane = std::array<Lanes, (kCleanGlassRows + 2) * kStride>;
+using Plane = std::array<Lanes, (kCleanGlassRowCount + 2) * kStride>;
 
 template <typename Visit>
 void for_each_node(Visit visit) {
-  for (u32 row = 1; row <= kCleanGlassRows; ++row)
-    for (u32 column = 1; column <= kCleanGlassColumns; ++column) visit(row * kStride + column);
+  for (u32 row = 1; row <= kCleanGlassRowCount; ++row)
+    for (u32 column = 1; column <= kCleanGlassColumnCount; ++column) visit(row * kStride + column);
 }
 // Returns one of the 3 x 3 nodes around a node, in the order of the filters' weights.
 constexpr u32 neighbour(u32 node, u32 i) { return node + i / 3 * kStride + i % 3 - kStride - 1; }
@@ -32,7 +32,7 @@ std::array<float, kSize> to_array(const float* values) {
 }
 float total(const Lanes& lanes) {
   float sum = 0;
-  for (u32 i = 0; i < kLanes; ++i) sum += lanes[i];
+  for (u32 i = 0; i < kLaneCount; ++i) sum += lanes[i];
   return sum;
 }
 
@@ -40,7 +40,7 @@ float total(const Lanes& lanes) {
 struct LayerWeights {
   float *filters, *mixing, *biases;
 };
-std::array<LayerWeights, 4> layers_of(FrameKernelWeights& all) {
+std::array<LayerWeights, 4> layers_of(FrameDenoisingWeights& all) {
   return {{{all.first, all.scales, all.biases},
            {all.second[0], all.mixing2[0], all.biases2},
            {all.third[0], all.mixing3[0], all.biases3},
@@ -114,12 +114,12 @@ class Network {
   explicit Network(float importance_of_touched) : importance_of_touched_(importance_of_touched) {}
 
   // Adds the gradients of some examples' error with respect to the weights.
-  void add_gradients(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
-                     FrameKernelWeights& gradients) {
+  void add_gradients(FrameDenoisingWeights& weights, const std::array<const Example*, kLaneCount>& examples,
+                     FrameDenoisingWeights& gradients) {
     const auto layers = layers_of(weights), layer_gradients = layers_of(gradients);
     const auto load = [&](const FramePlane Example::*values, Plane& plane) {
       for_each_node([&](u32 node) {
-        for (u32 i = 0; i < kLanes; ++i)
+        for (u32 i = 0; i < kLaneCount; ++i)
           plane[node][i] = (examples[i]->*values)[node / kStride - 1][node % kStride - 1];
       });
     };
@@ -138,7 +138,7 @@ class Network {
     // weights, because the network cannot correct them without damaging other frames.
     constexpr float kTouched = 0.03f, kLost = 0.4f, kFalse = 0.1f, kFar = 150;
     Lanes count;
-    for (u32 i = 0; i < kLanes; ++i) count[i] = examples[i]->count;
+    for (u32 i = 0; i < kLaneCount; ++i) count[i] = examples[i]->count;
     // Returns the gradient of the error of a value that is beyond a limit by `distance`.
     const auto gradient_beyond = [&](const Lanes& distance, float importance) {
       const Lanes far = distance / count / kFar;
@@ -174,14 +174,14 @@ class Network {
   Layer<8, 1, false> last_;
 };
 
-constexpr u32 kWeightCount = sizeof(FrameKernelWeights) / sizeof(float);
-std::span<float, kWeightCount> values_of(FrameKernelWeights& weights) {
+constexpr u32 kWeightCount = sizeof(FrameDenoisingWeights) / sizeof(float);
+std::span<float, kWeightCount> values_of(FrameDenoisingWeights& weights) {
   return std::span<float, kWeightCount>(reinterpret_cast<float*>(&weights), kWeightCount);
 }
 
 // At the beginning, each filter mostly returns the node itself. Otherwise, many searches end early with a poor result.
-FrameKernelWeights random_weights(std::mt19937& random) {
-  FrameKernelWeights weights;
+FrameDenoisingWeights random_weights(std::mt19937& random) {
+  FrameDenoisingWeights weights;
   std::normal_distribution<float> normal(0, 0.1f);
   for (float& value : values_of(weights)) value = normal(random);
   constexpr u32 kMiddle = 4;
@@ -193,18 +193,18 @@ FrameKernelWeights random_weights(std::mt19937& random) {
 }  // namespace
 
 // Uses the method Adam: the step size of each weight depends on its previous gradients.
-FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSettings& settings) {
+FrameDenoisingWeights train(const std::vector<Example>& examples, const TrainingSettings& settings) {
   constexpr u32 kSteps = 400'000, kBatch = 32;
   constexpr double kFastest = 0.002, kKeptMean = 0.9, kKeptSquare = 0.999;
   std::mt19937 random(settings.seed);
-  FrameKernelWeights weights = random_weights(random);
+  FrameDenoisingWeights weights = random_weights(random);
   std::array<double, kWeightCount> means = {}, squares = {};
   std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
   Network network(settings.importance_of_touched);
   for (u32 step = 1; step <= kSteps; ++step) {
-    FrameKernelWeights gradients = {};
-    for (u32 i = 0; i < kBatch; i += kLanes) {
-      std::array<const Example*, kLanes> chosen;
+    FrameDenoisingWeights gradients = {};
+    for (u32 i = 0; i < kBatch; i += kLaneCount) {
+      std::array<const Example*, kLaneCount> chosen;
       for (const Example*& example : chosen) example = &examples[any(random)];
       network.add_gradients(weights, chosen, gradients);
     }

@@ -8,4 +8,4 @@ struct TrainingSettings {
   u32 seed;                     // determines the random weights at the beginning, and thereby the result
   float importance_of_touched;  // of errors where a finger is, as a multiple of other errors
 };
-FrameKernelWeights train(const std::vector<Example>& examples, const TrainingSettings& settings);
+FrameDenoisingWeights train(const std::vector<Example>& examples, const TrainingSettings& settings);

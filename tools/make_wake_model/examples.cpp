@@ -40,7 +40,7 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
   for (const Phase& phase : phases) movements.push_back(phase.movement);
   const Wrist wrist(movements, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left});
 
-  MotionStatisticsOf150Samples statistics;
+  AccelerationStatistics statistics;
   std::mt19937 random(seed);
   std::normal_distribution<double> error(0, noise);
   const u64 interval = 1'000'000 / rate;
@@ -63,7 +63,7 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
     // receives the same values from both wrists and with the crown on either side.
     statistics.interpolate(
         {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)},
-        MotionStatisticsOf150Samples::kRate / rate);
+        AccelerationStatistics::kRate / rate);
     take({statistics.features(), *period, time});
   }
 }
@@ -74,8 +74,9 @@ namespace {
 // rested in the same position. In both cases, the policy should keep its state.
 constexpr double kModelWindow = 1.5;
 constexpr WakePolicy kPolicy;
-constexpr ProbabilityRange kAny{0, 1}, kChangeToActive{kPolicy.upper, 1}, kStayActive{kPolicy.lower, 1},
-    kKeepState{kPolicy.lower, kPolicy.upper}, kStayIdle{0, kPolicy.upper}, kChangeToIdle{0, kPolicy.lower};
+constexpr ProbabilityRange kAnyRange{0, 1}, kChangeToActiveRange{kPolicy.upper, 1},
+    kStayActiveRange{kPolicy.lower, 1}, kKeepStateRange{kPolicy.lower, kPolicy.upper},
+    kStayIdleRange{0, kPolicy.upper}, kChangeToIdleRange{0, kPolicy.lower};
 
 class Person {
  public:
@@ -97,8 +98,8 @@ class Person {
   }
 
  private:
-  static constexpr double kMaxMoveTime = 1.2;         // duration of a change of posture, in seconds
-  static constexpr double kShortestMovement = 0.001;  // ends before the first sample
+  static constexpr double kMaxMoveTime = 1.2;            // duration of a change of posture, in seconds
+  static constexpr double kMinMovementDuration = 0.001;  // ends before the first sample
   static constexpr u32 kSampleRates[] = {100, 100, 50, 25};
 
   double random_between(double least, double most) {
@@ -118,8 +119,8 @@ class Person {
   // The wearer interrupts the activity once.
   void wear(const Activity& activity) {
     constexpr double kMaxTilt = 0.9;
-    take_posture(activity, kShortestMovement, random_between(0, kMaxTilt));
-    add_period(kShortestMovement + continue_activity(activity), GazeDirection::away, kStayIdle);
+    take_posture(activity, kMinMovementDuration, random_between(0, kMaxTilt));
+    add_period(kMinMovementDuration + continue_activity(activity), GazeDirection::away, kStayIdleRange);
     if (random_() % 3)
       look_at_watch(activity);
     else
@@ -127,19 +128,20 @@ class Person {
     const double change = random_between(0.5, kMaxMoveTime);
     take_posture(activity, change, 0);
     if (scene_.has_look) {
-      add_period(kMaxMoveTime, GazeDirection::moving, kAny);
-      add_period(kModelWindow, GazeDirection::moving, kChangeToIdle);
+      add_period(kMaxMoveTime, GazeDirection::moving, kAnyRange);
+      add_period(kModelWindow, GazeDirection::moving, kChangeToIdleRange);
     } else {
-      add_period(kMaxMoveTime + kModelWindow, GazeDirection::away, kChangeToIdle);
+      add_period(kMaxMoveTime + kModelWindow, GazeDirection::away, kChangeToIdleRange);
     }
     add_period(change + continue_activity(activity) - kMaxMoveTime - kModelWindow, GazeDirection::away,
-               kStayIdle);
+               kStayIdleRange);
   }
 
   // `tilt` turns the display of a resting arm towards the wearer's face, in radians.
   void take_posture(const Activity& activity, double seconds, double tilt) {
     if (activity.posture == Wrist::still)
-      add({Wrist::forward, seconds}, worn_ * soc::to_quaternion({tilt, 0, 0}) * towards_front());
+      add({Wrist::forward, seconds},
+          worn_ * soc::to_quaternion({tilt, 0, 0}) * orientation_with_hand_ahead());
     else
       add({activity.posture, seconds}, worn_);
   }
@@ -161,10 +163,10 @@ class Person {
       add({Wrist::fidgeting, hold, pace_, random_between(0, 0.8)}, worn_);
     else
       add({Wrist::still, hold}, worn_);
-    add_period(raise / 2, GazeDirection::moving, kAny);
-    add_period(raise / 2 + kNoticed, GazeDirection::on_watch, kChangeToActive);
-    add_period(kModelWindow - kNoticed, GazeDirection::on_watch, kStayActive);
-    add_period(hold - kModelWindow, GazeDirection::on_watch, kKeepState);
+    add_period(raise / 2, GazeDirection::moving, kAnyRange);
+    add_period(raise / 2 + kNoticed, GazeDirection::on_watch, kChangeToActiveRange);
+    add_period(kModelWindow - kNoticed, GazeDirection::on_watch, kStayActiveRange);
+    add_period(hold - kModelWindow, GazeDirection::on_watch, kKeepStateRange);
     scene_.has_look = true;
   }
 
@@ -173,27 +175,27 @@ class Person {
     const double change = random_between(0.5, kMaxMoveTime), hold = random_between(3, 10);
     add({random_() % 2 ? Wrist::forward : Wrist::lowered, change}, worn_);
     add({Wrist::fidgeting, hold, pace_, random_between(0, 0.8)}, worn_);
-    add_period(change + kModelWindow, GazeDirection::away, kChangeToIdle);
-    add_period(hold - kModelWindow, GazeDirection::away, kStayIdle);
+    add_period(change + kModelWindow, GazeDirection::away, kChangeToIdleRange);
+    add_period(hold - kModelWindow, GazeDirection::away, kStayIdleRange);
   }
 
   // In two thirds of the scenes, the watch is taken off first. In the others, it has always been there.
   void take_watch_off(const Activity& activity) {
-    const Quaternion lies = inverse(orientation(activity.place)) * towards_front();
-    double change = kShortestMovement;
+    const Quaternion lies = inverse(orientation(activity.place)) * orientation_with_hand_ahead();
+    double change = kMinMovementDuration;
     if (random_() % 3) {
       const double worn = random_between(3, 6);
-      add({random_() % 2 ? Wrist::forward : Wrist::lowered, kShortestMovement}, worn_);
+      add({random_() % 2 ? Wrist::forward : Wrist::lowered, kMinMovementDuration}, worn_);
       add({Wrist::fidgeting, worn, pace_, random_between(0, 1)}, worn_);
-      add_period(worn + kShortestMovement, GazeDirection::away, kStayIdle);
+      add_period(worn + kMinMovementDuration, GazeDirection::away, kStayIdleRange);
       change = random_between(1, 3);
-      add_period(change + kModelWindow, GazeDirection::away, kChangeToIdle);
+      add_period(change + kModelWindow, GazeDirection::away, kChangeToIdleRange);
     }
     add({Wrist::forward, change}, lies);
     const double seconds = random_between(10, 20);
     add({activity.movement, seconds, pace_, random_between(activity.min_strength, activity.max_strength)},
         lies);
-    add_period(seconds - kModelWindow, GazeDirection::away, kStayIdle);
+    add_period(seconds - kModelWindow, GazeDirection::away, kStayIdleRange);
   }
   // Returns the orientation of a watch that nobody wears.
   Quaternion orientation(Activity::Place place) {
@@ -210,7 +212,7 @@ class Person {
     }
   }
   // Returns the orientation of the simulated wrist while the hand is ahead.
-  static Quaternion towards_front() {
+  static Quaternion orientation_with_hand_ahead() {
     return Wrist({{Wrist::forward, 1}}, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left})
         .pose(1)
         .orientation;

@@ -29,7 +29,7 @@ struct Scene {
     ProbabilityRange wanted;
   };
   struct Moment {
-    const MotionStatisticsOf150Samples::Features& features;
+    const AccelerationStatistics::Features& features;
     const Period& period;
     u64 time;  // in microseconds
   };

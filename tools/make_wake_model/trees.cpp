@@ -23,11 +23,13 @@ double logit(double probability) { return std::log(probability / (1 - probabilit
 
 // The loss is zero far inside the wanted range, and grows steadily outside.
 constexpr double kLossSteepness = 6;
-Gain gain_of(double sum, const WakeExample& example) {
+LossDerivatives loss_derivatives(double sum, const WakeExample& example) {
   const auto [min, max] = example.wanted;
-  Gain gain;
-  if (min > 0) gain.add(Gain::of_sample(kLossSteepness * (sum - logit(min)), true), example.weight);
-  if (max < 1) gain.add(Gain::of_sample(kLossSteepness * (sum - logit(max)), false), example.weight);
+  LossDerivatives gain;
+  if (min > 0)
+    gain.add(LossDerivatives::of_sample(kLossSteepness * (sum - logit(min)), true), example.weight);
+  if (max < 1)
+    gain.add(LossDerivatives::of_sample(kLossSteepness * (sum - logit(max)), false), example.weight);
   return gain;
 }
 
@@ -39,14 +41,14 @@ class Learner {
     for (u32 feature = kFirstFeature; feature <= kLastFeature; ++feature) choose_thresholds(feature);
   }
 
-  WakeModel learn() {
+  WakeModel train_wake_model() {
     WakeModel model;
     for (u32 i = 0; i < model.trees.size(); ++i) {
       Tree& tree = model.trees[i];
       if (i < std::size(kFixedTrees)) {
         tree = kFixedTrees[i];
       } else {
-        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = gain_of(sums_[e], examples_[e]);
+        for (u32 e = 0; e < examples_.size(); ++e) gains_[e] = loss_derivatives(sums_[e], examples_[e]);
         std::vector<u32> all(examples_.size());
         std::iota(all.begin(), all.end(), 0);
         grow(tree, all, 0, 0, tree.leaves.size() / 2);
@@ -60,7 +62,7 @@ class Learner {
  private:
   static constexpr u32 kBins = 128;
   static constexpr double kLearningRate = 0.3;
-  using Bins = std::array<Gain, kBins>;
+  using Bins = std::array<LossDerivatives, kBins>;
   struct Split {
     Tree::Node node;
     double score;
@@ -83,7 +85,7 @@ class Learner {
   // node.
   void grow(Tree& tree, const std::vector<u32>& examples, u32 node, u32 leaf, u32 below) {
     if (!below) {
-      Gain gain;
+      LossDerivatives gain;
       for (const u32 e : examples) gain.add(gains_[e]);
       const double output = kLearningRate * gain.best_output() / kLossSteepness;
       tree.leaves[leaf] = static_cast<s16>(
@@ -108,8 +110,8 @@ class Learner {
   Split best_split(const std::vector<u32>& examples, u8 feature) const {
     Bins bins{};
     for (const u32 e : examples) bins[bins_[feature][e]].add(gains_[e]);
-    Gain left, right;
-    for (const Gain& bin : bins) right.add(bin);
+    LossDerivatives left, right;
+    for (const LossDerivatives& bin : bins) right.add(bin);
     Split best{{kFirstFeature, 32767}, right.score() + 1e-6};
     for (u32 i = 0; i < thresholds_[feature].size(); ++i) {
       left.add(bins[i]);
@@ -122,10 +124,12 @@ class Learner {
 
   const std::vector<WakeExample>& examples_;
   std::vector<double> sums_;  // of the outputs of the previous trees
-  std::vector<Gain> gains_;
+  std::vector<LossDerivatives> gains_;
   std::array<std::vector<s16>, kLastFeature + 1> thresholds_;
   std::array<std::vector<u8>, kLastFeature + 1> bins_;  // of the examples
 };
 }  // namespace
 
-WakeModel learn(const std::vector<WakeExample>& examples) { return Learner(examples).learn(); }
+WakeModel train_wake_model(const std::vector<WakeExample>& examples) {
+  return Learner(examples).train_wake_model();
+}

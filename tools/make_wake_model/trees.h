@@ -6,8 +6,8 @@
 #include "tools/make_wake_model/examples.h"
 
 struct WakeExample {
-  MotionStatisticsOf150Samples::Features features;
+  AccelerationStatistics::Features features;
   ProbabilityRange wanted;
   float weight;
 };
-WakeModel learn(const std::vector<WakeExample>& examples);
+WakeModel train_wake_model(const std::vector<WakeExample>& examples);

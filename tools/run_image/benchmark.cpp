@@ -17,6 +17,6 @@ void show_benchmark() {
 
 constexpr std::string_view kReleaseBenchmark = "benchmark", kCheckedBenchmark = "benchmark_checked";
 const Demonstration release({kReleaseBenchmark}, {scene<show_benchmark<kReleaseBenchmark>>("table"),
-                                                  scene<show_costs_of_images>("images")});
+                                                  scene<show_firmware_instruction_costs>("images")});
 const Demonstration checked({kCheckedBenchmark}, {scene<show_benchmark<kCheckedBenchmark>>("table")});
 }  // namespace

@@ -50,7 +50,7 @@ void show_burn_in() {
       "a panel after years: its worn blue is %.1f%% darker, and %.1f%% once its history is known\n", before,
       picture_unevenness(machine));
   BimRecord losses;
-  if (driver.burn_in.report(bic_protocol::kBim, losses) == HostStatus())
+  if (driver.burn_in.report(bic_protocol::kBim, losses) == CallStatus())
     std::cout << print("  the host is told of %.1f%%; compensation maps took %.1f million instructions\n",
                        losses.statistics.highest[2] / 100.0, static_cast<double>(work) / 1e6);
 }

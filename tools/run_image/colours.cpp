@@ -12,7 +12,7 @@
 namespace {
 using host::DisplayDriver;
 constexpr u32 kFixedPointOne = 0x1'0000;
-constexpr u32 kColours[] = {0xFFFFFF, 0x808080, 0xFF0000, 0x00FF00, 0x0000FF, 0xE0AC80};
+constexpr u32 kStripeColours[] = {0xFFFFFF, 0x808080, 0xFF0000, 0x00FF00, 0x0000FF, 0xE0AC80};
 constexpr u32 kStripeWidth = 32;
 
 void set_white_point(DisplayDriver& driver, double green, double blue) {
@@ -70,16 +70,16 @@ constexpr struct {
 
 void show_colours(host::DisplayMachine& machine) {
   DisplayDriver& driver = machine.driver;
-  const host::Surface stripes = driver.allocate(kStripeWidth * std::size(kColours), kStripeWidth);
+  const host::Surface stripes = driver.allocate(kStripeWidth * std::size(kStripeColours), kStripeWidth);
   for (u32 y = 0; y < kStripeWidth; ++y)
-    for (u32 x = 0; x < kStripeWidth * std::size(kColours); ++x)
-      stripes.pixel(x, y) = 0xFF00'0000 | kColours[x / kStripeWidth];
+    for (u32 x = 0; x < kStripeWidth * std::size(kStripeColours); ++x)
+      stripes.pixel(x, y) = 0xFF00'0000 | kStripeColours[x / kStripeWidth];
   host::TableRows rows;
   for (const auto& [name, change] : kSettings) {
     change(driver);
     driver.wait(driver.show({{stripes}}, static_cast<u32>(rows.size())));
     std::vector<std::string> row{name};
-    for (u32 i = 0; i < std::size(kColours); ++i)
+    for (u32 i = 0; i < std::size(kStripeColours); ++i)
       row.push_back(host::print(
           "%06x", machine.pipe.picture.at(i * kStripeWidth + kStripeWidth / 2, kStripeWidth / 2)));
     rows.push_back(row);

@@ -1,8 +1,8 @@
 // Demonstrations of an image's abilities, which the runner shows scene by scene after the start. A file in this folder
 // that defines a Demonstration is found automatically. Each scene takes the machine of its image:
 //
-//   void show_taps(host::HubMachine& machine) { ... std::cout << ... }  // throws if the image misbehaves
-//   const Demonstration hub({"hubfw"}, {scene<show_taps>("taps"), ...});
+//   void show_haptic_taps(host::HubMachine& machine) { ... std::cout << ... }  // throws if the image misbehaves
+//   const Demonstration hub({"hubfw"}, {scene<show_haptic_taps>("taps"), ...});
 //
 // `--only taps` shows a single scene, so scenes must not depend on each other.
 #pragma once

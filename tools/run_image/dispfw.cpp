@@ -48,10 +48,10 @@ void show(const host::Property& service, const std::string& indent, const Endpoi
     for (const auto& child : children->members) show(child, indent + "  ", endpoints, rows);
 }
 
-void add_names(const host::Property& service, std::map<u64, std::string>& names) {
+void add_service_names(const host::Property& service, std::map<u64, std::string>& names) {
   names[service["id"].number] = service["properties"]["name"].text;
   if (const auto* const children = service.find("children"))
-    for (const auto& child : children->members) add_names(child, names);
+    for (const auto& child : children->members) add_service_names(child, names);
 }
 
 // Boots the image with an option that logs each step of its start.
@@ -63,7 +63,7 @@ void show_boot_steps() {
   machine.session.run_for(20 * soc::kMillisecond);
   machine.system.connect();
   std::map<u64, std::string> names;
-  add_names(machine.system["system"].get_object(kGetServices), names);
+  add_service_names(machine.system["system"].get_object(kGetServices), names);
   host::TableRows rows;
   for (const host::LogLine& line : machine.session.syslog.lines)
     if (line.text.ends_with("] start"))

@@ -21,7 +21,7 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
   for (const auto& [name, data_master] : rows)
     for (u32 instance = 0; instance < kGpuInstanceCounts[data_master]; ++instance) {
       std::string line;
-      for (const soc::Gpu::Run& run : machine.gpu.runs) {
+      for (const soc::Gpu::WorkPeriod& run : machine.gpu.runs) {
         if (run.data_master != data_master || run.instance != instance) continue;
         line.resize(std::max(line.size(), column(run.end) + 1), ' ');
         const char mark = run.identifier == kUrgentWorkId ? 'u' : static_cast<char>('0' + run.identifier);

@@ -63,7 +63,7 @@ void play_and_show_sounds(host::HubMachine& machine) {
 }
 
 // Plays taps of increasing strength and shows the motor's movement.
-void show_taps(host::HubMachine& machine) {
+void show_haptic_taps(host::HubMachine& machine) {
   constexpr u32 kShort = 0, kLong = 1, kHalfMillisecond = 24;
   ignore(machine.controller.connect());  // the hub switches the amplifier on through this controller
   machine.session.run_for(20 * soc::kMillisecond);

@@ -3,4 +3,4 @@
 #include "host/hub/machine.h"
 
 void play_and_show_sounds(host::HubMachine& machine);
-void show_taps(host::HubMachine& machine);
+void show_haptic_taps(host::HubMachine& machine);

@@ -125,5 +125,5 @@ const Demonstration demonstration({"hubfw"},
                                   {scene<show_services>("services"), scene<show_application>("application"),
                                    scene<show_motion>("sensors"), scene<show_day>("day"),
                                    scene<show_fall>("fall"), scene<play_and_show_sounds>("sounds"),
-                                   scene<show_taps>("taps"), scene<show_ranging>("ranging")});
+                                   scene<show_haptic_taps>("taps"), scene<show_ranging>("ranging")});
 }  // namespace

@@ -54,9 +54,9 @@ void print_pictures(const std::vector<CaptionedPicture>& all) {
   }
 }
 
-class Show {
+class PictureDemonstration {
  public:
-  explicit Show(host::DisplayMachine& machine) : machine_(machine) {}
+  explicit PictureDemonstration(host::DisplayMachine& machine) : machine_(machine) {}
 
   void show_moving_layers() {
     std::vector<host::Surface> faces;
@@ -133,7 +133,7 @@ class Show {
 
 void show_pictures(host::DisplayMachine& machine) {
   machine.driver.connect();
-  Show show(machine);
+  PictureDemonstration show(machine);
   show.show_moving_layers();
   show.show_transformed_layers();
 }

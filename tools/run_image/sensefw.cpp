@@ -138,7 +138,7 @@ void show_heart_rate(host::SensingMachine& machine) {
 
 // The algorithm for the continuous heart rate can run all day, since it needs only a fraction of the light that the
 // detection of single beats needs.
-void show_heart_rate_all_day(host::SensingMachine& machine) {
+void show_continuous_heart_rate(host::SensingMachine& machine) {
   constexpr soc::Time kInterval = 15 * soc::kSecond;
   constexpr double kSeconds = 30;     // duration of each activity
   constexpr double kAdaptation = 10;  // time constant with which the heart follows the activity, in seconds
@@ -174,14 +174,14 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   std::cout << host::table(rows) << "The core was busy for " << busy.busy_percentage() << " of the time.\n";
 }
 
-const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<show_touches>("touches"),
-                                         scene<show_skin_contact>("worn"), scene<show_heart_rate>("heart"),
-                                         scene<show_heart_rate_all_day>("day")};
-const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kFirstScenes);
+const std::vector<Scene> kScenesOfFirstGeneration = {
+    scene<show_devices>("devices"), scene<show_touches>("touches"), scene<show_skin_contact>("worn"),
+    scene<show_heart_rate>("heart"), scene<show_continuous_heart_rate>("day")};
+const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kScenesOfFirstGeneration);
 
 const std::vector<Scene> kScenesOfSecondGeneration = {
     scene<show_devices>("devices"), scene<show_crown>("crown"), scene<show_skin_contact>("worn"),
-    scene<show_heart_rate>("heart"), scene<show_heart_rate_all_day>("day")};
+    scene<show_heart_rate>("heart"), scene<show_continuous_heart_rate>("day")};
 const Demonstration second_generation({"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"},
                                       kScenesOfSecondGeneration);
 }  // namespace

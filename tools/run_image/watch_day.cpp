@@ -20,7 +20,7 @@ struct DayPart {
   u32 touches;
   bool is_worn = true;
 };
-constexpr DayPart kDay[] = {
+constexpr DayPart kDaySchedule[] = {
     {"07:10", "wakes up, and puts it on in the dark", Wrist::fidgeting, 9, 56, 5, 0, 1},
     {"08:35", "walks to work", Wrist::walking, 16, 95, 5000, 0, 0},
     {"12:50", "looks for a place to eat", Wrist::still, 14, 72, 530, 180, 2},
@@ -45,11 +45,11 @@ class Wearer {
     if (watch_.display) look_at_watch_face();
   }
 
-  void simulate_part(const DayPart& part);
+  void simulate_day_part(const DayPart& part);
   void reload_firmware(host::Machine* machine, const char* image, double lux);
 
  private:
-  bool has_crown() const { return watch_.sensing && watch_.sensing->crown; }
+  bool watch_has_crown() const { return watch_.sensing && watch_.sensing->crown; }
   u32 pulse() const {  // 0: no pulse
     return watch_.reported.is_worn == false ? 0 : watch_.reported.heart_rate.beats_per_minute;
   }
@@ -102,7 +102,7 @@ host::TableRows Wearer::compare(const DayPart& part, u32 steps_before) {
     rows.push_back(
         {"glass", print("touches it: %u", part.touches), print("feels %u", reported.touches - before)});
   }
-  if (has_crown() && part.degrees) {
+  if (watch_has_crown() && part.degrees) {
     const u32 before = watch_.detent_count();
     watch_.turn_crown(part.degrees, 1);
     rows.push_back({"crown", print("turns it by %.0f degrees", part.degrees),
@@ -115,7 +115,7 @@ host::TableRows Wearer::compare(const DayPart& part, u32 steps_before) {
 }
 
 // The hosts sleep until the wearer looks at the watch.
-void Wearer::simulate_part(const DayPart& part) {
+void Wearer::simulate_day_part(const DayPart& part) {
   const u32 steps_before = watch_.reported.steps;
   time_ = part.time;
   watch_.set_ambient_light(part.lux);
@@ -162,7 +162,7 @@ void Wearer::reload_firmware(host::Machine* machine, const char* image, double l
     std::cout << print(", the picture %.1f", now() - start);
     missing.push_back({"its brightness", [&] { return watch_.display->panel.brightness() == levels_[lux]; }});
   }
-  if (has_crown())
+  if (watch_has_crown())
     missing.push_back({"the crown", [&, felt = watch_.detent_count()] {
                          watch_.turn_crown(30, 0.2);
                          return watch_.detent_count() > felt;
@@ -190,7 +190,7 @@ void Wearer::reload_firmware(host::Machine* machine, const char* image, double l
 void simulate_day_with_watch(host::Watch& watch) {
   Wearer wearer(watch);
   std::cout << "\na day of its wearer, whose watch sleeps until he looks at it:\n";
-  for (const DayPart& part : kDay) wearer.simulate_part(part);
+  for (const DayPart& part : kDaySchedule) wearer.simulate_day_part(part);
   std::cout << "\neach image is started again, alone; and all is there again, after so many seconds:\n";
   if (watch.sensing) watch.put_on();
   wearer.reload_firmware(watch.sensing.get(), "the sensing image", 530);

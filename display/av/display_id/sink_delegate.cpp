@@ -102,7 +102,7 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
   timing->setPreferred(is_first || its.is_preferred,
-                       is_first ? kFirstTimingScore : kOtherTimingScore - sink_.data.display_id_timings);
+                       is_first ? kFirstTimingScore : kLaterTimingScore - sink_.data.display_id_timings);
   add("detailed", timing);
 }
 
@@ -128,7 +128,7 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
                .standard = is_dmt ? TimingOrigin::Standard::dmt : TimingOrigin::Standard::cea});
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
-  timing->setPreferred(is_first, kOtherTimingScore - sink_.data.display_id_timings);
+  timing->setPreferred(is_first, kLaterTimingScore - sink_.data.display_id_timings);
   LOG_DISPLAY_ID("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code,
                  timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
                  timing->isInterlaced() ? "i" : "p");
@@ -139,7 +139,7 @@ void SinkDelegate::parserDidParseTimingFormula(const Section& section, u32 width
                                                bool is_preferred, bool is_fractional, u32 formula) {
   constexpr u32 kKnownFormulas = 3;
   const u32 exact = static_cast<u32>(is_fractional ? (u64{rate} * 65'536'000 | 500) / 1001 : u64{rate} << 16);
-  const auto blanking = formula < kKnownFormulas ? static_cast<Blanking>(formula + 1) : Blanking::other;
+  const auto blanking = formula < kKnownFormulas ? static_cast<Blanking>(formula + 1) : Blanking::nonstandard;
   const auto timing = PYXAVVideoTimingElement::initWithFormula(
       width, height, exact, TimingOrigin::Source::formula, TimingOrigin::Standard::cvt, blanking);
   const u32 before = sink_.data.display_id_timings++;

@@ -30,7 +30,7 @@ class SinkDelegate final : public DisplayID::Delegate {
   void parserDidParseBacklight(const DisplayID::Backlight& backlight) override;
 
  private:
-  static constexpr u32 kFirstTimingScore = 3999, kOtherTimingScore = 4000;
+  static constexpr u32 kFirstTimingScore = 3999, kLaterTimingScore = 4000;
 
   void add(const char* kind, const Ref<PYXAVVideoTimingElement>& timing);
 

@@ -28,12 +28,34 @@ struct BaseBlockFields {
   std::array<u8, 10> primaries;
 };
 
-constexpr Block make_base_block(const BaseBlockFields& its, const std::array<Descriptor, 4>& descriptors) {
+constexpr Block make_base_block(const BaseBlockFields& fields, const std::array<Descriptor, 4>& descriptors) {
   constexpr u8 kMaker[] = {0x1E, 0x6D}, kYear = 29, kGamma = 120;
-  Block block{0,         0xFF,         0xFF,      0xFF,      0xFF,       0xFF,   0xFF,       0, kMaker[0],
-              kMaker[1], its.product,  0x77,      0,         0,          0,      0,          1, kYear,
-              1,         its.revision, its.input, its.width, its.height, kGamma, its.feature};
-  std::ranges::copy(its.primaries, block.begin() + 25);
+  Block block{0,
+              0xFF,
+              0xFF,
+              0xFF,
+              0xFF,
+              0xFF,
+              0xFF,
+              0,
+              kMaker[0],
+              kMaker[1],
+              fields.product,
+              0x77,
+              0,
+              0,
+              0,
+              0,
+              1,
+              kYear,
+              1,
+              fields.revision,
+              fields.input,
+              fields.width,
+              fields.height,
+              kGamma,
+              fields.feature};
+  std::ranges::copy(fields.primaries, block.begin() + 25);
   std::fill_n(block.begin() + 38, 16, u8{1});  // 1 marks an unused standard timing
   for (u32 i = 0; i < descriptors.size(); ++i)
     std::ranges::copy(descriptors[i], block.begin() + 54 + i * Descriptor().size());

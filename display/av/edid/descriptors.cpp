@@ -34,8 +34,8 @@ void parse_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
   const u8 flags = descriptor[4];
   const auto read = [&](u32 at, u32 shift) {
     const bool has_more_least = (flags >> shift & 3) == 3, has_more_most = flags >> shift & 2;
-    return SinkDescription::RateRange{descriptor[at] + (has_more_least ? kMore : 0),
-                                      descriptor[at + 1] + (has_more_most ? kMore : 0)};
+    return SinkDescription::SyncRateRange{descriptor[at] + (has_more_least ? kMore : 0),
+                                          descriptor[at + 1] + (has_more_most ? kMore : 0)};
   };
   SinkDescription& data = sink.data;
   data.refresh_rates = read(5, 0);

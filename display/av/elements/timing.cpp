@@ -211,7 +211,8 @@ Ref<ZLKDictionary> PYXAVVideoTimingElement::copyDictionary() const {
   if (downstream_) dictionary->setObject("DownstreamFormat", downstream_->copyDictionary());
   if (origin_.standard != Standard::none)
     PYXAV::setDictionaryNumber(to, "TimingStandard", static_cast<u32>(origin_.standard));
-  if (origin_.source == Source::short_code) PYXAV::setDictionaryNumber(to, "CEAShortID", origin_.short_code);
+  if (origin_.source == Source::cea_short_id)
+    PYXAV::setDictionaryNumber(to, "CEAShortID", origin_.cea_short_id);
   dictionary->setObject("HorizontalAttributes", PYXAV::axisDictionary(record_, 0));
   dictionary->setObject("VerticalAttributes", PYXAV::axisDictionary(record_, 1));
   return dictionary;

@@ -6,13 +6,19 @@
 #include "display/av/timings/standard_timings.h"
 
 struct TimingOrigin {
-  enum class Source : u32 { established = 0, standard_code = 1, formula = 2, descriptor = 3, short_code = 4 };
+  enum class Source : u32 {
+    established = 0,
+    standard_code = 1,
+    formula = 2,
+    descriptor = 3,
+    cea_short_id = 4
+  };
   enum class Standard : u32 { none = 0, dmt = 1, gtf = 2, cvt = 3, cea = 4 };
 
   Source source = Source::descriptor;
   u32 standard_type = 1;  // 1: VESA, 2: CEA
   Standard standard = Standard::none;
-  u32 short_code = 0;  // number of the timing in the standard for televisions; 0: none
+  u32 cea_short_id = 0;  // number of the timing in the standard for televisions; 0: none
 };
 
 class PYXAVVideoTimingElement : public PYXAVElement {
@@ -44,7 +50,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 total(u32 number) const { return axis(number).total; }
   u32 active(u32 number) const { return axis(number).active; }
   u32 preciseSyncRate(u32 number) const { return axis(number).rate; }
-  u32 syncRate(u32 number) const { return PYXAV::round_rate(axis(number).rate); }
+  u32 syncRate(u32 number) const { return PYXAV::round_rate_to_hertz(axis(number).rate); }
   u64 activeSize() const { return u64{active(1)} << 32 | active(0); }
   u64 totalSize() const { return u64{total(1)} << 32 | total(0); }
   u32 aspectRatio() const { return record_.aspect_ratio; }  // code from 1 to 8; 0: unknown
@@ -52,7 +58,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 standardType() const { return origin_.standard_type; }
   Source timingType() const { return origin_.source; }
   Standard timingStandard() const { return origin_.standard; }
-  u32 ceaShortID() const { return origin_.short_code; }
+  u32 ceaShortID() const { return origin_.cea_short_id; }
   u32 pixelClock(u32* tolerance = nullptr) const;
   u64 activePixelRate() const;
   u32 preciseAspectRatio() const;  // returns the aspect ratio with 16 fractional bits

@@ -64,7 +64,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width,
 
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithCEAShortID(u32 code, bool has_integer_rate) {
   constexpr u32 kCea = 2;
-  const TimingOrigin origin{Source::short_code, kCea, Standard::cea, code};
+  const TimingOrigin origin{Source::cea_short_id, kCea, Standard::cea, code};
   TimingRecord timing = television_timing(code);
   auto element = initWithData(timing, origin);
   if (!element || !has_integer_rate || !element->isFractionalRate()) return element;
@@ -116,7 +116,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initDownstream(const PYXAV
 // Returns whether this is a timing for televisions. The first television format is also a monitor format, so it does
 // not count.
 bool PYXAVVideoTimingElement::isCEATiming() const {
-  if (origin_.short_code) return origin_.short_code > 1;
+  if (origin_.cea_short_id) return origin_.cea_short_id > 1;
   for (u32 code = 1; code <= television_timings().size(); ++code) {
     const StandardTiming& timing = television_timings()[code - 1];
     const bool is_interlaced = timing.flags & StandardTiming::kInterlaced;

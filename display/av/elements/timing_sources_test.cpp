@@ -42,7 +42,7 @@ TEST(TimingSources, UsesOnlyFormulasThatTheDisplaySupports) {
     u32 clock;  // expected clock in Hz; 0: there is no such timing
   } cases[] = {
       {"listed", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::any, 148'500'000},
-      {"of no such kind", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::other, 0},
+      {"of no such kind", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::nonstandard, 0},
       {"reduced", 1280, 768, 60, Source::standard_code, Standard::dmt, Blanking::reduced, 68'250'000},
       {"not listed", 832, 624, 75, Source::established, Standard::dmt, Blanking::any, 0},
       {"computed for old monitors", 1600, 1200, 60, Source::formula, Standard::gtf, Blanking::any,

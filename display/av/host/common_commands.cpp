@@ -11,7 +11,7 @@ void reject_event_log_command(PYXAVEPClient&, AVRecord& record) {
   constexpr const char* kRefusals[] = {
       "clearEventLog() not implemented!", "setEventLogMaxCapacity() not implemented!",
       "setEventLogCommandMask() not implemented!", "setEventLogEventMask() not implemented!"};
-  zlk_log(kLogStart, "%s", kRefusals[command]);
+  zlk_log(kLogInfo, "%s", kRefusals[command]);
   record.set(0, IoStatus::unsupported);
 }
 

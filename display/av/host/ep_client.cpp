@@ -84,7 +84,7 @@ void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {
   fields.set(2, argument);
   if (!is_connected_) return;
   if (const IoStatus status = sendReport(kMessageReport, bytes); status != IoStatus::ok)
-    zlk_log(kLogStart, "Failed to enqueue report, type=0x%08x, ret=0x%08x", type, static_cast<u32>(status));
+    zlk_log(kLogInfo, "Failed to enqueue report, type=0x%08x, ret=0x%08x", type, static_cast<u32>(status));
 }
 
 void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
@@ -117,7 +117,7 @@ void PYXAVEPClient::enqueue(QueuedRecord queued) {
       return;
     }
   }
-  zlk_log(kLogStart, "Failed to enqueue command");
+  zlk_log(kLogInfo, "Failed to enqueue command");
   if (queued.command) queued.command->reply(IoStatus::no_memory);
 }
 
@@ -140,12 +140,12 @@ void PYXAVEPClient::execute_commands() {
       user = queued->session;
       open(*user);
     }
-    execute_queued_record(*queued);
+    handle_queued_record(*queued);
   }
   if (user) close(*user);
 }
 
-void PYXAVEPClient::execute_queued_record(QueuedRecord& queued) {
+void PYXAVEPClient::handle_queued_record(QueuedRecord& queued) {
   if (queued.command && queued.command->type != kAvRecordPacketType) {
     ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command, queued.payload->bytes());
     return;

@@ -100,7 +100,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   void enqueue(QueuedRecord queued);
   std::optional<QueuedRecord> pop_next_record();
   void execute_commands();
-  void execute_queued_record(QueuedRecord& queued);
+  void handle_queued_record(QueuedRecord& queued);
   const AVCommand* verifyCommand(std::span<const std::byte> record) const;
   IoStatus execute(std::span<std::byte> record);
   const AVCommand* find(u32 index) const;

@@ -11,12 +11,12 @@ constexpr auto copy = handle_av_command<[](PYXAVAudioInterface& interface, AVRec
 }>;
 
 constexpr AVCommand kAudioCommands[] = {
-    {"PrepareLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::prepareLinkWithData>},
-    {"StartLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::startLinkWithData>},
-    {"DidStartLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::didStartLinkWithData>},
-    {"WillStopLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::willStopLinkWithData>},
-    {"StopLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::stopLinkWithData>},
-    {"CompleteLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::completeLinkWithData>},
+    {"PrepareLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::prepareLinkWithData>},
+    {"StartLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::startLinkWithData>},
+    {"DidStartLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::didStartLinkWithData>},
+    {"WillStopLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::willStopLinkWithData>},
+    {"StopLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::stopLinkWithData>},
+    {"CompleteLinkWithData", 64, handle_link_command<&PYXAVAudioInterface::completeLinkWithData>},
     {"GetLinkData", 64, handle_av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        auto link = record.get<AudioLinkData>(0);
        record.set(2, interface.loadLinkData(link, record.get<u8>(3)));
@@ -50,5 +50,5 @@ void PYXAVAudioInterfaceEPClient::message(u32 type, u64 argument, ZLKService& se
     return;
   }
   if (const IoStatus status = sendReport(kEnds, kNothing); status != IoStatus::ok)
-    zlk_log(kLogStart, "Failed to enqueue report ret=0x%08x", static_cast<u32>(status));
+    zlk_log(kLogInfo, "Failed to enqueue report ret=0x%08x", static_cast<u32>(status));
 }

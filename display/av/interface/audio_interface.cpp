@@ -46,7 +46,7 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
     link.time = start;
     link.kind = kAvAudio;
   }
-  const IoStatus status = run_link_step(command, link, direction);
+  const IoStatus status = run_link_hook(command, link, direction);
   AV_DETAIL(kAvLinks, "runLinkCommandInternal", "command=%s source=%s ret=0x%08x time=%lld ms",
             PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
             static_cast<long long>((pyx_time_now_us() - start) / kMillisecond));

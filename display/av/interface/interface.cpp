@@ -49,7 +49,7 @@ void PYXAVInterface::stop(ZLKService* provider) {
   SharedLinkService::stop(provider);
 }
 
-IoStatus PYXAVInterface::run_link_step(u32 command, LinkRecord& link, u32 direction) {
+IoStatus PYXAVInterface::run_link_hook(u32 command, LinkRecord& link, u32 direction) {
   switch (command) {
     case kAvPrepareLink: return prepareLinkHook(link, direction);
     case kAvStartLink: return startLinkHook(link, direction);

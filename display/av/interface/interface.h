@@ -32,9 +32,9 @@ class PYXAVInterface : public SharedLinkService, public PYXAVDelegate {
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
 
-  // Execute a step of starting, updating or stopping the link, by calling the display's service. run_link_step() calls the
-  // hook for `command`.
-  IoStatus run_link_step(u32 command, LinkRecord& link, u32 direction);  // see AVLinkCommand
+  // Execute a step of starting, updating or stopping the link, by calling the display's service. run_link_hook() calls
+  // the hook for `command`.
+  IoStatus run_link_hook(u32 command, LinkRecord& link, u32 direction);  // see AVLinkCommand
   IoStatus prepareLinkHook(LinkRecord& link, u32 direction);
   virtual IoStatus startLinkHook(LinkRecord& link, u32 direction);
   IoStatus didStartLinkHook(LinkRecord& link, u32 direction);

@@ -9,15 +9,15 @@ template <typename Link>
 constexpr u32 kStatusRecordSlot = kDirectionRecordSlot<Link> + 1;
 
 template <typename Interface, typename Link>
-void execute_link_step(IoStatus (Interface::*step)(const Link& link, u32 direction),
-                       const PYXAVEPClient& client, AVRecord& record) {
+void execute_link_command(IoStatus (Interface::*step)(const Link& link, u32 direction),
+                          const PYXAVEPClient& client, AVRecord& record) {
   auto& interface = static_cast<Interface&>(client.owner());
   const u8 direction = record.get<u8>(kDirectionRecordSlot<Link>);
   record.set(kStatusRecordSlot<Link>, (interface.*step)(record.get<Link>(0), direction));
 }
 template <auto step>
-void handle_link_step(PYXAVEPClient& client, AVRecord& record) {
-  execute_link_step(step, client, record);
+void handle_link_command(PYXAVEPClient& client, AVRecord& record) {
+  execute_link_command(step, client, record);
 }
 
 inline void get_link_status(PYXAVInterface& interface, AVRecord& record) {

@@ -4,14 +4,14 @@ namespace {
 constexpr u64 kAllCompressionFieldsMask = field_bit(kIsCompressedField) | kCompressionFieldsMask;
 }
 
-void LinkData::load(u32 direction, const VideoLinkData& link, u64 now) {
+void LinkDataPerDirection::load(u32 direction, const VideoLinkData& link, u64 now) {
   constexpr u64 kNotBitsPerPixel = 0x1'FFFF'E7FF;
   records_[direction] = {.time = now, .kind = kAvVideo, .video = link};
   specified_[direction] = kNotBitsPerPixel;
 }
 
 // Resets the fields of the timing or of the colour mode. Also resets the compression, which depends on both.
-void LinkData::reset(u64 fields, u32 direction) {
+void LinkDataPerDirection::reset(u64 fields, u32 direction) {
   VideoLinkData& link = video(direction);
   link.flags &= static_cast<u8>(~VideoLinkData::kCompressed);
   link.bits_per_pixel = link.unused2 = 0;
@@ -26,7 +26,7 @@ void LinkData::reset(u64 fields, u32 direction) {
   specified_[direction] &= ~(fields | kAllCompressionFieldsMask);
 }
 
-IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
+IoStatus LinkDataPerDirection::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
   for (u32 d = 0; d < kAvDirectionCount; ++d)
@@ -39,7 +39,7 @@ IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 
   return IoStatus::ok;
 }
 
-IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
+IoStatus LinkDataPerDirection::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
   if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
   const bool is_for_all = direction == kAvAllDirections;
   for (u32 d = 0; d < kAvDirectionCount; ++d)
@@ -52,7 +52,7 @@ IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 di
   return IoStatus::ok;
 }
 
-u8 LinkData::copy_missing_fields(u32 direction) {
+u8 LinkDataPerDirection::copy_unset_fields_from_upstream(u32 direction) {
   u8 filled = 0;
   if (direction == kAvUpstream) return filled;
   const VideoLinkData& first = video(kAvUpstream);
@@ -70,7 +70,7 @@ u8 LinkData::copy_missing_fields(u32 direction) {
   return filled;
 }
 
-u32 TimingAxis::*LinkData::field_member(TimingAxisField field) {
+u32 TimingAxis::*LinkDataPerDirection::field_member(TimingAxisField field) {
   constexpr u32 TimingAxis::*kPlaces[] = {
       &TimingAxis::total,      &TimingAxis::active, &TimingAxis::front_porch, &TimingAxis::sync_width,
       &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::pixel_repetition};
@@ -79,7 +79,7 @@ u32 TimingAxis::*LinkData::field_member(TimingAxisField field) {
 
 // Sets a field of an axis and updates the fields that depend on it. A new refresh rate or line rate changes the pixel
 // clock and the rate of the other axis. Other fields change the totals and both rates.
-void LinkData::set(TimingAxisField field, u32 axis, u32 value, u32 direction) {
+void LinkDataPerDirection::set(TimingAxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirectionCount) return;
   TimingRecord& timing = video(direction).timing;
   timing.axes[axis].*field_member(field) = value;
@@ -94,7 +94,7 @@ void LinkData::set(TimingAxisField field, u32 axis, u32 value, u32 direction) {
   }
 }
 
-void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
+void LinkDataPerDirection::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
   constexpr u32 kKilo = 1000, kHalf = 0x8000;
   auto& [horizontal, vertical] = timing.axes;
   const u64 line = (horizontal.pixel_repetition + 1) * horizontal.total;
@@ -110,7 +110,7 @@ void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
   timing.pixel_clock = static_cast<u32>((clock + kHalf) >> 16);
 }
 
-void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
+void LinkDataPerDirection::set_interlaced(bool is_interlaced, u32 direction) {
   if (direction >= kAvDirectionCount) return;
   TimingRecord& timing = video(direction).timing;
   timing.flags =
@@ -119,7 +119,7 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
   PYXAV::computeTimingRates(timing);
 }
 
-u32 LinkData::get(TimingAxisField field, u32 axis, u32 direction) const {
+u32 LinkDataPerDirection::get(TimingAxisField field, u32 axis, u32 direction) const {
   return axis > 1 || direction >= kAvDirectionCount
              ? 0
              : records_[direction].video.timing.axes[axis].*field_member(field);
@@ -130,19 +130,19 @@ constexpr u32 ColourRecord::*kColourMembers[] = {&ColourRecord::depth, &ColourRe
                                                  &ColourRecord::range, &ColourRecord::colorimetry};
 }
 
-void LinkData::set(ColourField field, u32 value, u32 direction) {
+void LinkDataPerDirection::set(ColourField field, u32 value, u32 direction) {
   if (direction >= kAvDirectionCount) return;
   const u8 number = static_cast<u8>(field);
   video(direction).colour.*kColourMembers[number] = value;
   specified_[direction] |= field_bit(kColourDepthField + number);
 }
-u32 LinkData::get(ColourField field, u32 direction) const {
+u32 LinkDataPerDirection::get(ColourField field, u32 direction) const {
   constexpr u32 kUnknownColorimetry = 10;
   if (direction >= kAvDirectionCount) return field == ColourField::colorimetry ? kUnknownColorimetry : 0;
   return records_[direction].video.colour.*kColourMembers[static_cast<u8>(field)];
 }
 
-void LinkData::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
+void LinkDataPerDirection::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
   u8& flags = video(direction).flags;
   flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   mark_specified(flag == VideoLinkData::kCompressed ? kIsCompressedField : kHasVariableRateField, direction);

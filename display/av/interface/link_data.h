@@ -5,7 +5,7 @@
 #include "display/av/elements/timing.h"
 #include "display/av/link/link_fields.h"
 
-class LinkData {
+class LinkDataPerDirection {
  public:
   const LinkRecord& record(u32 direction) const { return records_[direction]; }
   LinkRecord& record(u32 direction) { return records_[direction]; }
@@ -21,7 +21,7 @@ class LinkData {
   // Copies the timing and the colour mode of the first section to a later section, unless fields of them were set for
   // the later section. Returns what was copied.
   enum CopiedParts : u8 { kTiming = 1, kColour = 2 };
-  u8 copy_missing_fields(u32 direction);
+  u8 copy_unset_fields_from_upstream(u32 direction);
 
   enum class TimingAxisField : u8 {
     total,

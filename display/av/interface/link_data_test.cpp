@@ -4,28 +4,28 @@
 
 namespace {
 constexpr u32 kHertz = 1 << 16;
-using Axis = LinkData::TimingAxisField;
+using Axis = LinkDataPerDirection::TimingAxisField;
 
 const TimingRecord kHd{.axes = {TimingAxis{.total = 1650, .active = 1280},
                                 TimingAxis{.total = 750, .active = 720, .rate = 60 * kHertz}},
                        .pixel_clock = 74'250'000};
 
-TEST(LinkData, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
-  LinkData links;
+TEST(LinkDataPerDirection, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
+  LinkDataPerDirection links;
   const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvUpstream), IoStatus::ok);
   EXPECT_EQ(links.setTimingElement(nullptr, kAvUpstream), IoStatus::bad_argument);
   const auto deep = PYXAVVideoColorElement::createColorElement({.depth = 12}, 1);
   EXPECT_EQ(links.setColorElement(deep.get(), kAvDownstream), IoStatus::ok);
-  EXPECT_EQ(links.copy_missing_fields(kAvDownstream), LinkData::kTiming);
-  EXPECT_EQ(links.copy_missing_fields(kAvDownstream), 0);
+  EXPECT_EQ(links.copy_unset_fields_from_upstream(kAvDownstream), LinkDataPerDirection::kTiming);
+  EXPECT_EQ(links.copy_unset_fields_from_upstream(kAvDownstream), 0);
   EXPECT_EQ(links.get(Axis::active, 0, kAvDownstream), 1280u);
-  EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvDownstream), 12u);
-  EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);
+  EXPECT_EQ(links.get(LinkDataPerDirection::ColourField::depth, kAvDownstream), 12u);
+  EXPECT_EQ(links.get(LinkDataPerDirection::ColourField::depth, kAvUpstream), 0u);
 }
 
-TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
-  LinkData links;
+TEST(LinkDataPerDirection, UpstreamAndDownstreamLinksHaveSeparateTimings) {
+  LinkDataPerDirection links;
   TimingRecord smaller = kHd;
   smaller.axes[0].active = 640;
   const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
@@ -38,8 +38,8 @@ TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
   EXPECT_EQ(links.record(kAvIntermediate).video.flags, 0);
 }
 
-TEST(LinkData, CalculatesThePixelClockFromSizeAndRefreshRate) {
-  LinkData links;
+TEST(LinkDataPerDirection, CalculatesThePixelClockFromSizeAndRefreshRate) {
+  LinkDataPerDirection links;
   const auto set = [&](Axis field, u32 axis, u32 value) { links.set(field, axis, value, kAvUpstream); };
   const auto& timing = links.record(kAvUpstream).video.timing;
   for (const auto& [field, across, down] : {std::tuple{Axis::active, 1280u, 720u},

@@ -68,7 +68,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
       return;
     }
 #pragma GCC diagnostic pop
-    zlk_log(kLogStart, "%s", done);
+    zlk_log(kLogInfo, "%s", done);
   }
 }
 

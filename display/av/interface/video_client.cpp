@@ -29,11 +29,11 @@ constexpr AVCommand kVideoCommands[] = {
                   interface.prepareLinkWithData(link, record.get<u8>(kVideoDirectionRecordSlot)));
        record.set(0, link);
      }>},
-    {"StartLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::startLinkWithData>},
-    {"DidStartLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::didStartLinkWithData>},
-    {"WillStopLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::willStopLinkWithData>},
-    {"StopLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::stopLinkWithData>},
-    {"CompleteLinkWithData", 0x120, handle_link_step<&PYXAVVideoInterface::completeLinkWithData>},
+    {"StartLinkWithData", 0x120, handle_link_command<&PYXAVVideoInterface::startLinkWithData>},
+    {"DidStartLinkWithData", 0x120, handle_link_command<&PYXAVVideoInterface::didStartLinkWithData>},
+    {"WillStopLinkWithData", 0x120, handle_link_command<&PYXAVVideoInterface::willStopLinkWithData>},
+    {"StopLinkWithData", 0x120, handle_link_command<&PYXAVVideoInterface::stopLinkWithData>},
+    {"CompleteLinkWithData", 0x120, handle_link_command<&PYXAVVideoInterface::completeLinkWithData>},
     {"GetLinkData", 0x120, handle_av_command<[](PYXAVVideoInterface& interface, AVRecord& record) {
        auto link = record.get<VideoLinkData>(0);
        record.set(16, interface.getLinkData(link, record.get<u8>(17)));

@@ -27,7 +27,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
 
 // Copies the settings of the links that are already active.
 void PYXAVAbstractVideoInterface::initLinkData() {
-  zlk_log(kLogStart, "%s (%p)", class_name(), static_cast<void*>(this));
+  zlk_log(kLogInfo, "%s (%p)", class_name(), static_cast<void*>(this));
   log_.read(AVClass::video_interface);
   for (u32 direction = 0; direction < kAvDirectionCount; ++direction) {
     VideoLinkData link{};
@@ -149,18 +149,18 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
     if (direction >= kAvDirectionCount || !supportsDirection(direction)) return IoStatus::bad_argument;
     LinkRecord& record = links_.record(direction);
     if (command == kAvPrepareLink) {
-      const u8 filled = links_.copy_missing_fields(direction);
-      if (filled & LinkData::kTiming)
+      const u8 filled = links_.copy_unset_fields_from_upstream(direction);
+      if (filled & LinkDataPerDirection::kTiming)
         AV_DETAIL(kAvLinks, "prepareLink", "%s timing data unspecified, using upstream values",
                   PYXAV::direction_name(direction));
-      if (filled & LinkData::kColour)
+      if (filled & LinkDataPerDirection::kColour)
         AV_DETAIL(kAvLinks, "prepareLink", "%s color data unspecified, using upstream values",
                   PYXAV::direction_name(direction));
       record.time = start;
       record.kind = kAvVideo;
       set_tile_number(record.video);
     }
-    return run_link_step(command, record, direction);
+    return run_link_hook(command, record, direction);
   };
   const IoStatus status = run();
   if (command == kAvStartLink || command == kAvStopLink) send_to_all(kClients, kAvLinkSwitched, kAvVideo);

@@ -38,8 +38,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   std::array<u8, 128> dscParameters(u32 direction) const;
 
   // Set single fields. Axis 0 is horizontal. Dependent fields are recalculated.
-  using TimingAxisField = LinkData::TimingAxisField;
-  using ColourField = LinkData::ColourField;
+  using TimingAxisField = LinkDataPerDirection::TimingAxisField;
+  using ColourField = LinkDataPerDirection::ColourField;
   void setTotal(u32 axis, u32 value, u32 direction) { set(TimingAxisField::total, axis, value, direction); }
   void setActive(u32 axis, u32 value, u32 direction) { set(TimingAxisField::active, axis, value, direction); }
   void setBackPorch(u32 axis, u32 value, u32 direction) {
@@ -154,7 +154,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void set(TimingAxisField field, u32 axis, u32 value, u32 direction);
   void set(ColourField field, u32 value, u32 direction);
 
-  LinkData links_;
+  LinkDataPerDirection links_;
   Ref<ZLKArray> timings_, colours_;
   Ref<ZLKDictionary> attributes_;
 };

@@ -83,7 +83,7 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
                 {"SyncWidth", axis.sync_width},
                 {"BackPorch", axis.back_porch},
                 {"Active", axis.active},
-                {"SyncRate", round_rate(axis.rate)},
+                {"SyncRate", round_rate_to_hertz(axis.rate)},
                 {"PreciseSyncRate", axis.rate},
                 {"SyncPolarity", axis.polarity},
                 {"PixelRepetition", axis.pixel_repetition}};

@@ -23,7 +23,7 @@ constexpr FieldOffset kFieldOffsets[] = {
     {kColorimetryField, kColourOffset + offsetof(ColourRecord, colorimetry)},
     {kTransferFunctionField, kColourOffset + offsetof(ColourRecord, transfer_function)},
     {kSupportsCompressionField, kColourOffset + offsetof(ColourRecord, flags), 1},
-    {kIsSplitField, kTimingOffset, TimingRecord::kSplitIntoHalves},
+    {kIsSplitIntoHalvesField, kTimingOffset, TimingRecord::kSplitIntoHalves},
     {kIsInterlacedField, kTimingOffset, TimingRecord::kInterlaced},
     {kPixelClockField, kTimingOffset + offsetof(TimingRecord, pixel_clock)},
     {kAspectRatioField, kTimingOffset + offsetof(TimingRecord, aspect_ratio)},

@@ -15,7 +15,7 @@ enum VideoLinkField : u8 {
   kIsCompressedField = 8,
   kBitsPerPixelField = 9,
   kCompressionSettingsField = 10,
-  kIsSplitField = 11,
+  kIsSplitIntoHalvesField = 11,
   kLinkIdField = 12,
   // Eight fields for each axis: total, active, front porch, sync width, back porch, rate, polarity, repetition
   kHorizontalTotalField = 13,

@@ -12,5 +12,5 @@ void completeTimingTotals(TimingRecord& timing);  // calculates the totals and t
 u32 pixelRate(const TimingRecord& timing);
 u64 linkCharacterRate(const VideoLinkData& link);
 
-constexpr u32 round_rate(u32 rate) { return (rate + 0x8000) & ~0xFFFFu; }
+constexpr u32 round_rate_to_hertz(u32 rate) { return (rate + 0x8000) & ~0xFFFFu; }
 }  // namespace PYXAV

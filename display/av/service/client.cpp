@@ -23,7 +23,7 @@ void run(PYXAVService& service, AVRecord& record) {
 void reject_hdr_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
-  if (is_plausible) zlk_log(kLogStart, "%s not enabled!", "handleSetHDRStaticMetadata");
+  if (is_plausible) zlk_log(kLogInfo, "%s not enabled!", "handleSetHDRStaticMetadata");
   IoStatus status = IoStatus::io_error;
   if (object) status = is_plausible ? IoStatus::unsupported : IoStatus::bad_argument;
   record.set(0, status);

@@ -32,7 +32,7 @@ Ref<PYXAVInterface> PYXAVService::createVideoInterface() const {
   else
     interface = make<PYXAVSimpleVideoInterface>();
   zlk_log(
-      kLogStart,
+      kLogInfo,
       usesSliceVideoInterface() ? "creating SliceVideoInterface (%p)" : "creating SimpleVideoInterface (%p)",
       static_cast<void*>(interface.get()));
   return interface;

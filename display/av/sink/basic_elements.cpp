@@ -7,7 +7,7 @@ u32 depth_index(u32 bits) {
     if (kBitsPerComponent[i] == bits) return i;
   return kDepth8;
 }
-const char* virtual_prefix(bool is_virtual) { return is_virtual ? "virtual " : ""; }
+const char* virtual_element_log_prefix(bool is_virtual) { return is_virtual ? "virtual " : ""; }
 }  // namespace
 
 void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
@@ -23,7 +23,7 @@ void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
   };
   constexpr u32 kSure = 2, kMonitor = 1, kTelevision = 2;
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicColorElements", "Setting basic %scolor elements for %s",
-              virtual_prefix(is_virtual), PYXAV::link_type_name(link_type));
+              virtual_element_log_prefix(is_virtual), PYXAV::link_type_name(link_type));
   for (u32 i = 0; i < std::size(kColours); ++i) {
     ColourRecord record = kColours[i];
     if ((record.encoding != kEncodingRgb && link_type != kAvDisplayPort && link_type != kAvHdmi) ||
@@ -97,7 +97,7 @@ void add_television_timing(PYXAVSink& sink, u32 code, bool is_virtual) {
 
 void PYXAVSink::enumerateBasicTimingElements(u32 link_type, bool is_virtual) {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicTimingElements", "Setting basic %stiming elements for %s",
-              virtual_prefix(is_virtual), PYXAV::link_type_name(link_type));
+              virtual_element_log_prefix(is_virtual), PYXAV::link_type_name(link_type));
   if (link_type <= kAvDvi) add_monitor_timings(*this, link_type, is_virtual);
   if (link_type != kAvHdmi) return;
   for (const u32 code : {3, 4, 17, 19}) add_television_timing(*this, code, is_virtual);

@@ -112,7 +112,7 @@ class ColourModeRules {
     return is_ycc(encoding) && colorimetry < kDolbyColorimetry;
   }
 
-  bool is_common_depth(u32 transfer_function, u32 depth) const {
+  bool is_usual_depth(u32 transfer_function, u32 depth) const {
     return !filters_uncommon_ || transfer_function != kSdr || depth < kDepth12;
   }
 
@@ -157,7 +157,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
   const ColourModeRules rules(*this);
   for_each_bit(transfer_functions, kTransferFunctionCount, [&](u32 transfer) {
     for_each_bit(abilities.depths, kDepthCount, [&](u32 named_depth) {
-      if (!rules.is_common_depth(transfer, named_depth)) return;
+      if (!rules.is_usual_depth(transfer, named_depth)) return;
       for_each_bit(abilities.encodings, kEncodingCount, [&](u32 encoding) {
         const u32 depth = rules.usable_depth(encoding, named_depth, transfer);
         if (depth == kDepthCount) return;

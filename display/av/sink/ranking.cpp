@@ -10,7 +10,7 @@ void PYXAVSink::processElements() {
     choose_preferred_timing();
     for (const auto& timing : timings) rank(*timing);
   }
-  process_audio_formats();
+  filter_audio_formats();
 }
 
 void PYXAVSink::choose_preferred_timing() {
@@ -51,7 +51,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
   using Source = TimingOrigin::Source;
   const Source source = timing.origin().source;
   const bool is_described = source == Source::descriptor;
-  const bool is_own_cea = is_cea && (is_described || source == Source::short_code);
+  const bool is_own_cea = is_cea && (is_described || source == Source::cea_short_id);
   const bool is_digital = data.sink_type == kAvDisplayPort || data.sink_type == kAvHdmi;
   const bool has_rate = preferred_timings->hasSameRefreshRate(timing),
              has_shape = preferred_timings->hasSameAspectRatio(timing),
@@ -87,7 +87,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
 }
 
 // Audio with 20 bits is offered only if 24 bits are supported too, or if there is no other format.
-void PYXAVSink::process_audio_formats() {
+void PYXAVSink::filter_audio_formats() {
   constexpr u32 kOddSize = 20, kLargeSize = 24;
   List<PYXAVAudioElement> kept, odd;
   bool has_large = false;

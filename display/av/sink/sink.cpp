@@ -98,7 +98,7 @@ void PYXAVSink::resetSinkData() {
 
 namespace {
 template <typename Element>
-bool append_if_matching(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& element) {
+bool append_if_type_matches(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& element) {
   auto* const own = _ZLKDynamicCast<Element>(element.get());
   if (own) to.push_back(own);
   return own;
@@ -107,9 +107,9 @@ bool append_if_matching(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& e
 
 void PYXAVSink::visitElements() {
   for (const auto& element : all)
-    if (!append_if_matching(timings, element) && !append_if_matching(colours, element) &&
-        !append_if_matching(audio_formats, element) && !append_if_matching(channel_layouts, element) &&
-        !append_if_matching(vendor_blocks, element))
+    if (!append_if_type_matches(timings, element) && !append_if_type_matches(colours, element) &&
+        !append_if_type_matches(audio_formats, element) &&
+        !append_if_type_matches(channel_layouts, element) && !append_if_type_matches(vendor_blocks, element))
       SINK_DETAIL(*this, kAvLifecycle, "visitElements", "unexpected element type <%s:%p>.",
                   element->class_name(), static_cast<void*>(element.get()));
 }

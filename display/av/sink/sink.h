@@ -71,7 +71,7 @@ class PYXAVSink {
   AVLogSettings log;
 
  private:
-  struct TimingColourCheck {
+  struct VideoModeCheckResult {
     bool is_safe = true;  // whether the link is within the limits of the display
     bool is_compressed = false;
   };
@@ -87,18 +87,18 @@ class PYXAVSink {
 
   void choose_preferred_timing();
   void rank(PYXAVVideoTimingElement& timing);
-  void process_audio_formats();
+  void filter_audio_formats();
   void choose_channel_layouts(PYXAVAudioElement& audio);
 
   void validateTimingElements();
   void validateAudioElements();
   bool validateVideoMode(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                         TimingColourCheck* fit, u32 direction);
+                         VideoModeCheckResult* fit, u32 direction);
   bool can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                   TimingColourCheck& fit);
+                   VideoModeCheckResult& fit);
   bool allColorModesValid(const PYXAVVideoTimingElement& timing, const ZLKArray& colours);
   void limit_dolby_vision(PYXAVVideoTimingElement& timing);
-  bool fits_display(const VideoLinkData& link) const;
+  bool is_link_within_limits(const VideoLinkData& link) const;
 
   void filter_timings();
 };

@@ -44,7 +44,7 @@ struct SinkDescription {
 
   // The formula for timings that the display supports without listing them, see TimingTable; 0: none.
   u32 continuous_frequencies = 0;
-  struct RateRange {
+  struct SyncRateRange {
     u32 min = 0, max = 0;
   } refresh_rates, line_rates;  // frame rates in Hz, line rates in kHz
   u32 native_width = 0, native_height = 0;

@@ -12,7 +12,7 @@ void PYXAVSink::validateElements() {
 }
 
 // Checks the limits of cables and old displays. The transmitter checks its own limits.
-bool PYXAVSink::fits_display(const VideoLinkData& link) const {
+bool PYXAVSink::is_link_within_limits(const VideoLinkData& link) const {
   constexpr u32 kHdmi = 340'000'000, kDvi = 165'000'000, kVga = 193'250'000;
   switch (data.sink_type) {
     case kAvHdmi: return PYXAV::linkCharacterRate(link) <= kHdmi;
@@ -23,7 +23,7 @@ bool PYXAVSink::fits_display(const VideoLinkData& link) const {
 }
 
 bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                                  TimingColourCheck* fit, u32 direction) {
+                                  VideoModeCheckResult* fit, u32 direction) {
   constexpr u32 kLeavesOutSink = 1;
   LinkRecord record{.time = 0, .kind = kAvVideo, .unused = 0, .video = {}};
   record.video.colour = colour.colorData();
@@ -39,13 +39,13 @@ bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const P
   if (port.validateLink(record, direction, leaves_out_sink ? kLeavesOutSink : 0) != IoStatus::ok)
     return false;
   if (fit)
-    *fit = {.is_safe = fits_display(record.video),
+    *fit = {.is_safe = is_link_within_limits(record.video),
             .is_compressed = (record.video.flags & VideoLinkData::kCompressed) != 0};
   return true;
 }
 
 bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                            TimingColourCheck& fit) {
+                            VideoModeCheckResult& fit) {
   const PYXAVVideoTimingElement& last_timing = timing.downstreamOrSelf();
   const PYXAVVideoColorElement& last_colour = colour.downstreamOrSelf();
   const u32 encoding = last_colour.pixelEncoding();
@@ -53,8 +53,8 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   const auto supports_halved = [&] {
     constexpr u32 kCodes[] = {96, 97, 101, 102, 106, 107};  // large timings at 50 and 60 Hz
     const TimingOrigin& origin = last_timing.origin();
-    return is_display_port || (is_hdmi && origin.source == TimingOrigin::Source::short_code &&
-                               std::ranges::find(kCodes, origin.short_code) != std::end(kCodes));
+    return is_display_port || (is_hdmi && origin.source == TimingOrigin::Source::cea_short_id &&
+                               std::ranges::find(kCodes, origin.cea_short_id) != std::end(kCodes));
   };
   if (encoding >= kEncodingCount || !has_bit(last_timing.validPixelEncodings(), encoding)) return false;
   switch (encoding) {
@@ -69,7 +69,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   }
   if (!validateVideoMode(timing, colour, &fit, kAvUpstream)) return false;
   if (timing.hasDownstream() || colour.hasDownstream()) {
-    TimingColourCheck last;
+    VideoModeCheckResult last;
     if (!validateVideoMode(last_timing, last_colour, &last, kAvDownstream)) return false;
     fit.is_safe = last.is_safe;
   }
@@ -117,7 +117,7 @@ void PYXAVSink::validateTimingElements() {
     if (timing->isReal()) limit_dolby_vision(*timing);
     const auto modes = ZLKArray::create(), unsafe = ZLKArray::create(), compressed = ZLKArray::create();
     for (const auto& colour : colours) {
-      TimingColourCheck fit;
+      VideoModeCheckResult fit;
       if (!can_combine(*timing, *colour, fit)) continue;
       modes->setObject(colour);
       if (std::ranges::none_of(used, [&](const auto& each) { return each.get() == colour.get(); }))

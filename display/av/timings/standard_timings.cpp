@@ -85,16 +85,16 @@ TimingRecord television_timing(u32 code) {
 Blanking classify_blanking(const TimingRecord& timing) {
   const auto& [across, down] = timing.axes;
   if (across.polarity == down.polarity) return Blanking::normal;
-  if (!across.polarity) return down.sync_width >= 8 ? Blanking::other : Blanking::normal;
+  if (!across.polarity) return down.sync_width >= 8 ? Blanking::nonstandard : Blanking::normal;
   if (down.sync_width < 3) return Blanking::normal;
   if (down.sync_width == 8) return Blanking::reduced_v2;
-  return down.sync_width >= 4 && down.sync_width <= 7 ? Blanking::reduced : Blanking::other;
+  return down.sync_width >= 4 && down.sync_width <= 7 ? Blanking::reduced : Blanking::nonstandard;
 }
 
 bool PYXAV::lookupStandardTiming(u32 table, u32 width, u32 height, u32 rate, TimingRecord& timing,
                                  Blanking blanking) {
-  const u32 hertz = round_rate(rate) >> 16;
-  if (!width || !height || !rate || blanking == Blanking::other) return false;
+  const u32 hertz = round_rate_to_hertz(rate) >> 16;
+  if (!width || !height || !rate || blanking == Blanking::nonstandard) return false;
   for (const StandardTiming& each : standard_timings_of(table)) {
     if (each.across.active != width || each.down.active != height || each.rate != hertz ||
         each.flags & StandardTiming::kInterlaced)

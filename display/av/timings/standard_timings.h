@@ -6,7 +6,7 @@
 enum class TimingTable : u32 { dmt = 1, gtf = 2, cvt = 3 };
 
 // The length of the blanking. It follows from width and polarity of the sync pulses.
-enum class Blanking : s32 { any = -1, other = 0, normal = 1, reduced = 2, reduced_v2 = 3 };
+enum class Blanking : s32 { any = -1, nonstandard = 0, normal = 1, reduced = 2, reduced_v2 = 3 };
 Blanking classify_blanking(const TimingRecord& timing);
 
 TimingRecord timing_record(const StandardTiming& timing);

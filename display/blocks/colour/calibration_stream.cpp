@@ -85,7 +85,7 @@ bool HuffmanDecoder::build_table(const std::array<int, kSymbolCount>& lengths, T
   return std::ranges::all_of(table, [](Code code) { return code.length != 0; });
 }
 
-bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelCurves& curves) {
+bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelResponseCurves& curves) {
   constexpr u32 kPlainRows = 3, kEscape = 7, kNoChange = 3, kValueBits = 15;
   u32 magic;
   if (stream.size() >= sizeof magic) {

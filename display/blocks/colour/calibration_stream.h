@@ -7,14 +7,15 @@
 #include "common/types.h"
 
 constexpr u32 kPanelCurveEntryCount = 257;
-using PanelCurves = std::array<std::array<u16, kPanelCurveEntryCount>, 3>;  // a curve for each colour channel
+// A curve for each colour channel
+using PanelResponseCurves = std::array<std::array<u16, kPanelCurveEntryCount>, 3>;
 
 namespace GXV {
 
 class HuffmanDecoder {
  public:
   // Returns false if the data are damaged. Then `curves` is not valid.
-  static bool decompress(std::span<const u8> stream, PanelCurves& curves);
+  static bool decompress(std::span<const u8> stream, PanelResponseCurves& curves);
 
  private:
   static constexpr u32 kSymbolCount = 8, kMaxLength = 8;

@@ -7,8 +7,8 @@
 namespace {
 using GXV::HuffmanDecoder;
 
-PanelCurves measured() {
-  PanelCurves curves;
+PanelResponseCurves measured() {
+  PanelResponseCurves curves;
   for (u32 channel = 0; channel < 3; ++channel)
     for (u32 i = 0; i < kPanelCurveEntryCount; ++i)
       curves[channel][i] = static_cast<u16>(64 * i + (i * (256 - i) >> (6 + channel)) + (i == 100 ? 500 : 0));
@@ -18,7 +18,7 @@ PanelCurves measured() {
 TEST(PanelCalibration, ReadsThePackedCurves) {
   for (const auto& codes : {std::span(host::kVariableLengthCodes), std::span(host::kFixedLengthCodes)}) {
     const std::vector<u8> stream = host::pack_curves(measured(), codes);
-    PanelCurves curves{};
+    PanelResponseCurves curves{};
     ASSERT_TRUE(HuffmanDecoder::decompress(stream, curves));
     EXPECT_EQ(curves, measured());
     for (const std::size_t length : {std::size_t{0}, std::size_t{11}, stream.size() / 2})
@@ -32,7 +32,7 @@ TEST(PanelCalibration, RejectsInvalidCodeLengths) {
   std::ranges::copy(host::kFixedLengthCodes, too_few);
   too_many[6].length = too_many[7].length = 2;
   too_few[0].length = 8;
-  PanelCurves curves;
+  PanelResponseCurves curves;
   EXPECT_FALSE(HuffmanDecoder::decompress(host::pack_curves(measured(), too_many), curves));
   EXPECT_FALSE(HuffmanDecoder::decompress(host::pack_curves(measured(), too_few), curves));
 }

@@ -7,16 +7,19 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kFixedOne = 0x10'0000;
-constexpr LutKnot kGammaKnots[] = {
-    {0, 0},          {256, kFixedOne / 16}, {384, kFixedOne / 8}, {512, kFixedOne / 4}, {640, kFixedOne / 2},
-    {768, kFixedOne}};
+constexpr u32 kFixedPointOne = 0x10'0000;
+constexpr LutKnot kGammaKnots[] = {{0, 0},
+                                   {256, kFixedPointOne / 16},
+                                   {384, kFixedPointOne / 8},
+                                   {512, kFixedPointOne / 4},
+                                   {640, kFixedPointOne / 2},
+                                   {768, kFixedPointOne}};
 constexpr LutLayout kGammaLayout{.samples = 769,
                                  .knots = kGammaKnots,
                                  .full_scale = 0x20'0000,
                                  .output_bits = 22,
                                  .table_register = 0x70000};
-constexpr LutKnot kDegammaKnots[] = {{0, 0}, {512, kFixedOne}};
+constexpr LutKnot kDegammaKnots[] = {{0, 0}, {512, kFixedPointOne}};
 constexpr LutLayout kDegammaLayout{.samples = 513,
                                    .knots = kDegammaKnots,
                                    .full_scale = 0x3'FFFF,
@@ -32,7 +35,7 @@ bool UPBlock_ColorManager::did_boot() {
 }
 
 void UPBlock_ColorManager::mark_all_registers_dirty() {
-  last_control_ = kUnknownControl;
+  last_control_ = kUnknownControlWord;
   is_bypassed_ = false;
   matrix_changed_ = signal_matrix_changed_ = gamma_changed_ = degamma_changed_ = true;
   UPBlock::mark_all_registers_dirty();
@@ -82,7 +85,7 @@ void UPBlock_ColorManager::program_matrix(Control control) {
 ColourMatrix UPBlock_ColorManager::compute_matrix() const {
   ColourMatrix matrix;
   ISS_to_sRGB(kWorkingSpace, matrix);
-  if (matrix_handler_ && matrix_handler_->is_active()) matrix.apply(matrix_handler_->get());
+  if (matrix_handler_ && matrix_handler_->is_active()) matrix.append_conversion(matrix_handler_->get());
   sRGB_to_ideal(pipe.screen_space, matrix);
   return matrix;
 }
@@ -96,7 +99,7 @@ void UPBlock_ColorManager::program_tables(Control control) {
 
 void UPBlock_ColorManager::program_signal_matrix() {
   ColourMatrix matrix;
-  matrix.apply(get_CSC(signal_conversion_));
+  matrix.append_conversion(get_CSC(signal_conversion_));
   stream.write(SignalMatrix::offset, matrix.words({2, 21}, {4, 12}, {2, 21}));
 }
 

@@ -75,8 +75,8 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};
   Property<RuntimeProperty::cmDegammaMethod> degamma_method_{pipe.properties, *this, 0};
 
-  static constexpr u32 kUnknownControl = ~0u;
-  u32 last_control_ = kUnknownControl;
+  static constexpr u32 kUnknownControlWord = ~0u;
+  u32 last_control_ = kUnknownControlWord;
   bool is_bypassed_ = false;  // whether the hardware currently bypasses the block
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;

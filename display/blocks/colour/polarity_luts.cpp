@@ -17,7 +17,7 @@ PolarityLuts::BytePosition PolarityLuts::position(u32 set, u32 polarity, u32 cha
   return {set * kTableWordCount + curve * kCurve + entry / 4, 8 * (entry % 4)};
 }
 
-void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
+void PolarityLuts::set(u32 set, u32 polarity, const PanelResponseCurves& curves) {
   for (u32 channel = 0; channel < curves.size(); ++channel)
     for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
@@ -30,7 +30,7 @@ void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
     }
 }
 
-void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
+void PolarityLuts::get(u32 set, u32 polarity, PanelResponseCurves& curves) const {
   for (u32 channel = 0; channel < curves.size(); ++channel)
     for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
@@ -40,12 +40,12 @@ void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
     }
 }
 
-void PolarityLuts::set_all_curves(const PanelCurves& curves) {
+void PolarityLuts::set_all_curves(const PanelResponseCurves& curves) {
   for (u32 set = 0; set < kSetCount; ++set)
     for (u32 polarity = 0; polarity < kPolarityCount; ++polarity) this->set(set, polarity, curves);
 }
 
-void set_identity_curves(PanelCurves& curves) {
+void set_identity_curves(PanelResponseCurves& curves) {
   for (auto& curve : curves)
     for (u32 entry = 0; entry < kPanelCurveEntryCount; ++entry) curve[entry] = static_cast<u16>(64 * entry);
 }

@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-void set_identity_curves(PanelCurves& curves);
+void set_identity_curves(PanelResponseCurves& curves);
 
 class PolarityLuts {
  public:
@@ -14,9 +14,9 @@ class PolarityLuts {
   static constexpr u32 kTableWordCount = 390;  // size of a table in words
   using Words = std::array<u32, 2 * kSetCount * kTableWordCount>;
 
-  void set(u32 set, u32 polarity, const PanelCurves& curves);
-  void get(u32 set, u32 polarity, PanelCurves& curves) const;
-  void set_all_curves(const PanelCurves& curves);
+  void set(u32 set, u32 polarity, const PanelResponseCurves& curves);
+  void get(u32 set, u32 polarity, PanelResponseCurves& curves) const;
+  void set_all_curves(const PanelResponseCurves& curves);
 
   const Words& words() const { return words_; }  // returns the words in the order of the registers
 

@@ -132,7 +132,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
   constexpr const char* kKey = "gamma-calibration-lut";
   constexpr u32 kHeader = 4;
   constexpr u8 kVersion = 2;
-  const auto curves = std::make_unique<PanelCurves>();
+  const auto curves = std::make_unique<PanelResponseCurves>();
   bool is_measured = false;
   const std::vector<u8> data = pipe.read_product_data(kKey);
   if (data.empty()) {

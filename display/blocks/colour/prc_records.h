@@ -6,7 +6,7 @@ constexpr u32 kPrcVersion = 2;
 
 struct PrcCurves {
   u32 version;
-  PanelCurves curves;
+  PanelResponseCurves curves;
   u16 reserved;
 };
 static_assert(sizeof(PrcCurves) == 1548);

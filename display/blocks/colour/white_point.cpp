@@ -73,7 +73,7 @@ void UPBlock_WPC_UC::mark_changed(u32 changes) {
   settings_changed = true;
   pipe.request_kpe();
 }
-bool UPBlock_WPC_UC::consume_change(Change change) {
+bool UPBlock_WPC_UC::consume_change(PendingChange change) {
   const bool is_there = changes_ & change;
   changes_ &= ~u32{change};
   return is_there;
@@ -82,7 +82,7 @@ bool UPBlock_WPC_UC::consume_change(Change change) {
 void UPBlock_WPC_UC::mark_all_registers_dirty() {
   changes_ = kAll;
   mode_ = TemperatureMode::none;
-  last_control_ = kUnknownControl;
+  last_control_ = kUnknownControlWord;
   UPBlock::mark_all_registers_dirty();
 }
 
@@ -120,7 +120,7 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
     changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kPartTemperatures
                                                      : kTemperatureTable | kPanelTemperature;
   if (mode_ == TemperatureMode::whole_panel) program_temperature();
-  if (mode_ == TemperatureMode::panel_parts) program_part_temperatures();
+  if (mode_ == TemperatureMode::panel_parts) program_temperature_grid();
   if (control.by_backlight) program_backlight();
   if (control.by_place) program_uniformity_grid();
   return GXV_OK;
@@ -138,7 +138,7 @@ void UPBlock_WPC_UC::program_matrix() {
   consume_change(kMatrix);
   const ColourMatrix& matrix = matrix_.compute();
   for (u32 i = 0; i < float_matrix_.size(); ++i)
-    float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kFixedOne;
+    float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kFixedPointOne;
   has_float_matrix_ = true;
 }
 
@@ -156,7 +156,7 @@ s32 UPBlock_WPC_UC::temperature_index(s32 temperature) const {
   return std::clamp(((temperature_sampler_.table_key_to_position(temperature) >> 13) + 1) >> 1, 0, 255);
 }
 
-void UPBlock_WPC_UC::program_part_temperatures() {
+void UPBlock_WPC_UC::program_temperature_grid() {
   if (consume_change(kTemperatureGrid)) {
     stream.write(kTemperatureLutRegister, temperature_sampler_.sample(panel_.temperatures.table()));
     for (const u32 axis : {0, 1})

@@ -66,7 +66,7 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   enum class TemperatureMode : u8 { none, whole_panel, panel_parts };
 
-  enum Change : u32 {  // changes that the hardware has not received yet
+  enum PendingChange : u32 {  // changes that the hardware has not received yet
     kSize = 1 << 0,
     kMatrix = 1 << 1,
     kTemperatureTable = 1 << 2,
@@ -80,7 +80,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   void mark_changed(u32 changes);
   // Returns whether `change` must be written to the hardware, and marks it as written.
-  bool consume_change(Change change);
+  bool consume_change(PendingChange change);
   void refresh_matrix() { changes_ |= kMatrix; }
 
   TemperatureMode temperature_mode() const;
@@ -88,7 +88,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   ColourMatrix::Words matrix_words();
   void program_matrix();
   void program_temperature();
-  void program_part_temperatures();
+  void program_temperature_grid();
   void program_backlight();
   void log_oversized_grid();
   void program_uniformity_grid();
@@ -109,7 +109,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
   Control wanted_;  // the control word for the current settings
-  u32 last_control_ = kUnknownControl;
+  u32 last_control_ = kUnknownControlWord;
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;
   bool is_enabled_by_host_ = false;
@@ -117,7 +117,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   // parts of the panel separately.
   bool uses_boot_grid_ = false;
 
-  static constexpr u32 kUnknownControl = 1u << 31;
+  static constexpr u32 kUnknownControlWord = 1u << 31;
 };
 
 }  // namespace GXV

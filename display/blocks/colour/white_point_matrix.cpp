@@ -33,15 +33,15 @@ const ColourMatrix& WPMatrixHandler::compute() {
   matrix_ = {};
   if (has_white_point_matrix()) {
     ISS_to_sRGB(pipe_.screen_space, matrix_);
-    matrix_.apply(white_point_->get());
+    matrix_.append_conversion(white_point_->get());
     sRGB_to_ideal(pipe_.screen_space, matrix_);
   }
-  if (has_calibration_matrix()) matrix_.apply(calibration_->get());
+  if (has_calibration_matrix()) matrix_.append_conversion(calibration_->get());
   matrix_.normalize();
   if (has_white_point_matrix()) update_white_brightness();
   if (is_colour_manager_last_stage()) {
     if (reference_->matrix) {
-      matrix_.apply(*reference_->matrix);
+      matrix_.append_conversion(*reference_->matrix);
       matrix_.normalize();
     }
     return matrix_;
@@ -56,12 +56,12 @@ void WPMatrixHandler::update_white_brightness() {
   ColourMatrix light = matrix_;
   if (has_calibration_matrix()) {
     ColourMatrix back;
-    back.apply(calibration_->get());
-    if (back.invert()) light.apply(back.record());
+    back.append_conversion(calibration_->get());
+    if (back.invert()) light.append_conversion(back.record());
   }
   ISS_to_sRGB(pipe_.screen_space, light);
   constexpr std::array kToXyz{0.4124, 0.3576, 0.1805, 0.2126, 0.7152, 0.0722, 0.0193, 0.1192, 0.9505};
-  light.apply(kToXyz);
+  light.append_conversion(kToXyz);
   const s32 luminance = (light.coefficient(1, 0) + light.coefficient(1, 1) + light.coefficient(1, 2)) >> 8;
   if (luminance) pipe_.white_luminance = static_cast<u32>(luminance);
 }

@@ -172,7 +172,7 @@ TEST_F(WhitePoint, CorrectsEachPartOfThePanelByItsTemperature) {
       .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};
   record->entries[0] = {0, {kOne, kOne, kOne}};
   record->entries[1] = {64 * kDegree, {0, 0, 0}};
-  for (u32 i = 0; i < TempComp2DRecord::kBoundCount; ++i) {
+  for (u32 i = 0; i < TempComp2DRecord::kCellBoundaryCount; ++i) {
     record->columns[i] = 20 * (i + 1);
     record->rows[i] = 10 * (i + 1);
   }
@@ -204,7 +204,7 @@ TEST_F(WhitePoint, CorrectsTheColourOfTheBacklight) {
 TEST_F(WhitePoint, CorrectsUnevenColoursAcrossThePanel) {
   auto record = std::make_unique<UniformityRecord>();
   *record = {.version = 1, .is_enabled = 1, .values = {0, 0x1000}};
-  for (u32 i = 0; i < UniformityRecord::kBoundCount; ++i) {
+  for (u32 i = 0; i < UniformityRecord::kCellBoundaryCount; ++i) {
     record->columns[i] = 20 * (i + 1);
     record->rows[i] = 10 * (i + 1);
   }

@@ -13,7 +13,7 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
                                        bool is_passthrough) {
   if (!is_active()) return GXV_OK;
   const bool on = want_enabled();
-  if (on) select_modulation(shown, is_passthrough);
+  if (on) select_backlight_modulation(shown, is_passthrough);
   const bool has_changes = on ? changes_.word != 0 : changes_.registers != 0;
   if (!has_changes && !luma_ && !needs_full_program && is_enabled() == on && is_powered() == on)
     return GXV_OK;
@@ -43,7 +43,7 @@ GXVStatus UPBlock_PCC_v1::update_enabled_state(bool on) {
   return GXV_OK;
 }
 
-void UPBlock_PCC_v1::select_modulation(const SurfaceKinds& shown, bool is_passthrough) {
+void UPBlock_PCC_v1::select_backlight_modulation(const SurfaceKinds& shown, bool is_passthrough) {
   enum : u32 { kOn = 1, kByPicture = 2 };
   const bool is_video = is_modulation_requested_ && shown.has_video && !shown.has_graphics;
   const bool on = can_modulate_backlight() && !is_passthrough &&
@@ -89,7 +89,7 @@ void UPBlock_PCC_v1::enable_luma_curve() {
 
 void UPBlock_PCC_v1::build_luma_curve() {
   const float gamma =
-      static_cast<float>(pipe.properties.get(RuntimeProperty::pccLumaGammaFactor)) / kFixedOne;
+      static_cast<float>(pipe.properties.get(RuntimeProperty::pccLumaGammaFactor)) / kFixedPointOne;
   if (gamma == 0 || gamma == luma_->gamma) return;
   *luma_ = {luma_curve(gamma), gamma};
   changes_.luma_curve = 1;

@@ -58,7 +58,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   GXVStatus set_config(const PCCConfigRecord& record);
 
  private:
-  static constexpr u32 kDimmingInterruptMask = 1 << 17, kFixedOne = 0x1'0000;
+  static constexpr u32 kDimmingInterruptMask = 1 << 17, kFixedPointOne = 0x1'0000;
 
   union PendingChanges {  // changes that the hardware has not received yet
     u32 word = 0;
@@ -82,7 +82,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   GXVStatus update_enabled_state(bool on);
   void build_luma_curve();
   void program_luma_curve();
-  void select_modulation(const SurfaceKinds& shown, bool is_passthrough);
+  void select_backlight_modulation(const SurfaceKinds& shown, bool is_passthrough);
   void update_controls();
   void update(bool from_hardware);
   void report_dim(u32 value);
@@ -101,7 +101,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   const bool* gain_lock_ = nullptr;
   float gain_ = 1;
   u32 modulation_gain_ = 3 * PCCConfigRecord::kUnityGain;
-  u32 dim_ratio_ = kFixedOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
+  u32 dim_ratio_ = kFixedPointOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
   bool has_dim_ = false, is_backlight_changing_ = false, is_modulating_ = false;
   enum class State : u8 { off, powered, enabled } state_ = State::off;  // `powered`: only the processor is on
   bool may_power_up_ = false;
@@ -116,8 +116,9 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::enablePCC> is_enabled_by_host_{pipe.properties, *this, false};
   Property<RuntimeProperty::enablePCCCabal> has_contrast_{pipe.properties, *this, false};
   Property<RuntimeProperty::enableDarkEnhancer> has_dark_enhancer_{pipe.properties, *this, false};
-  Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kFixedOne};
-  Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kFixedOne};
+  Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kFixedPointOne};
+  Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this,
+                                                                          kFixedPointOne};
   Property<RuntimeProperty::enablePCCTrevane> may_modulate_backlight_{pipe.properties, *this, false};
   Property<RuntimeProperty::requestPixelBacklightModulation> is_modulation_requested_{pipe.properties, *this,
                                                                                       false};

@@ -18,10 +18,10 @@ using GXV::RuntimeProperty;
 constexpr u32 kControl = 0xB0004, kStatus = 0xB0008, kDimming = 0xB001C, kGain = 0xB0020,
               kModulation = 0xB0024, kApplied = 0xB0030, kReset = 0xB0118, kLuma = 0xB0400;
 
-struct Hardware : soc::Storage {
+struct Hardware : soc::RegisterStorage {
   void write(u64 offset, int width, u64 value) override {
     offset %= VelkoRegisterStream::kImmediateWriteOffset;
-    Storage::write(offset, width, offset == kReset && !is_stuck ? 0 : value);
+    RegisterStorage::write(offset, width, offset == kReset && !is_stuck ? 0 : value);
   }
   bool is_stuck = false;
 };

@@ -14,7 +14,7 @@ constexpr struct {
 } kResetValues[] = {{0xB011C, ~0u}, {0xB0120, 0},    {0xB012C, ~0u},
                     {0xB0130, 0},   {0xB0100, 2048}, {0xB0104, 0}};
 
-constexpr u32 kEnabledBit = 1, kSizeAfterReset = 0x20'0020;
+constexpr u32 kEnabledBit = 1, kFrameSizeAfterReset = 0x20'0020;
 }  // namespace
 
 bool UPBlock_PCC_v1::did_boot() {
@@ -26,7 +26,7 @@ bool UPBlock_PCC_v1::did_boot() {
   registers_.capture(stream);
   // Bits 2 and 4 enable tables that are empty until the host provides them, together with these bits.
   registers_[CompensationRegisters::kControlRegister] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;
-  changes_.is_unused = registers_[CompensationRegisters::kPanelSizeRegister] == kSizeAfterReset;
+  changes_.is_unused = registers_[CompensationRegisters::kPanelSizeRegister] == kFrameSizeAfterReset;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;
 }
@@ -60,7 +60,7 @@ bool UPBlock_PCC_v1::soft_reset() {
 
 bool UPBlock_PCC_v1::did_program_static() {
   constexpr u32 kRuns = 0x2000'0000;
-  if (pipe.system_type != kSecondarySystem && !soft_reset()) return false;
+  if (pipe.system_type != kSecondaryDisplaySystem && !soft_reset()) return false;
   for (const auto& [offset, value] : kResetValues) stream.writeWord(offset, value);
   if (changes_.registers && !changes_.is_unused) restore_registers();
   stream.write(ClockGate{kRuns});

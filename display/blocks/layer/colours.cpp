@@ -82,12 +82,12 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedPointFormat offs
                FixedPointFormat coefficients) {
   if (conversion == kNoConversion) return false;
   ColourMatrix matrix;
-  matrix.apply(get_CSC(conversion));
+  matrix.append_conversion(get_CSC(conversion));
   words = matrix.words(offsets, coefficients, offsets);
   return true;
 }
 
-void LayerColours::invalidate_written_values() {
+void LayerColours::invalidate_register_cache() {
   conversion_ = gamut_ = kUnknownConversion;
   has_decoding_ = has_encoding_ = false;
 }
@@ -115,7 +115,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
   const u32 gamut = surface.has_panel_gamut() ? kNoConversion : k709ToP3;
   if (gamut == gamut_ && scale == scale_) return true;
   ColourMatrix matrix;
-  matrix.apply(get_CSC(gamut));
+  matrix.append_conversion(get_CSC(gamut));
   if (scale != kFullBrightness) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
   write_matrix(registers, matrix.words(kOffsetFormat, kCoefficientFormat, kOffsetFormat), kGamutRegister,
                kGamutOutputRegister);

@@ -15,7 +15,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedPointFormat offs
 
 class LayerColours {
  public:
-  void invalidate_written_values();  // called when the hardware has lost its settings
+  void invalidate_register_cache();  // called when the hardware has lost its settings
   // `dimming_factor` points to the layer's dimming factor: 1, or less while the layer is dimmed.
   void set_scale_source(const float* dimming_factor) { dimming_factor_ = dimming_factor; }
   bool has_new_dimming() const { return dimming_factor() != programmed_dimming_factor_; }

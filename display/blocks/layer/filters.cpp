@@ -15,9 +15,9 @@ constexpr ScalerFilter make_filter(double scale, double width) {
       const double distance = tap > center ? tap - center : center - tap;
       sum += heights[tap] = distance < reach ? 1 - distance / reach : 0;
     }
-    s32 remaining = ScalerFilter::kFixedOne;
+    s32 remaining = ScalerFilter::kFixedPointOne;
     for (u32 tap = 0; tap < heights.size(); ++tap) {
-      filter.weights[tap][phase] = static_cast<s16>(heights[tap] / sum * ScalerFilter::kFixedOne + 0.5);
+      filter.weights[tap][phase] = static_cast<s16>(heights[tap] / sum * ScalerFilter::kFixedPointOne + 0.5);
       remaining -= filter.weights[tap][phase];
     }
     filter.weights[ScalerFilter::kTapCount / 2][phase] += static_cast<s16>(remaining);

@@ -9,7 +9,7 @@ namespace GXV {
 
 struct ScalerFilter {
   static constexpr u32 kTapCount = 9, kPhaseCount = 32;
-  static constexpr s32 kFixedOne = 4096;
+  static constexpr s32 kFixedPointOne = 4096;
 
   u32 threshold;  // the smallest scale that this filter is used for, with 20 fractional bits
   std::array<std::array<s16, kPhaseCount>, kTapCount> weights;

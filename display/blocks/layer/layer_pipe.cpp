@@ -39,14 +39,14 @@ bool UPBlock_GenPipe_v2::did_boot() {
 }
 
 void UPBlock_GenPipe_v2::mark_all_registers_dirty() {
-  scaler_.invalidate_written_values();
-  colours_.invalidate_written_values();
+  scaler_.invalidate_register_cache();
+  colours_.invalidate_register_cache();
   needs_captured_ = true;
   UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_GenPipe_v2::did_stop() {
-  registers_.write_with_copy<ControlRegisterCopy>(LayerControl{});
+  registers_.write_register_and_copy<LayerControlCopy>(LayerControl{});
   layer_ = kLayerOff;
 }
 
@@ -76,7 +76,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   } else if (has_new_dimming) {
     colours_.program(registers_, *layer.surface, format);
   }
-  if (input.is_new || layer_ != input.index) program_addresses(layer.address);
+  if (input.is_new || layer_ != input.index) program_plane_addresses(layer.address);
   layer_ = input.index;
   input.is_unscaled = is_unscaled_;
   return GXV_OK;
@@ -92,7 +92,7 @@ GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, con
   program_edges(layer);
   const LayerControl control{layer_control(layer, format)};
   is_unscaled_ = control.is_unscaled;
-  registers_.write_with_copy<ControlRegisterCopy>(control);
+  registers_.write_register_and_copy<LayerControlCopy>(control);
   programmed_ = layer;
   return GXV_OK;
 }
@@ -124,7 +124,7 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const PixelFor
   const LayerFormat word = make_layer_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
-  registers_.write_with_copy<FormatRegisterCopy>(word);
+  registers_.write_register_and_copy<LayerFormatCopy>(word);
   registers_.write(FetchOptions{0});
   places_ = {};
   for (plane_count_ = 0; plane_count_ < planes; ++plane_count_) {
@@ -141,15 +141,16 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const PixelFor
   return GXV_OK;
 }
 
-void UPBlock_GenPipe_v2::program_addresses(u64 address) {
+void UPBlock_GenPipe_v2::program_plane_addresses(u64 address) {
   const auto at = [=](u64 place) { return static_cast<u32>(address + place); };
   for (u32 i = 0; i < plane_count_; ++i) {
     const PlanePosition& place = places_[i];
-    registers_.write_with_copy<PlaneStartRegisterCopy>(PlaneStartAddress{at(place.start) & ~0x3Fu}, i);
-    registers_.write_with_copy<PlaneEndRegisterCopy>(PlaneEndAddress{at(place.end) & ~0x3Fu}, i);
-    registers_.write_with_copy<HeaderStartRegisterCopy>(
+    registers_.write_register_and_copy<PlaneStartAddressCopy>(PlaneStartAddress{at(place.start) & ~0x3Fu}, i);
+    registers_.write_register_and_copy<PlaneEndAddressCopy>(PlaneEndAddress{at(place.end) & ~0x3Fu}, i);
+    registers_.write_register_and_copy<CompressionHeaderStartCopy>(
         CompressionHeaderStart{at(place.header_start) & ~0x7Fu}, i);
-    registers_.write_with_copy<HeaderEndRegisterCopy>(CompressionHeaderEnd{at(place.header_end) & ~0x7Fu}, i);
+    registers_.write_register_and_copy<CompressionHeaderEndCopy>(
+        CompressionHeaderEnd{at(place.header_end) & ~0x7Fu}, i);
   }
 }
 
@@ -157,8 +158,8 @@ GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 inde
   const u8 tiling = surface.plane(index).tiling;
   registers_.write(BytesPerRow{places_[index].bytes_per_row}, index);
   if (surface.compression_kind(index) == SurfaceCompression::kLinear)
-    registers_.write(CompressionHeaderControl{compression_header_control(*surface.plane_compression(index))},
-                     index);
+    registers_.write(
+        CompressionHeaderControl{compression_header_control_word(*surface.plane_compression(index))}, index);
   if (tiling != SurfacePlane::kTwiddled && tiling != SurfacePlane::kTiled) return GXV_OK;
   if (index) return GXV_ERROR;
   registers_.write(TwiddledSizeExponents{twiddled_size_exponents(surface, index)});

@@ -52,7 +52,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   GXVStatus program_format_and_colours(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_surface(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_plane(const HostSurface& surface, u32 index);
-  void program_addresses(u64 address);
+  void program_plane_addresses(u64 address);
   void program_regions(const Layer& layer, LayerFormat word);
   void program_position(const Layer& layer, const PixelFormatDescriptor& format);
   void program_edges(const Layer& layer);

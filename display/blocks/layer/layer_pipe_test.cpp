@@ -165,7 +165,7 @@ TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
     EXPECT_EQ(first.program_layer(*request, crossbar.planes[0]), GXV_OK);
     crossbar.planes[0].has_new_layout = false;
     auto region = find_active_region(*request, crossbar);
-    return region && map_active_region(*region) ? region->mapped : Rectangle{};
+    return region && map_active_region_to_panel(*region) ? region->mapped : Rectangle{};
   };
   EXPECT_EQ(find(), (Rectangle{60, 40, 10, 10}));
   GXV::Property<GXV::RuntimeProperty::disableDisplayOptimize> forbidden(pipe.properties, 3);

@@ -42,11 +42,11 @@ using FrameCounter = WordRegister<0x50160>;
 using DecompressionStatus = WordRegister<0x50184>;
 
 // Copies of some registers in the hardware. The firmware must write each value to both.
-using ControlRegisterCopy = WordRegister<0x51004>;
-using FormatRegisterCopy = WordRegister<0x51008>;
-using PlaneStartRegisterCopy = WordRegister<0x5100C>;
-using PlaneEndRegisterCopy = WordRegister<0x51014>;
-using HeaderStartRegisterCopy = WordRegister<0x5101C>;
-using HeaderEndRegisterCopy = WordRegister<0x51024>;
+using LayerControlCopy = WordRegister<0x51004>;
+using LayerFormatCopy = WordRegister<0x51008>;
+using PlaneStartAddressCopy = WordRegister<0x5100C>;
+using PlaneEndAddressCopy = WordRegister<0x51014>;
+using CompressionHeaderStartCopy = WordRegister<0x5101C>;
+using CompressionHeaderEndCopy = WordRegister<0x51024>;
 
 }  // namespace GXV::layer_pipe

@@ -12,7 +12,7 @@ struct LayerRegisters {
   }
   // Writes the value to a register and to `Copy`, its copy in the hardware.
   template <typename Copy, typename Register>
-  void write_with_copy(Register value, u32 plane = 0) const {
+  void write_register_and_copy(Register value, u32 plane = 0) const {
     write(value, plane);
     write(Copy{value.word}, plane);
   }

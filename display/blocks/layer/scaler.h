@@ -20,7 +20,7 @@ class LayerScaler {
     bool expands_alpha;
   };
 
-  void invalidate_written_values() { loaded_ = {}; }
+  void invalidate_register_cache() { loaded_ = {}; }
   void program(const LayerRegisters& registers, const Settings& settings);
 
  private:

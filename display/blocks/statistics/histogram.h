@@ -27,7 +27,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   bool is_ready(ActiveRegion& region) override;
 
   void request_histogram(bool on);  // applied with the next frame
-  bool is_requested() const { return is_requested_; }
+  bool is_histogram_requested() const { return is_requested_; }
   // The histogram is enabled if this function or request_histogram() requests it.
   void request_histogram_for_measurement(bool on);
   void configure_hw();  // applies the settings immediately

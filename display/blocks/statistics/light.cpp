@@ -9,17 +9,17 @@ namespace GXV {
 namespace {
 using FrameCounter = WordRegister<0x944D8>;
 constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048,
-              kWindowSizesRegister = 0x94088, kCoefficientsRegister = 0x940C8;
+              kWindowSizesRegister = 0x94088, kColourCoefficientsRegister = 0x940C8;
 constexpr u32 kLowerSumBitsRegister = 0x942D8,
               kUpperSumBitsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
-constexpr u32 kUnityCoefficient = 256, kSumBits = 35;
+constexpr u32 kUnityCoefficient = 256, kSumBitCount = 35;
 }  // namespace
 
 bool UPBlock_ALSS_v1::did_boot() {
   pipe.block_data.add<&UPBlock_ALSS_v1::get_config, &UPBlock_ALSS_v1::set_config>(24, *this);
   control_ = stream.read<Control>().word;
   pipe.publish("ALSSRGBCoeffsPrecision", 8);
-  pipe.publish("ALSSSumsPrecision", kSumBits);
+  pipe.publish("ALSSSumsPrecision", kSumBitCount);
   pipe.publish("ALSSWindowCount", kWindowCount);
   pipe.publish("ALSSChannelCount", kChannelCount);
   return true;
@@ -46,7 +46,7 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
   stream.write(kEnabledWindowsRegister, enabled);
   stream.write(kWindowStartsRegister, starts);
   stream.write(kWindowSizesRegister, sizes);
-  stream.write(kCoefficientsRegister, coefficients_);
+  stream.write(kColourCoefficientsRegister, coefficients_);
   return GXV_OK;
 }
 
@@ -73,7 +73,7 @@ bool UPBlock_ALSS_v1::read_light_sums() {
     stream.read(kLowerSumBitsRegister + channel * 4 * kWindowCount, low);
     stream.read(kUpperSumBitsRegister + channel * 4 * kWindowCount, high);
     for (u32 i = 0; i < kWindowCount; ++i)
-      sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBits) - 1);
+      sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBitCount) - 1);
   }
   return true;
 }

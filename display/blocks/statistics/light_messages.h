@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-enum LightStatisticsFunction : u64 {
+enum LightStatisticsCommand : u64 {
   kConfigureLightStatistics = 0,  // data: LightStatisticsSettings
   kEnableLightStatistics = 1,
   kDisableLightStatistics = 2,

@@ -16,7 +16,7 @@ struct LightStatistics : testing::Test {
     block.did_boot();
     block.did_power_on();
   }
-  GXVStatus call(LightStatisticsFunction function, u64 data = 0, u64 context = 0) {
+  GXVStatus call(LightStatisticsCommand function, u64 data = 0, u64 context = 0) {
     return block.alss_handler(function, data, context);
   }
   GXVStatus configure(u32 count) {

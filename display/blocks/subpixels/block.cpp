@@ -75,7 +75,7 @@ GXVStatus UPBlock_SPUC_v1::upload_chunk(const Chunk& chunk, BlockParameters para
 GXVStatus UPBlock_SPUC_v1::get_status(Status& record) {
   const auto nits = [](u32 value) { return static_cast<float>(value) / 65536; };
   record = {.version = 1, .brightness = nits(brightness_), .is_enabled = current_ != nullptr};
-  for (const Dataset& each : datasets_) {
+  for (const CorrectionDataset& each : datasets_) {
     if (record.count == Status::kMaxDatasets) break;
     record.sets[record.count++] = {1, each->version, nits(each->lowest), nits(each->highest), each->is_ready};
   }

@@ -32,7 +32,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   GXVStatus get_status(spuc_protocol::Status& record);
 
  private:
-  using Dataset = std::unique_ptr<SPUCDataset>;
+  using CorrectionDataset = std::unique_ptr<SPUCDataset>;
 
   // Checks and stores data sets (data.cpp).
   GXVStatus check_spuc_data(std::span<const u8> data);
@@ -44,12 +44,12 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   void program_tables(const SPUCDataset& dataset);
 
   SPUCBackground background_;
-  std::vector<Dataset> datasets_;
-  std::vector<Dataset> replaced_;    // data sets that the displayed frame may still use
-  SPUCDataset* building_ = nullptr;  // the data set that the worker is preparing
-  SPUCDataset* current_ = nullptr;   // the data set in the registers; null: the correction is off
-  std::vector<u8> upload_;           // the part of the upload that has been received
-  u32 brightness_ = 0;               // nits as a 16.16 number
+  std::vector<CorrectionDataset> datasets_;
+  std::vector<CorrectionDataset> replaced_;  // data sets that the displayed frame may still use
+  SPUCDataset* building_ = nullptr;          // the data set that the worker is preparing
+  SPUCDataset* current_ = nullptr;           // the data set in the registers; null: the correction is off
+  std::vector<u8> upload_;                   // the part of the upload that has been received
+  u32 brightness_ = 0;                       // nits as a 16.16 number
   bool has_data_ = false, has_loaded_ = false;
   bool replaces_darkest_greys_ = true;
   Property<RuntimeProperty::enableSPUC> is_requested_{pipe.properties, *this, false};

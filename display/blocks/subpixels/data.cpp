@@ -58,7 +58,7 @@ GXVStatus check_dimensions(const SpucHeader& header, u32 width, u32 height) {
   return GXV_ERROR;
 }
 
-GXVStatus check_panel(const SpucHeader& header, std::span<const u8> id) {
+GXVStatus check_panel_id(const SpucHeader& header, std::span<const u8> id) {
   const auto [ours, theirs] = std::ranges::mismatch(id, header.panel_id);
   if (ours == id.end()) return GXV_OK;
   log_error("%s: DIC id mismatch --> needed %X, got %X at index %d\n", kLogName, *ours, *theirs,
@@ -103,7 +103,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   }
   GXVStatus status = check_size(header, data.size());
   if (status == GXV_OK) status = check_dimensions(header, pipe.width, pipe.height);
-  if (status == GXV_OK) status = check_panel(header, id);
+  if (status == GXV_OK) status = check_panel_id(header, id);
   if (status == GXV_OK) status = check_digest(header, data);
   if (status != GXV_OK) return status;
 
@@ -121,11 +121,12 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
 }
 
 GXVStatus UPBlock_SPUC_v1::evict_overlapping_datasets(const SPUCDataset& dataset) {
-  const auto overlaps = [&](const Dataset& other) {
+  const auto overlaps = [&](const CorrectionDataset& other) {
     return dataset.highest > other->lowest && dataset.lowest < other->highest;
   };
-  if (std::ranges::any_of(datasets_,
-                          [&](const Dataset& each) { return each.get() == current_ && overlaps(each); })) {
+  if (std::ranges::any_of(datasets_, [&](const CorrectionDataset& each) {
+        return each.get() == current_ && overlaps(each);
+      })) {
     log_error("%s: Cannot override currently programmed dataset. Disable spuc to reload\n", kLogName);
     return GXV_ERROR;
   }

@@ -34,9 +34,11 @@ struct SpucHeader {
 };
 
 struct SpucData {
-  static constexpr u32 kPointCount = 11;  // number of brightness and grey levels
-  static constexpr u32 kTableSize = 3 * kPointCount * kPointCount * 2;
+  static constexpr u32 kTableLevelCount = 11;  // number of brightness and grey levels
+  static constexpr u32 kTableSize = 3 * kTableLevelCount * kTableLevelCount * 2;
 
   static constexpr u32 tables(u32 version) { return version < 3 ? 1 : 2; }
-  static constexpr u32 planes_offset(u32 version) { return 3 * kPointCount + tables(version) * kTableSize; }
+  static constexpr u32 planes_offset(u32 version) {
+    return 3 * kTableLevelCount + tables(version) * kTableSize;
+  }
 };

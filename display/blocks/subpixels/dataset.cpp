@@ -12,7 +12,7 @@ constexpr BicMapFormat kPlaneFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kSampleDistance + 1; }
 
-u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
+u16 read_big_endian_u16(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
 
 // Converts a factory sample, which consists of a sign and a magnitude, to the hardware's format, in which 0x80 stands
 // for 0.
@@ -50,17 +50,18 @@ u32 SPUCDataset::data_size() const {
 // In the factory's data, the first row of a table belongs to the highest brightness; in this class, it belongs to the
 // lowest.
 bool SPUCDataset::parse(std::span<const u8> data) {
-  constexpr u32 kGreys = 2 * kPointCount, kFirstTable = kGreys + kPointCount;
-  for (u32 i = 0; i < kPointCount; ++i) brightness[kPointCount - 1 - i] = big_endian(&data[2 * i]);
-  std::ranges::copy(data.subspan(kGreys, kPointCount), greys.begin());
+  constexpr u32 kGreys = 2 * kTableLevelCount, kFirstTable = kGreys + kTableLevelCount;
+  for (u32 i = 0; i < kTableLevelCount; ++i)
+    brightness[kTableLevelCount - 1 - i] = read_big_endian_u16(&data[2 * i]);
+  std::ranges::copy(data.subspan(kGreys, kTableLevelCount), greys.begin());
   if (greys.front() != 0 || greys.back() != 255) return false;
   const u8* next = &data[kFirstTable];
   for (Tables* const tables : {&values, &upper_values}) {
     if (tables == &upper_values && SpucData::tables(version) == 1) break;
     for (auto& table : *tables)
-      for (u32 row = kPointCount; row-- > 0;)
+      for (u32 row = kTableLevelCount; row-- > 0;)
         for (u16& value : table[row]) {
-          value = big_endian(next);
+          value = read_big_endian_u16(next);
           next += sizeof value;
         }
   }

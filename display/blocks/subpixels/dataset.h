@@ -5,9 +5,9 @@
 #include "display/memory/io_memory.h"
 
 struct SPUCDataset {
-  static constexpr u32 kPointCount = SpucData::kPointCount;
-  using Row = std::array<u16, kPointCount>;                    // a value for each grey level
-  using Tables = std::array<std::array<Row, kPointCount>, 3>;  // a row for each colour and brightness
+  static constexpr u32 kTableLevelCount = SpucData::kTableLevelCount;
+  using Row = std::array<u16, kTableLevelCount>;                    // a value for each grey level
+  using Tables = std::array<std::array<Row, kTableLevelCount>, 3>;  // a row for each colour and brightness
 
   struct Plane {
     IoMemory samples, entries;
@@ -28,7 +28,7 @@ struct SPUCDataset {
   const u32 width, height;  // size of the panel
   const u32 columns, rows;  // size of the planes
   Row brightness{};         // nits, beginning with the lowest
-  std::array<u8, kPointCount> greys{};
+  std::array<u8, kTableLevelCount> greys{};
   Tables values{}, upper_values{};
   std::array<Plane, 3> planes;
   bool is_ready = false;

@@ -35,7 +35,7 @@ using UpdatedEntriesOffset = WordRegister<0x98108>;
 using UpdatedEntriesSize = WordRegister<0x98114>;
 using RowDimensions = HalfwordPairRegister<0x98120>;
 
-constexpr u32 kNodeCount = 17, kLastNodeIndex = kNodeCount - 1, kFixedOne = 0x3FFF;
+constexpr u32 kNodeCount = 17, kLastNodeIndex = kNodeCount - 1, kFixedPointOne = 0x3FFF;
 using CurveNodeValues = std::array<u32, kNodeCount>;
 
 constexpr u32 slope(u32 from, u32 to) {
@@ -49,7 +49,7 @@ std::array<u32, count - 1> compute_slopes(const std::array<u32, count>& values) 
   return result;
 }
 
-u32 scale_grey(u32 grey) { return grey * kFixedOne / 255; }
+u32 scale_grey(u32 grey) { return grey * kFixedPointOne / 255; }
 
 // The nodes of the correction curve for one colour and brightness
 struct CorrectionCurve {
@@ -60,12 +60,12 @@ struct CorrectionCurve {
 CorrectionCurve make_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
   CorrectionCurve curve;
   for (u32 i = 0; i < kNodeCount; ++i) {
-    const u32 point = std::min(i, SPUCDataset::kPointCount - 1);
+    const u32 point = std::min(i, SPUCDataset::kTableLevelCount - 1);
     curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = row[point];
     curve.outputs[i] = i ? curve.values[i - 1] : 0;
   }
-  curve.outputs[kLastNodeIndex] = kFixedOne;
+  curve.outputs[kLastNodeIndex] = kFixedPointOne;
   curve.index[0] = 0;
   std::copy_n(curve.greys.begin(), curve.index.size() - 1, curve.index.begin() + 1);
   return curve;
@@ -80,19 +80,19 @@ CorrectionCurve make_curve_with_dark_points(const SPUCDataset& data, const SPUCD
       case 0: return 0;
       case 1: return kDark;
       case 2: return std::max<u32>(from[1], kDark) - kDark;
-      default: return from[std::min(i - kAdded, SPUCDataset::kPointCount - 1)];
+      default: return from[std::min(i - kAdded, SPUCDataset::kTableLevelCount - 1)];
     }
   };
   CorrectionCurve curve;
   for (u32 i = 0; i < kNodeCount; ++i) {
-    const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPointCount - 1) : 0;
+    const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kTableLevelCount - 1) : 0;
     curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = value(row, i);
     curve.outputs[i] = value(upper_row, i);
   }
   curve.greys[1] = 1;
   curve.greys[2] = 63;
-  curve.outputs[kLastNodeIndex] = kFixedOne;
+  curve.outputs[kLastNodeIndex] = kFixedPointOne;
   curve.index = {0, 0, 64};
   std::copy_n(curve.greys.begin() + 3, curve.index.size() - 3, curve.index.begin() + 3);
   return curve;
@@ -114,8 +114,9 @@ void UPBlock_SPUC_v1::set_brightness(u32 nits) {
 // Returns the data set for the current brightness. If there is none, the previous data set stays in use.
 SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
   if (current_ && current_->covers_brightness(brightness_)) return current_;
-  const auto found = std::ranges::find_if(
-      datasets_, [&](const Dataset& each) { return each->is_ready && each->covers_brightness(brightness_); });
+  const auto found = std::ranges::find_if(datasets_, [&](const CorrectionDataset& each) {
+    return each->is_ready && each->covers_brightness(brightness_);
+  });
   return found == datasets_.end() ? current_ : found->get();
 }
 
@@ -156,14 +157,14 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
 }
 
 void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
-  constexpr u32 kPointCount = SPUCDataset::kPointCount;
-  std::array<u32, kPointCount> codes;
+  constexpr u32 kTableLevelCount = SPUCDataset::kTableLevelCount;
+  std::array<u32, kTableLevelCount> codes;
   std::ranges::transform(dataset.brightness, codes.begin(),
                          [&](u32 nits) { return brightness_to_code(nits); });
   stream.write(kBrightnessCodesRegister, codes);
   stream.write(kBrightnessSlopesRegister, compute_slopes(codes));
   const auto& upper_values = SpucData::tables(dataset.version) == 1 ? dataset.values : dataset.upper_values;
-  for (u32 k = 0; k < 3 * kPointCount; ++k) {
+  for (u32 k = 0; k < 3 * kTableLevelCount; ++k) {
     const u32 row = k / 3, colour = k % 3;
     const SPUCDataset::Row& values = dataset.values[colour][row];
     const CorrectionCurve curve =
@@ -179,7 +180,7 @@ void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
     stream.write(0x9B8C0 + 60 * k, inner(curve.outputs));
     stream.write(0x9C940 + 64 * k, compute_slopes(curve.outputs));
     stream.write(0x9C07C + 64 * k, curve.index);
-    stream.write(0x9C8BC + 4 * k, {&kFixedOne, 1});
+    stream.write(0x9C8BC + 4 * k, {&kFixedPointOne, 1});
   }
 }
 

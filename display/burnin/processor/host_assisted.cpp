@@ -114,7 +114,7 @@ GXVStatus HostAssistedBicProcessor::do_export(const Command& command) {
   return transfer_history(__func__, command, driver_calls::burn_in_save, driver_calls::burn_in_save_coarse);
 }
 
-BicResult HostAssistedBicProcessor::run_export(const Command& command) {
+BicResult HostAssistedBicProcessor::run_history_export(const Command& command) {
   return {.status = do_export(command), .size = history_bytes(command.scale)};
 }
 
@@ -178,14 +178,14 @@ GXVStatus HostAssistedBicProcessor::encode_gains(const IoMemory& gains, const st
   return GXV_OK;
 }
 
-GXVStatus HostAssistedBicProcessor::run_bim_report(BimRecord& output) {
+GXVStatus HostAssistedBicProcessor::create_bim_report(BimRecord& output) {
   output.is_valid = has_statistics_;
   if (!has_statistics_) return GXV_NOT_FOUND;
   output.statistics = statistics_;
   return GXV_OK;
 }
 
-GXVStatus HostAssistedBicProcessor::run_tbim_report(TbimRecord& output) {
+GXVStatus HostAssistedBicProcessor::create_tbim_report(TbimRecord& output) {
   if (regions_.empty()) return GXV_UNSUPPORTED;
   output.version = 0;
   if (!has_regions_) return GXV_NOT_FOUND;

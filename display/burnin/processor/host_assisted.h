@@ -15,9 +15,9 @@ class HostAssistedBicProcessor final : public BICProcessor {
   GXVStatus run_init(const Command& command) override;
   GXVStatus run_update(const Command& command) override;
   BicResult run_gain_calculation(const Command& command) override;
-  BicResult run_export(const Command& command) override;
-  GXVStatus run_bim_report(BimRecord& output) override;
-  GXVStatus run_tbim_report(TbimRecord& output) override;
+  BicResult run_history_export(const Command& command) override;
+  GXVStatus create_bim_report(BimRecord& output) override;
+  GXVStatus create_tbim_report(TbimRecord& output) override;
 
   void make_sep();
   void verify_tbim_tiles();

@@ -3,7 +3,7 @@
 #include "display/burnin/processor/statistics.h"
 #include "display/protocol/call.h"
 
-struct [[gnu::packed]] BicHostUpdate {
+struct [[gnu::packed]] BicHostUpdateReply {
   std::array<u32, 3> offsets;  // offsets of the colours in the buffer, as determined by the host
   u32 status;                  // 0: success, as for all requests here
 };
@@ -43,8 +43,8 @@ static_assert(sizeof(BicHostReply) == 2520);
 namespace driver_calls {
 inline constexpr Call<'D750', void(u32 width, u32 height, u32 is_interleaved, u32 gain_parameters)>
     burn_in_panel;
-inline constexpr Call<'D751',
-                      BicHostUpdate(u64 buffer, std::array<u32, 3> offsets, u32 is_wide, bool has_no_buffer)>
+inline constexpr Call<'D751', BicHostUpdateReply(u64 buffer, std::array<u32, 3> offsets, u32 is_wide,
+                                                 bool has_no_buffer)>
     burn_in_update;
 inline constexpr Call<'D752', u32()> burn_in_has_regions;
 inline constexpr Call<'D753', BicHostReply(const BicHostRequest& request)> burn_in_gains;

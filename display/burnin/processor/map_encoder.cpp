@@ -56,7 +56,7 @@ u32 BicMapEncoder::write_raw_run() {
 
 u32 BicMapEncoder::write_coded_run() {
   constexpr u32 kGroup = 4;
-  Codes codes;
+  RunValues codes;
   u32 before = format_.first_predictor();
   for (u32 i = 0; i < codes.size(); ++i) {
     const u32 value = values_[i];
@@ -78,7 +78,7 @@ u32 BicMapEncoder::write_coded_run() {
 
 // Shortens long sequences of zeros. The result consists of groups of four tokens: two codes, and then either two more
 // codes, or kZeroRun and a number that stands for the omitted zeros.
-u32 BicMapEncoder::shorten_zero_runs(Codes& codes) const {
+u32 BicMapEncoder::shorten_zero_runs(RunValues& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {
     const u32 first = codes[read], second = codes[read + 1];

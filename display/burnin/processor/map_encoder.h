@@ -45,13 +45,13 @@ class BicMapEncoder {
   bool all_data_fits() const { return all_data_fits_; }
 
  private:
-  using Codes = std::array<u16, BicMapFormat::kRunLength>;
+  using RunValues = std::array<u16, BicMapFormat::kRunLength>;
 
   void add_to_run(u32 value);
   void finish_run();
   u32 write_coded_run();
   u32 write_raw_run();
-  u32 shorten_zero_runs(Codes& codes) const;
+  u32 shorten_zero_runs(RunValues& codes) const;
 
   const BicMapFormat format_;
   const u32 width_;
@@ -62,7 +62,7 @@ class BicMapEncoder {
   u32 data_size_ = 0;  // size of the data written so far
   bool all_data_fits_ = true;
   BitWriter writer_;
-  Codes values_;
+  RunValues values_;
 };
 
 inline void bic_map_encode_sample(BicMapEncoder& encoder, u32 value) { encoder.add(value); }

@@ -20,7 +20,7 @@ struct BicMapFormat {
   constexpr u32 group_header_bits() const { return sample_bits <= 8 ? 3 : 4; }
   // Returns the size of a run that is stored uncompressed, in bytes.
   constexpr u32 raw_size() const { return kRunLength * sample_bits / 8; }
-  static constexpr u32 run_count(u32 width) { return (width + kRunLength - 1) / kRunLength; }
+  static constexpr u32 runs_per_row(u32 width) { return (width + kRunLength - 1) / kRunLength; }
 
   static constexpr u32 kMinTokenBits = 2;  // the smallest width of a group's tokens, in bits
   // Token that announces a run of zeros, whose length the next token contains. No difference has this code, because it

@@ -94,7 +94,7 @@ GXVStatus OnDeviceBicProcessor::run_update(const Command& command) {
   return GXV_OK;
 }
 
-BicResult OnDeviceBicProcessor::run_export(const Command& command) {
+BicResult OnDeviceBicProcessor::run_history_export(const Command& command) {
   auto saved = command.memory->as<u32>();
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     export_channel(channel, command.scale, saved);
@@ -120,7 +120,7 @@ BicResult OnDeviceBicProcessor::run_gain_calculation(const Command& command) {
   return result;
 }
 
-GXVStatus OnDeviceBicProcessor::run_bim_report(BimRecord& output) {
+GXVStatus OnDeviceBicProcessor::create_bim_report(BimRecord& output) {
   const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreenChannelIndex]]);
   if (!row) return GXV_NO_MEMORY;
   output.is_valid = 1;
@@ -130,7 +130,7 @@ GXVStatus OnDeviceBicProcessor::run_bim_report(BimRecord& output) {
   return GXV_OK;
 }
 
-GXVStatus OnDeviceBicProcessor::run_tbim_report(TbimRecord& output) {
+GXVStatus OnDeviceBicProcessor::create_tbim_report(TbimRecord& output) {
   if (regions_.empty()) return GXV_UNSUPPORTED;
   output = {
       .version = TbimRecord::kVersion,

@@ -155,9 +155,9 @@ BicResult BICProcessor::run_command() {
     case kInitialising: return {run_init(command_)};
     case kUpdatingHistory: return {run_update(command_)};
     case kCalculatingGains: return run_gain_calculation(command_);
-    case kExportingHistory: return run_export(command_);
-    case kReportingBim: return {run_bim_report(*static_cast<BimRecord*>(command_.record))};
-    case kReportingTbim: return {run_tbim_report(*static_cast<TbimRecord*>(command_.record))};
+    case kExportingHistory: return run_history_export(command_);
+    case kReportingBim: return {create_bim_report(*static_cast<BimRecord*>(command_.record))};
+    case kReportingTbim: return {create_tbim_report(*static_cast<TbimRecord*>(command_.record))};
     case kResamplingMaps: return run_resampling();
     case kRewritingHistory: return {GXV_UNSUPPORTED};
     default: log_error("GXV.UBP %s: Illegal state set\n", "background"); return {GXV_ERROR};

@@ -116,9 +116,9 @@ class BICProcessor {
   virtual GXVStatus run_init(const Command& command) = 0;
   virtual GXVStatus run_update(const Command& command) = 0;
   virtual BicResult run_gain_calculation(const Command& command) = 0;
-  virtual BicResult run_export(const Command& command) = 0;
-  virtual GXVStatus run_bim_report(BimRecord& output) = 0;
-  virtual GXVStatus run_tbim_report(TbimRecord& output) = 0;
+  virtual BicResult run_history_export(const Command& command) = 0;
+  virtual GXVStatus create_bim_report(BimRecord& output) = 0;
+  virtual GXVStatus create_tbim_report(TbimRecord& output) = 0;
 
   BicMapFormat make_map_format(BicSubsampling scale) const;
   void set_background_state_gated(State state);

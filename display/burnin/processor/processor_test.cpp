@@ -195,7 +195,7 @@ TEST_F(BicProcessorTest, CompensationGainsRestoreTheLightLostByAgeing) {
   const auto read = [&](const BicMap& map, u32 width, u32 x, u32 y) {
     BicSampleRun run;
     EXPECT_TRUE(
-        decode_bic_map_run({}, map.table[y * BicMapFormat::run_count(width) + x / 128], map.data, run));
+        decode_bic_map_run({}, map.table[y * BicMapFormat::runs_per_row(width) + x / 128], map.data, run));
     return run[x % 128];
   };
   const std::vector<u32> green = channel(1), blue = channel(2);

@@ -11,7 +11,7 @@ namespace {
 // (map_format.h), and the last run may extend beyond the row. Returns false if the map is damaged.
 bool add_row_to_sums(const BicMapFormat& format, const BicResampleRequest& request, u32 row,
                      std::vector<u32>& sums) {
-  const u32 runs = BicMapFormat::run_count(request.source_width);
+  const u32 runs = BicMapFormat::runs_per_row(request.source_width);
   for (u32 i = 0; i < runs; ++i) {
     BicSampleRun run;
     if (!decode_bic_map_run(format, request.source.table[row * runs + i], request.source.data, run))
@@ -26,7 +26,7 @@ bool add_row_to_sums(const BicMapFormat& format, const BicResampleRequest& reque
 
 bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampleRequest& request,
                     u32& data_size) {
-  const u32 runs = BicMapFormat::run_count(request.source_width);
+  const u32 runs = BicMapFormat::runs_per_row(request.source_width);
   if (request.source.table.size() < u64{runs} * request.source_height) return false;
   BicMapEncoder encoder(result, request.width, request.result.table, request.result.data);
   std::vector<u32> sums((request.source_width + request.scale.x - 1) / request.scale.x);

@@ -176,7 +176,7 @@ GXVStatus BicTransfers::on_history_data_available() {
   if (is_import)
     restore_saved_data(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
                              : std::span<const u32>());
-  bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
+  bic_trace(BicTrace::kHistoryImportStart, block_.state_, sequence_.scale.x, sequence_.scale.y);
   const auto completion = make_gated_completion<&BicTransfers::on_history_imported>(*this);
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);

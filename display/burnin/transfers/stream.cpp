@@ -3,7 +3,7 @@
 #include <algorithm>
 
 template <typename Word, typename Copy>
-std::span<Word> BicStream::transfer_words(std::span<Word> words, Copy copy) {
+std::span<Word> BicStream::copy_words_with_checksum(std::span<Word> words, Copy copy) {
   while (!words.empty() && part_ < parts_.size()) {
     const auto part = parts_[part_].subspan(place_);
     const std::size_t count = std::min(words.size(), part.size());
@@ -19,11 +19,13 @@ std::span<Word> BicStream::transfer_words(std::span<Word> words, Copy copy) {
 }
 
 void BicStream::read(std::span<u32> words) {
-  const auto rest = transfer_words(words, [](auto to, auto from) { std::ranges::copy(from, to.begin()); });
+  const auto rest =
+      copy_words_with_checksum(words, [](auto to, auto from) { std::ranges::copy(from, to.begin()); });
   if (!rest.empty()) rest[0] = sum_;
 }
 
 bool BicStream::write(std::span<const u32> words) {
-  const auto rest = transfer_words(words, [](auto from, auto to) { std::ranges::copy(from, to.begin()); });
+  const auto rest =
+      copy_words_with_checksum(words, [](auto from, auto to) { std::ranges::copy(from, to.begin()); });
   return rest.empty() || (rest.size() == 1 && rest[0] == sum_);
 }

@@ -15,7 +15,7 @@ class BicStream {
 
  private:
   template <typename Word, typename Copy>
-  std::span<Word> transfer_words(std::span<Word> words, Copy copy);
+  std::span<Word> copy_words_with_checksum(std::span<Word> words, Copy copy);
 
   std::vector<std::span<u32>> parts_;
   std::size_t part_ = 0, place_ = 0;  // current position

@@ -4,7 +4,7 @@
 #include "kit/services/watched_service.h"
 #include "kit/system/smc.h"
 
-IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory) {
+IoStatus save_colour_accuracy_record(const GXV::ColourAccuracyRecord& memory) {
   static constinit WatchedService<ZLKSMCService> controller;
   static constinit bool is_watched = false;
   if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) {

@@ -3,4 +3,4 @@
 #include "display/pipeline/panel/colour_accuracy.h"
 
 // May block until the controller responds.
-IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);
+IoStatus save_colour_accuracy_record(const GXV::ColourAccuracyRecord& memory);

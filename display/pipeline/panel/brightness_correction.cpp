@@ -5,15 +5,15 @@ namespace GXV {
 BrightnessCorrectionFactor::BrightnessCorrectionFactor(PipeServices& pipe, WPMatrixHandler& white)
     : properties_(pipe.properties),
       white_(white),
-      first_(pipe.properties, *this, kFixedOne),
-      second_(pipe.properties, *this, kFixedOne) {
+      first_(pipe.properties, *this, kFixedPointOne),
+      second_(pipe.properties, *this, kFixedPointOne) {
   white.set_scale(&factor_);
 }
 
 // Limits the host's factors to 1.0, because they must not make the picture brighter.
 GXVStatus BrightnessCorrectionFactor::on_property_changed(RuntimeProperty, bool) {
-  if (first_ > kFixedOne) first_.reset(kFixedOne);
-  if (second_ > kFixedOne) second_.reset(kFixedOne);
+  if (first_ > kFixedPointOne) first_.reset(kFixedPointOne);
+  if (second_ > kFixedPointOne) second_.reset(kFixedPointOne);
   recompute();
   return GXV_OK;
 }
@@ -25,7 +25,7 @@ void BrightnessCorrectionFactor::set_base_factor(u32 base) {
 
 void BrightnessCorrectionFactor::reset() {
   for (const auto id : {RuntimeProperty::brightnessCorrection, RuntimeProperty::brightnessCorrectionB})
-    static_cast<void>(properties_.set(id, kFixedOne));
+    static_cast<void>(properties_.set(id, kFixedPointOne));
 }
 
 void BrightnessCorrectionFactor::recompute() {

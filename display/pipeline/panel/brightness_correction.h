@@ -13,14 +13,14 @@ class BrightnessCorrectionFactor : PropertyOwner {
   u32 factor() const { return factor_; }
 
  private:
-  static constexpr u32 kFixedOne = 0x1'0000;
+  static constexpr u32 kFixedPointOne = 0x1'0000;
 
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void recompute();
 
   PropMgr& properties_;
   WPMatrixHandler& white_;
-  u32 base_ = kFixedOne, factor_ = kFixedOne;
+  u32 base_ = kFixedPointOne, factor_ = kFixedPointOne;
   Property<RuntimeProperty::brightnessCorrection> first_;
   Property<RuntimeProperty::brightnessCorrectionB> second_;
 };

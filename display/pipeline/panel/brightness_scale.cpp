@@ -45,9 +45,9 @@ void BrightnessScale::brightness_changed(u32 level) {
 
 // If the panel can't be as dark as requested, the picture is made darker instead.
 void BrightnessScale::update_correction() {
-  const u32 lowest = static_cast<u32>(panel_.lowest * kFixedOne);
+  const u32 lowest = static_cast<u32>(panel_.lowest * kFixedPointOne);
   correction_.set_base_factor(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest)
-                                                    : kFixedOne);
+                                                    : kFixedPointOne);
 }
 
 // Returns the factor by which the colour compensation multiplies the requested brightness to get the brightness of the

@@ -33,7 +33,9 @@ class BrightnessScale {
   void set_brightness_limit(float nits);  // limits the brightness on the panel, whatever the host requests
   // Reads the panel's limits from the calibration; returns false if the calibration contains none.
   bool update_brightness_limits();
-  bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kFixedOne); }
+  bool is_dimmed_digitally() const {
+    return level_ && level_ < static_cast<u32>(panel_.lowest * kFixedPointOne);
+  }
   // Called when the panel has lost its power and its settings.
   void mark_changed() { has_changed_ = level_ != 0; }
   void publish_scale() const {  // called when the host's driver has started
@@ -44,7 +46,7 @@ class BrightnessScale {
   float shown_nits() const { return shown_nits_; }
 
  private:
-  static constexpr u32 kFixedOne = 0x1'0000;
+  static constexpr u32 kFixedPointOne = 0x1'0000;
 
   u32 scale() const;
   u32 backlight_factor(u32 scale) const;
@@ -60,7 +62,7 @@ class BrightnessScale {
   u32 level_ = 0;  // 0: the host has not set a brightness
   // The correction of the white point makes white darker. This is the part of its light that remains (16.16). The
   // panel's brightness is increased to compensate for the rest.
-  u32 white_ = kFixedOne;
+  u32 white_ = kFixedPointOne;
   u32 published_ = 0;
   bool has_changed_ = false;
 };

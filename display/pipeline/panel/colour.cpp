@@ -16,9 +16,9 @@ namespace {
 enum MatrixLocation : u32 {
   kColourManager = 6,
   kWhitePointBlock = 7,
-  kPrimary = 8,
-  kWhite = 9,
-  kPicture = 10
+  kPrimaryMatrix = 8,
+  kWhiteMatrix = 9,
+  kPictureMatrix = 10
 };
 }
 
@@ -31,9 +31,9 @@ void PipeColour::did_boot(std::span<const u8> calibration) {
 
 MatrixHandler* PipeColour::handler(u32 location) {
   switch (location) {
-    case kPrimary: return &matrices_.primary;
-    case kWhite: return &matrices_.white;
-    case kPicture: return &matrices_.picture;
+    case kPrimaryMatrix: return &matrices_.primary;
+    case kWhiteMatrix: return &matrices_.white;
+    case kPictureMatrix: return &matrices_.picture;
     default: return nullptr;
   }
 }
@@ -69,8 +69,8 @@ GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
 GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
   enum : u32 { kWhiteStage = 1, kPictureStage = 2 };
   switch (stage) {
-    case kWhiteStage: return get_matrix(kWhite, matrix);
-    case kPictureStage: return get_matrix(kPicture, matrix);
+    case kWhiteStage: return get_matrix(kWhiteMatrix, matrix);
+    case kPictureStage: return get_matrix(kPictureMatrix, matrix);
     default: return get_matrix(kColourManager, matrix);
   }
 }

@@ -7,7 +7,7 @@
 namespace GXV {
 
 GXVStatus PanelMeasurements::init_ca_pmu() {
-  if (pipe_.is_headless || pipe_.system_type == kSecondarySystem || worker_) return GXV_OK;
+  if (pipe_.is_headless || pipe_.system_type == kSecondaryDisplaySystem || worker_) return GXV_OK;
   worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
   if (worker_) return GXV_OK;
   log_error("%s : UPAsynchronousScheduler allocation failed\n ", __func__);
@@ -57,7 +57,7 @@ void PanelMeasurements::save_pmu_data(bool reset) {
   constexpr const char* kFailure = "%s: save_pmu_data failed with 0x%x\n";
   constexpr const char* kOperation = "GXVStatus GXV::UPPipe::save_pmu_data(bool)";
   const GXVStatus status = worker_->startThreadWithAction([this] {
-    ColourAccuracyMemory memory{};
+    ColourAccuracyRecord memory{};
     {
       const LockGuard guard(lock_);
       memory = {accuracy_.figures, static_cast<u32>(accuracy_.sum >> 32), static_cast<u32>(accuracy_.sum),

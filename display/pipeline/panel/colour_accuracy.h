@@ -16,18 +16,18 @@ struct ColourAccuracy {
 };
 
 // The data that the system management controller stores under the key 'DCAL'
-struct ColourAccuracyMemory {
+struct ColourAccuracyRecord {
   std::array<u32, 4> figures;
   u32 high_sum, low_sum;
   u32 last_figure;
   u32 reserved[9];
 };
-static_assert(sizeof(ColourAccuracyMemory) == 64);
+static_assert(sizeof(ColourAccuracyRecord) == 64);
 
 class PanelMeasurements final : PropertyOwner {
  public:
   // May block until the system management controller responds.
-  using SaveAccuracyCallback = IoStatus (*)(const ColourAccuracyMemory& memory);
+  using SaveAccuracyCallback = IoStatus (*)(const ColourAccuracyRecord& memory);
 
   PanelMeasurements(PipeServices& pipe, SaveAccuracyCallback save) : pipe_(pipe), save_(save) {}
 

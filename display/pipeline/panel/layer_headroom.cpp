@@ -29,8 +29,8 @@ float LayerHeadroom::light_to_signal(float light) const {
   return light == 1 ? 1 : static_cast<float>(srgb_encode(light));
 }
 
-LayerHeadroom::LayerValues LayerHeadroom::compute_layer_values(const Surface& surface,
-                                                               const Panel& panel) const {
+LayerHeadroom::HeadroomValues LayerHeadroom::compute_headroom_values(const Surface& surface,
+                                                                     const Panel& panel) const {
   const float light = gain_ * surface.peak_to_white_ratio();
   return {panel.white / light_to_signal(light), panel.nits / gain_};
 }
@@ -41,7 +41,7 @@ void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel)
   for (u32 i = 0; i < kSwapLayerCount; ++i) {
     if (!request.has_layer(i)) continue;
     const Surface* const surface = request.layers[i].surface.get();
-    const LayerValues now = surface ? compute_layer_values(*surface, panel) : LayerValues();
+    const HeadroomValues now = surface ? compute_headroom_values(*surface, panel) : HeadroomValues();
     has_changed |= std::exchange(figures_[i], now) != now && surface;
   }
   if (!has_changed) return;

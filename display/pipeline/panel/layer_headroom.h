@@ -13,12 +13,12 @@ class LayerHeadroom final : MatrixHandler::Listener {
     float white;  // the part of the panel's light that remains after the correction of the white point
     float nits;   // brightness of white
   };
-  struct LayerValues {
+  struct HeadroomValues {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
     // Brightness of the panel's white in nits, divided by the gain of the picture's colour matrix, which can make
     // colours brighter than white.
     float reference = 0;
-    bool operator==(const LayerValues&) const = default;
+    bool operator==(const HeadroomValues&) const = default;
   };
   class Listener {  // a class that adapts colours to the headroom
    public:
@@ -34,18 +34,18 @@ class LayerHeadroom final : MatrixHandler::Listener {
 
   void attach(Listener& client) { clients_.push_back(&client); }
   void program_swap(const SwapRequest& request, const Panel& panel);
-  const LayerValues& of(u32 layer) const { return figures_[layer]; }
+  const HeadroomValues& of(u32 layer) const { return figures_[layer]; }
 
  private:
   void on_matrix_changed(u32) override;
-  LayerValues compute_layer_values(const Surface& surface, const Panel& panel) const;
+  HeadroomValues compute_headroom_values(const Surface& surface, const Panel& panel) const;
 
   float light_to_signal(float light) const;
 
   const MatrixHandler& matrix_;
   const DisplayColorState& curves_;  // curves of the picture
   float gain_ = 1;                   // gain of the matrix; above 1 if it makes colours brighter
-  std::array<LayerValues, kSwapLayerCount> figures_{};
+  std::array<HeadroomValues, kSwapLayerCount> figures_{};
   std::vector<Listener*> clients_;
 };
 

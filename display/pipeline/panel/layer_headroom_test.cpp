@@ -14,7 +14,7 @@ struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Listener {
           make<GXV::Surface>(HostSurface{.brightest = brightest, .reference = reference});
     headroom.program_swap(*request, panel);
   }
-  const GXV::LayerHeadroom::LayerValues& figures() const { return headroom.of(kLayer); }
+  const GXV::LayerHeadroom::HeadroomValues& figures() const { return headroom.of(kLayer); }
 
   static constexpr u32 kLayer = 2;
   GXV::MatrixHandler matrix{2};
@@ -48,7 +48,7 @@ TEST_F(LayerHeadroom, IsPanelWhiteDividedByTheBrightestSignal) {
   curves.is_active = false;
   panel = {0.5f, 100};
   show(100, 100);
-  EXPECT_EQ(figures(), (GXV::LayerHeadroom::LayerValues{0.5f, 100}));
+  EXPECT_EQ(figures(), (GXV::LayerHeadroom::HeadroomValues{0.5f, 100}));
 }
 
 // The gain is determined by the matrix row with the largest sum of positive or of negative coefficients.

@@ -24,24 +24,24 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
 
 bool UnifiedPipeline::can_be_lit() const { return !pipe_.is_external_link && video_->is_link_ready(); }
 
-bool UnifiedPipeline::has_content() const {
+bool UnifiedPipeline::has_displayed_layer() const {
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (displayed_data().layer(i).surface) return true;
   return false;
 }
 
-bool UnifiedPipeline::is_lit_by_host() {
+bool UnifiedPipeline::is_panel_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
 // A panel that has started has lost its brightness. It is set again here, unless set_display_visible_gated() will light
 // the panel later, which also sets the brightness.
 void UnifiedPipeline::on_panel_started_gated() {
-  if (!video_->requires_light_up_call() || is_lit_by_host()) pipe_.brightness().rewrite_brightness();
+  if (!video_->requires_light_up_call() || is_panel_lit_by_host()) pipe_.brightness().rewrite_brightness();
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {
-  if (!on && is_lit_by_host() && pipe_.is_lcd) return;
+  if (!on && is_panel_lit_by_host() && pipe_.is_lcd) return;
   video_->set_display_visible(on);
   if (!on) return;
   pipe_.brightness().rewrite_brightness();

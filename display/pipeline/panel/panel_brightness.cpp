@@ -90,7 +90,7 @@ void PanelBrightness::brightness_changed(u32 nits) {
 // --- The panel -------------------------------------------------------------------------------------------------------
 
 void PanelBrightness::apply_nits(float nits) {
-  trace(TraceCode::brightness_shown, static_cast<u32>(nits * 65536));
+  trace(TraceCode::brightness_applied, static_cast<u32>(nits * 65536));
   ++updates_;
   schedule_panel_update(pending_.level, {nits, static_cast<float>(picture_level_)});
 }

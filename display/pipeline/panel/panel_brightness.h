@@ -80,7 +80,7 @@ class PanelBrightness final : PropertyOwner {
   // displayed.
   float light_compensation_ = 1;
   UPEventMonitor dimming_step_;
-  PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
+  RepeatableCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
   // Calls the panel's service. The framebuffer must not do this itself, because the service may wait for it.
   Ref<UPAsynchronousScheduler> worker_;
   struct BrightnessLevel {

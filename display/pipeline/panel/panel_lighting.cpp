@@ -46,9 +46,9 @@ void PanelLighting::update_display_visible() {
   constexpr u32 kUntilSteady = 20'000;  // microseconds from lighting the panel until it may show frames
   waits_for_frame_ = false;
   if (!is_wanted_ || !panel_.can_be_lit()) return;
-  if (!panel_.is_lit_by_host()) {
+  if (!panel_.is_panel_lit_by_host()) {
     if (step_ == kSteady) {
-      waits_for_frame_ = !panel_.has_content();
+      waits_for_frame_ = !panel_.has_displayed_layer();
       if (waits_for_frame_) return;
       if (const u64 now = _ksq_timebase_now(); earliest_ > now) {
         next_step_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_ - now)) + 1);

@@ -13,9 +13,10 @@ class PanelLighting {
  public:
   class Panel {
    public:
-    virtual bool can_be_lit() const = 0;   // whether the panel's link is ready
-    virtual bool has_content() const = 0;  // whether a frame was displayed
-    virtual bool is_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
+    virtual bool can_be_lit() const = 0;           // whether the panel's link is ready
+    virtual bool has_displayed_layer() const = 0;  // whether a frame was displayed
+    virtual bool
+    is_panel_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
     virtual void on_panel_light_steady() = 0;
 

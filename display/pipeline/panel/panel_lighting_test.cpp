@@ -15,8 +15,8 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
     lighting.init(workloop);
   }
   bool can_be_lit() const override { return has_link; }
-  bool has_content() const override { return has_picture; }
-  bool is_lit_by_host() override { return host_lights; }
+  bool has_displayed_layer() const override { return has_picture; }
+  bool is_panel_lit_by_host() override { return host_lights; }
   void set_display_visible_gated(bool on) override { is_lit = on; }
   void on_panel_light_steady() override { ++frames_allowed; }
 

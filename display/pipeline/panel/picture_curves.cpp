@@ -11,7 +11,7 @@ namespace GXV {
 namespace {
 // Number of pixel values for which the light is calculated, as many as the blender's tables contain.
 constexpr u32 kPixelValueCount = 1024;
-constexpr CurveParams kLightTableCurve{.header = 1, .type = 8, .entries = kPixelValueCount};
+constexpr CurveParams kPqLightCurve{.header = 1, .type = 8, .entries = kPixelValueCount};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{
     .header = 1, .type = 5, .g = 1 / 2.4f, .a = kSrgbSlope, .c = 12.92f, .d = 0.0031308f, .e = -0.055f};
@@ -44,7 +44,7 @@ void PictureCurves::build_pq_light_table(u32 white) {
   light_.resize(kPixelValueCount);
   for (u32 i = 0; i < kPixelValueCount; ++i)
     light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kPixelValueCount) * kMax / white);
-  state_.source = {.params = &kLightTableCurve, .table = light_.data()};
+  state_.source = {.params = &kPqLightCurve, .table = light_.data()};
 }
 
 void PictureCurves::program_swap(const LayerCrossbar& picture) {

@@ -7,7 +7,8 @@
 
 namespace GXV {
 
-PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {
+AveragePictureLevel::AveragePictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block)
+    : pipe_(pipe), block_(block) {
   const std::unique_ptr<const DegammaTable> table(  // allocated because it is too large for the stack
       new DegammaTable(build_degamma_table({}, false)));
   std::ranges::transform(table->light, light_.begin(), [](double light) {
@@ -15,7 +16,7 @@ PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : p
   });
 }
 
-void PictureLevel::restart() {
+void AveragePictureLevel::restart() {
   window_start_ = 0;
   on_measurement_ended(0);
   frame_ = ~0u;
@@ -23,8 +24,8 @@ void PictureLevel::restart() {
 
 // Updates the statistics of the pictures for the host. The power and energy of the panel can't be measured on this
 // chip, so the host reads 0.
-void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
-                                             GXVSimpleReporter* reporter) {
+void AveragePictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
+                                                    GXVSimpleReporter* reporter) {
   using InterruptAcknowledge = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) {
@@ -40,7 +41,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
 
 // Adds the statistics of a picture once for each frame in which it was displayed. The hardware only measures new
 // pictures, so a window ends when the next picture has replaced this one.
-void PictureLevel::add_displayed_picture(u64 end) {
+void AveragePictureLevel::add_displayed_picture(u64 end) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;
   if (end < start) {
@@ -50,12 +51,12 @@ void PictureLevel::add_displayed_picture(u64 end) {
   const u64 frames =
       frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
   for (u32 i = 0; i < shown_colours_.size(); ++i) figures_[kRed + i].value += frames * shown_colours_[i];
-  figures_[kFrames].value += frames;
+  figures_[kFrameCount].value += frames;
   figures_[kNits].value += frames * shown_nits_;
-  if (shown_nits_) figures_[kLitFrames].value += frames;
+  if (shown_nits_) figures_[kLitPanelFrameCount].value += frames;
 }
 
-void PictureLevel::measure_picture() {
+void AveragePictureLevel::measure_picture() {
   const u64 pixels = u64{pipe_.width} * pipe_.height;
   const std::array<u64, 3> light = block_.weighted_sums(light_);
   double sum = 0;

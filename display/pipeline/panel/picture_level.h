@@ -6,9 +6,9 @@
 
 namespace GXV {
 
-class PictureLevel {
+class AveragePictureLevel {
  public:
-  PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
+  AveragePictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
   // `shares` are the contributions of red, green and blue to white.
@@ -30,13 +30,13 @@ class PictureLevel {
     kRed,
     kGreen,
     kBlue,
-    kFrames,
+    kFrameCount,
     kLevelThousandths,  // average level of the last picture, in thousandths
     kLevelSum,          // increased by the new level whenever the level changes
     kLevelChanges,
     kNits,               // brightness of the panel
     kBrightnessUpdates,  // changes of the panel's brightness
-    kLitFrames
+    kLitPanelFrameCount
   };
 
   void add_displayed_picture(u64 end);

@@ -10,7 +10,7 @@ namespace GXV {
 
 namespace {
 // Used for calibrations that only other panels have. Loads nothing, but returns true, because this is not a failure.
-bool load_nothing(UPPipe&) { return true; }
+bool skip_calibration(UPPipe&) { return true; }
 }  // namespace
 
 // For each calibration: the name of the property that contains its data, and the function that loads it.
@@ -40,16 +40,16 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
-    {"twod-uc-compensation", load_nothing},
-    {"display-data-adcl", load_nothing},
-    {"vcom-uniformity-compensation", load_nothing},
-    {"color-accuracy-index", load_nothing},
-    {"vbatt-current", load_nothing},
-    {"dcvrr-a", load_nothing, true},
-    {"dcvrr-b", load_nothing, true},
-    {"dcvrr-c", load_nothing, true},
-    {"dcvrr-d", load_nothing, true},
-    {"apt-version-control", load_nothing, true},
+    {"twod-uc-compensation", skip_calibration},
+    {"display-data-adcl", skip_calibration},
+    {"vcom-uniformity-compensation", skip_calibration},
+    {"color-accuracy-index", skip_calibration},
+    {"vbatt-current", skip_calibration},
+    {"dcvrr-a", skip_calibration, true},
+    {"dcvrr-b", skip_calibration, true},
+    {"dcvrr-c", skip_calibration, true},
+    {"dcvrr-d", skip_calibration, true},
+    {"apt-version-control", skip_calibration, true},
 };
 
 bool UPPipe::reload_bics_param_set(UPPipe& pipe) {

@@ -9,9 +9,9 @@ namespace GXV {
 namespace {
 constexpr u32 kMaxGray = 255;
 
-using DefaultGray = WordRegister<0x80DC>;
+using DefaultGrayControl = WordRegister<0x80DC>;
 using EventMask = WordRegister<0x8680>;
-using Command = WordRegister<0x80E4>;
+using ControllerCommand = WordRegister<0x80E4>;
 union ControllerOptions {
   static constexpr u32 offset = 0x8030;
   u32 word = 0;
@@ -83,7 +83,8 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
 
 void ControllerSettings::write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth) {
   constexpr u32 kAlways = 0xC;
-  pipe_.stream.writeDirect(Command{kAlways | first | u32{second} << 1 | u32{third} << 8 | u32{fourth} << 24});
+  pipe_.stream.writeDirect(
+      ControllerCommand{kAlways | first | u32{second} << 1 | u32{third} << 8 | u32{fourth} << 24});
 }
 
 // In mode `off` the pipe has no power, so its registers are not accessible. The settings are written when the
@@ -108,12 +109,12 @@ void ControllerSettings::apt_events_changed() {
 void ControllerSettings::apt_default_gray_changed() {
   constexpr u32 kAlways = 0x8000, kEnabled = 0x400'0000;
   UPBlock_CDFD_v1& histogram = blocks_.histogram;
-  if (has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways | kEnabled});
-  if (!has_default_gray_ || histogram.is_requested()) {
+  if (has_default_gray_) pipe_.stream.writeDirect(DefaultGrayControl{kAlways | kEnabled});
+  if (!has_default_gray_ || histogram.is_histogram_requested()) {
     histogram.request_histogram(!has_default_gray_ && histogram.stats_available());
     histogram.configure_hw();
   }
-  if (!has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways});
+  if (!has_default_gray_) pipe_.stream.writeDirect(DefaultGrayControl{kAlways});
 }
 
 void ControllerSettings::apt_default_gray_value_changed() {

@@ -7,8 +7,8 @@
 namespace GXV {
 
 void UPPipe::enable_counters(const std::array<u32, kCounterCount>& wanted) {
-  counter_mask_ = 0;
-  for (u32 i = 0; i < kCounterCount; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
+  frame_counter_mask_ = 0;
+  for (u32 i = 0; i < kCounterCount; ++i) frame_counter_mask_ |= u32{wanted[i] != 0} << i;
   const auto hold = [this](UPBlock& block, u32 counters) { block.hold(adds_up_all_ || counters); };
   for (UPBlock_GenPipe_v2& plane : planes_)
     hold(plane, wanted[kFirstLayerCounter] + wanted[kSecondLayerCounter] + wanted[kThirdLayerCounter]);
@@ -63,7 +63,7 @@ void UPPipe::store_remaining_frame_time(double remaining) {
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
   info.counters[kHostFrameTimeCounter] = host_frame_time_percentage_;
-  if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
+  if (!info.frame.frame_counter_mask || !framebuffer_.has_timings()) return;
   for (u32 i = 0; i < kBlockCounters; ++i)
     info.counters[i] = read_block_status(i, i <= kThirdLayerCounter ? info.frame.planes[i] : 0);
   if (!is_current || is_headless) return;

@@ -7,7 +7,7 @@
 
 namespace GXV {
 namespace {
-union RunModeState {
+union RunModeStatus {
   static constexpr u32 offset = 0x4'5808;
   u32 word = 0;
   Bit32<0> is_normal;
@@ -126,7 +126,7 @@ GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
   GXVStatus status = GXV_OK;
   for (u32 i = 0; is_normal_ != normal && status == GXV_OK;) {
     if (pipe_.stream.read<ModeChangeStatus>().is_done) {
-      is_normal_ = pipe_.stream.read<RunModeState>().is_normal;
+      is_normal_ = pipe_.stream.read<RunModeStatus>().is_normal;
       pipe_.stream.writeDirect(ModeChangeStatus{1});
     } else if (i == kTries && has_timeout_) {
       status = GXV_TIMED_OUT;

@@ -19,7 +19,7 @@ bool UPPipe::late_init_tarmac() {
 // Selects where the history of the panel's wear is stored. The setting is published, because the host's driver reads it
 // when it starts.
 void UPPipe::choose_burn_in_processor() {
-  const bool has_help = system_type != kSecondarySystem;  // whether the host stores the history
+  const bool has_help = system_type != kSecondaryDisplaySystem;  // whether the host stores the history
   burn_in_option_ =
       gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
   if (burn_in_option_ > BICProcessor::kOnDevice) {

@@ -160,7 +160,7 @@ BrightnessLimits UPPipe::get_bright_extrema() {
 }
 bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
-void UPPipe::set_controller_panel_access(bool on) { framebuffer_.set_controller_panel_access(on); }
+void UPPipe::set_panel_access_by_controller(bool on) { framebuffer_.set_panel_access_by_controller(on); }
 void UPPipe::enable_vsh_measurement(bool on) {
   framebuffer_.video_interface().enable_vsh_measurement(on);
   histogram_.request_histogram_for_measurement(on);
@@ -204,7 +204,7 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
   const auto is_ready = [&](UPBlock* block) { return !block->held && block->is_ready(*region); };
   bool is_partial = region && std::ranges::all_of(blocks_, is_ready);
   const auto program = [&](UPBlock* block) { return block->program_active_region(*region) == GXV_OK; };
-  is_partial = is_partial && map_active_region(*region) && std::ranges::all_of(blocks_, program);
+  is_partial = is_partial && map_active_region_to_panel(*region) && std::ranges::all_of(blocks_, program);
   if (!std::exchange(was_partial_, is_partial) && !is_partial) return;
   const Rectangle margin = region && is_partial ? region->margin : Rectangle{};
   stream.write(RegionOrigin(margin.x, margin.y));

@@ -39,7 +39,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplay {
+class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplayServices {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
@@ -86,7 +86,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Enables counter `n` if `wanted[n]` is not 0, and disables it otherwise.
   void enable_counters(const std::array<u32, kCounterCount>& wanted);
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
-  u32 counter_mask() const { return counter_mask_; }
+  u32 frame_counter_mask() const { return frame_counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
   // Stores how much of the frame time the host has used. `remaining` is the part that is left for the pipe.
@@ -135,7 +135,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   BrightnessLimits get_bright_extrema() override;
   std::optional<s32> read_temperature() override;
   void on_run_mode_changed(bool is_normal) override;
-  void set_controller_panel_access(bool on) override;
+  void set_panel_access_by_controller(bool on) override;
   bool is_changing_mode() const override;
 
  private:
@@ -172,7 +172,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Times in ticks: when the current frame was started, and when the display's controller last captured a frame to
   // measure the wear of the panel (see measures_wear_in_always_on_mode()).
   u64 frame_start_ = 0, last_capture_ = 0;
-  u32 counter_mask_ = 0, host_frame_time_percentage_ = 0;
+  u32 frame_counter_mask_ = 0, host_frame_time_percentage_ = 0;
   // Counts frames in all blocks, even if the host's driver has not enabled their counters.
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
@@ -206,7 +206,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
-  PictureLevel picture_level_{*this, histogram_};
+  AveragePictureLevel picture_level_{*this, histogram_};
   // Whether the statistics of the pictures are kept; set when the host has started and requests them.
   bool counts_pictures_ = false;
   UPInterruptEventSource count_picture_;  // runs after the frame events have been handled
@@ -261,7 +261,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   PictureCurves picture_curves_{*this, {blend_, colour_manager_, prc_, white_point_.matrix()}};
   LayerHeadroom headroom_{matrices_.picture, picture_curves_.state()};
   PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
-  PanelMeasurements panel_measurements_{*this, save_colour_accuracy};
+  PanelMeasurements panel_measurements_{*this, save_colour_accuracy_record};
 };
 
 }  // namespace GXV

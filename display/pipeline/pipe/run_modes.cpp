@@ -21,7 +21,7 @@ RunModeManager::RunModeManager(UnifiedPipeline& framebuffer, PipeServices& pipe,
 
 void RunModeManager::did_boot() {
   has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
-  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
+  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondaryDisplaySystem);
   frames_.did_boot();
   timeout_.init<&RunModeManager::reset_display>(*this, framebuffer_.workloop);
 }

@@ -89,13 +89,14 @@ bool UnifiedPipeline::is_next_swap_ready() {
   return false;
 }
 
-// --- Functions that the swap presenter needs from the pipe ----------------------------------------------------------------
+// --- Functions that the swap presenter needs from the pipe -----------------------------------------------------------
 
 // A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_pending_settings = pacing_.consume_pending_settings();
-  if (request.swap.has_active_region && (has_pending_settings || !displayed_data().matches_base_of(request)))
+  if (request.swap.has_active_region &&
+      (has_pending_settings || !displayed_data().is_base_of_request(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }

@@ -23,7 +23,7 @@ class BootDisplay {
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
   GXVStatus display_detect(BootDisplayDetectionAnswer& answer);
   BootModeLists get_mode_lists();
-  GXVStatus mode_set(const BootModes& modes);
+  GXVStatus mode_set(const BootDisplayModes& modes);
 
   // Maps memory that the boot loader provides for a certain purpose, and passes it to the pipe (resources.cpp). For
   // most purposes, only the first memory that can be mapped is used.
@@ -53,7 +53,7 @@ class BootDisplay {
   // Returns the settings with which the built-in display was used last.
   std::optional<DisplayPreset> preset() {
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
-    return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
+    return DisplayPreset::read(read_product_data(DisplayPreset::kProductDataKey));
   }
   // Returns whether the pixels of all layers of the swap are available.
   bool covers_display(const GXVSwap& swap) const;

@@ -41,7 +41,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
       const IoStatus status = display->dispatch(kept->bytes(), answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
     };
-    if (!PYXIgnixInterface::may_wait(payload)) {
+    if (!PYXIgnixInterface::request_may_block(payload)) {
       getGlobalQueue().enqueue(std::move(request));
       return;
     }

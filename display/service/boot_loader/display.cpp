@@ -6,24 +6,25 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-constexpr u32 kFixedOne = 0x1'0000;
-constexpr u32 kDefaultBootLoaderCode = 1;
+constexpr u32 kFixedPointOne = 0x1'0000;
+constexpr u32 kDefaultBootColourCode = 1;
 constexpr const char* kLogName = "operator()";
 
-struct CodeMapping {
+struct BootColourCodeMapping {
   u32 link, boot_loader;
 };
-constexpr CodeMapping kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
-                                          {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
-constexpr CodeMapping kTransferFunctions[] = {{0, 1}, {2, 2}};
-constexpr CodeMapping kPixelEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
+constexpr BootColourCodeMapping kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
+                                                    {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
+constexpr BootColourCodeMapping kTransferFunctions[] = {{0, 1}, {2, 2}};
+constexpr BootColourCodeMapping kPixelEncodings[] = {{0, 1}, {1, 5}, {2, 4},  {3, 3},
+                                                     {6, 4}, {7, 4}, {13, 2}, {14, 2}};
 
 template <std::size_t size>
-u32 map_code(const CodeMapping (&table)[size], u32 code, const char* what) {
-  const CodeMapping* const found = std::ranges::find(table, code, &CodeMapping::link);
+u32 map_code(const BootColourCodeMapping (&table)[size], u32 code, const char* what) {
+  const BootColourCodeMapping* const found = std::ranges::find(table, code, &BootColourCodeMapping::link);
   if (found != std::end(table)) return found->boot_loader;
   log_error("GXV: unsupported %s: %u\n", what, code);
-  return kDefaultBootLoaderCode;
+  return kDefaultBootColourCode;
 }
 
 BootColourMode to_boot_mode(const VideoColourMode& colour) {
@@ -37,7 +38,7 @@ BootColourMode to_boot_mode(const VideoColourMode& colour) {
           .id = colour.id};
 }
 BootTimingMode to_boot_mode(const VideoTiming& timing) {
-  const u32 rate = timing.rate < kFixedOne ? timing.rate * kFixedOne : timing.rate;
+  const u32 rate = timing.rate < kFixedPointOne ? timing.rate * kFixedPointOne : timing.rate;
   return {.is_valid = 1, .width = timing.width, .height = timing.height, .rate = rate};
 }
 
@@ -81,7 +82,7 @@ GXVStatus BootDisplay::display_power_set(const BootPowerSetting& power) {
 
 GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
   constexpr double kMax = 0xFFFF'FFFF;
-  const double level = brightness.nits * double{kFixedOne};
+  const double level = brightness.nits * double{kFixedPointOne};
   return framebuffer_.set_brightness_level(level > 0 ? static_cast<u32>(std::min(level, kMax)) : 0);
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
@@ -110,11 +111,11 @@ bool BootDisplay::has_modes() {
 // Returns the modes of the display. If the link does not report its modes, the lists contain the default ones. Before
 // the display has started, they are empty.
 BootModeLists BootDisplay::get_mode_lists() {
-  constexpr u32 kDefaultRate = 60 * kFixedOne;
+  constexpr u32 kDefaultRate = 60 * kFixedPointOne;
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
     return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kDefaultRate, {}}},
-            {{1, kDefaultBootLoaderCode, kDefaultBootLoaderCode, kDefaultBootLoaderCode, 32, 0}}};
+            {{1, kDefaultBootColourCode, kDefaultBootColourCode, kDefaultBootColourCode, 32, 0}}};
   BootModeLists lists;
   for (const VideoTiming& timing : framebuffer_.video_interface().timings())
     lists.timings.push_back(to_boot_mode(timing));
@@ -135,12 +136,12 @@ GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
   const auto mode = video.mode();
   if (video.is_link_ready()) {
     if (mode && mode->colour.id == colour && mode->timing.id == timing) return GXV_OK;
-    if (framebuffer_.pipe().system_type != GXV::kSecondarySystem) return GXV_ERROR;
+    if (framebuffer_.pipe().system_type != GXV::kSecondaryDisplaySystem) return GXV_ERROR;
   }
   return video.set_mode(colour, timing) ? GXV_OK : GXV_ERROR;
 }
 
-GXVStatus BootDisplay::mode_set(const BootModes& modes) {
+GXVStatus BootDisplay::mode_set(const BootDisplayModes& modes) {
   if (!framebuffer_.is_started()) return GXV_NOT_READY;
   u32 colour = 0, timing = 0;
   if (has_modes() && (!find_mode(framebuffer_.video_interface().colours(), modes.colour, colour, "Color") ||

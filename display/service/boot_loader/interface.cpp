@@ -71,7 +71,7 @@ GXVStatus handle_mode_list(BootDisplay& display, Payload, Writer& answer) {
 template <auto operation>
 GXVStatus handle_pipe_block_request(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
-  const auto block = reader.read<BootBlockHeader>();
+  const auto block = reader.read<BootPipeBlockHeader>();
   const Payload record = reader.read_bytes(block.length);
   if (reader.failed() || block.parameter_count > block.parameters.size()) return GXV_INVALID;
   const std::span parameters(block.parameters.data(), block.parameter_count);
@@ -79,8 +79,8 @@ GXVStatus handle_pipe_block_request(BootDisplay& display, Payload payload, Write
       block.type, parameters, {reinterpret_cast<const u8*>(record.data()), record.size()});
 }
 GXVStatus get_pipe_block(BootDisplay& display, Payload payload, Writer& answer) {
-  const auto block = Reader(payload).read<BootBlockHeader>();
-  BootBlockHeader head{};
+  const auto block = Reader(payload).read<BootPipeBlockHeader>();
+  BootPipeBlockHeader head{};
   head.type = block.type;
   Writer record(answer.free_space());
   record.skip(sizeof head);
@@ -132,11 +132,11 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::pyx_matrix_set>("setMatrixRequest"),
     request<&BootDisplay::pyx_property_set>("setPropertyRequest"),
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
-    {.shortest = sizeof(BootBlockHeader),
+    {.shortest = sizeof(BootPipeBlockHeader),
      .name = "setBlockRequest",
      .perform = handle_pipe_block_request<&GXV::GXVBlockManager::set_block_data>},
-    {.shortest = sizeof(BootBlockHeader),
-     .answer = sizeof(BootBlockHeader),
+    {.shortest = sizeof(BootPipeBlockHeader),
+     .answer = sizeof(BootPipeBlockHeader),
      .name = "getBlockRequest!",
      .perform = get_pipe_block},
     request<&BootDisplay::pyx_swap_begin_set>(),
@@ -147,7 +147,7 @@ constexpr Request kRequests[kBootRequestCount] = {
     request<&BootDisplay::brightness_config_set>(),
     request<&BootDisplay::pyx_named_property_set>(),
     request<&BootDisplay::pyx_named_property_get>(),
-    {.shortest = sizeof(BootBlockHeader),
+    {.shortest = sizeof(BootPipeBlockHeader),
      .name = "getBufBlockRequest",
      .perform = handle_pipe_block_request<&GXV::GXVBlockManager::get_block_buffer>},
 };
@@ -159,7 +159,7 @@ PYXIgnixInterface* running = nullptr;
 void PYXIgnixInterface::start() { running = new PYXIgnixInterface(UnifiedPipeline::instance()); }
 PYXIgnixInterface* PYXIgnixInterface::instance() { return running; }
 
-bool PYXIgnixInterface::may_wait(std::span<const std::byte> request) {
+bool PYXIgnixInterface::request_may_block(std::span<const std::byte> request) {
   return Reader(request).read<BootRequestHeader>().type == kBootWaitForSwap;
 }
 

@@ -13,7 +13,7 @@ class PYXIgnixInterface {
   explicit PYXIgnixInterface(UnifiedPipeline& framebuffer) : display_(framebuffer) {}
 
   // Returns whether the request may have to wait for the end of a swap.
-  static bool may_wait(std::span<const std::byte> request);
+  static bool request_may_block(std::span<const std::byte> request);
 
   // Carries out a request and writes the answer to `response`. `length` receives the size of the answer, which is 0 for
   // most requests.

@@ -8,7 +8,7 @@
 #include "common/types.h"
 
 struct DisplayPreset {
-  static constexpr const char* kKey = "display-ean-prst-data";
+  static constexpr const char* kProductDataKey = "display-ean-prst-data";
   // Returns nothing if the data are incomplete or damaged.
   static std::optional<DisplayPreset> read(std::span<const u8> data);
 

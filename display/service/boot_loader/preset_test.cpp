@@ -8,7 +8,7 @@ namespace {
 TEST(DisplayPreset, RejectsIncompleteAndDamagedData) {
   constexpr u32 kMode = 1 << 0, kFirst = 1 << 2, kValue = 1 << 4;
   const auto stored = [](u32 version, u32 flags) {
-    return host::display_preset({.width = 396}, 1.5f, flags, version);
+    return host::encode_display_preset({.width = 396}, 1.5f, flags, version);
   };
   const auto good = stored(1, kMode | kValue);
   const auto preset = DisplayPreset::read(good);

@@ -25,7 +25,7 @@ bool ComputeMaster::is_running(u32) const {
 bool ComputeMaster::stop(u32, u32 reason) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   if (instance.stop_reason) return false;
-  report(GpuEvent::kComputeStopping, 0, reason, 0, instance.context);
+  report(GpuEvent::kComputeWorkStopping, 0, reason, 0, instance.context);
   write(kpqGpu, ComputeStopRequest{1});
   instance.stop_reason = reason;
   return true;
@@ -37,9 +37,9 @@ bool kpqComputeSliceStop() {
   if (!kpqCompute.is_running(0)) return false;
   if (instance.stop_requested == 1) return true;
   kpqCompute.stop(0, kTimeSliceEnded);
-  modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 1; });
+  modify<ComputeTimeSlice>(kpqGpu, [](ComputeTimeSlice& slice) { slice.is_over = 1; });
   instance.stop_requested = 1;
-  report(GpuEvent::kComputeSliceExpired, 0, 0, 0, instance.context);
+  report(GpuEvent::kComputeTimeSliceExpired, 0, 0, 0, instance.context);
   return true;
 }
 

@@ -11,7 +11,7 @@ union ComputeStatus {
   u32 word = 0;
   Bit32<1> has_stopped;  // the work was stopped before its end
 };
-union ComputeSlice {
+union ComputeTimeSlice {
   static constexpr u32 offset = 0x11F00;
   u32 word = 0;
   Bit32<5> is_over;

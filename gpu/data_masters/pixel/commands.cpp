@@ -26,14 +26,14 @@ bool restore_stopped_work(const Stream& stream, const Command& command) {
   write(kpqGpu, WordRegister<0x16108, u64>{stored.value_16308});
   write(kpqGpu, WordRegister<0x14658, u64>{stored.value_14660});
   write(kpqGpu, WordRegister<0x14610, u64>{stored.value_14618});
-  modify<PixelMode>(kpqGpu, [](PixelMode& mode) { mode.resumes = 1; });
+  modify<PixelWorkMode>(kpqGpu, [](PixelWorkMode& mode) { mode.resumes = 1; });
   return true;
 }
 
 void save_stopped_work(const Stream& stream, GpuPointer<GpuStoredPixelWork> pointer, u32 identifier,
                        u64 trace) {
   GpuStoredPixelWork& stored = *stream.record(pointer);
-  report(GpuEvent::kPixelWorkLeftGpu, identifier, 0, stream.instance, trace);
+  report(GpuEvent::kPixelWorkRemovedFromGpu, identifier, 0, stream.instance, trace);
   report(GpuEvent::kPixelContextSwitched, identifier, 0, 0, trace);
   stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
   stored.value_16308 = read<WordRegister<0x16308, u64>>(kpqGpu).word;
@@ -52,8 +52,8 @@ void kick() { write_release(kpqGpu, PixelKick{1}); }
 
 // Reports the work as done without running it.
 void skip_work(u32 instance) {
-  kpqIrqPending |= kPixelDone << instance;
-  if (read<PixelReturnMode>(kpqGpu).is_on) write(kpqGpu, PixelReturnVertexMemory{1});
+  kpqIrqPending |= kPixelWorkDone << instance;
+  if (read<PixelMemoryReturnMode>(kpqGpu).is_on) write(kpqGpu, PixelReturnVertexMemory{1});
 }
 
 void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skipped, u64 context) {
@@ -76,20 +76,20 @@ void reload_translation_if_required(const Entry& entry) {
 }
 
 // Programs the GPU for the work, including a partial render if one is requested.
-void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeometryState& geometry) {
+void program(const Stream& stream, const GpuFragmentStartCommand& command, const GpuGeometryState& geometry) {
   write(kpqGpu, PixelContext{make_context_word(command)});
   bind_buffer(kPixel, stream.instance, command.buffer_id);
   load_geometry(geometry, kPixel);
-  write_registers(stream, command.words, kPixelRegistersOf32Bits);
-  write_registers(stream, command.long_words, kPixelRegistersOf64Bits);
-  if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturnMode{0});
+  write_registers(stream, command.words, kPixelWork32BitRegisters);
+  write_registers(stream, command.long_words, kPixelWork64BitRegisters);
+  if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelMemoryReturnMode{0});
   write_progress_word(command.progress);
   if (!restore_stopped_work(stream, command))
     kpqPixelPartialRender(*stream.record(command.work), stream.instance);
 }
 
 // Ends the work, or only its partial render.
-void complete(Stream& stream, const GpuFragmentEnd& command) {
+void complete(Stream& stream, const GpuFragmentEndCommand& command) {
   if (*stream.record(command.renders_part) == 1) {
     end_partial_render(stream.entry, *stream.record(command.work), stream.instance);
     stream.data_master.instances[stream.instance].restarts = true;
@@ -102,25 +102,25 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
   if (buffer.needs_rebuild && buffer.rendered == buffer.filled) kpqRunWork();
 }
 
-void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {
+void finish(Stream& stream, const GpuFragmentEndCommand& command, GpuPixelInstance& instance) {
   if (kpqSettings.partial_renders_are_off) {
     report(GpuEvent::kPartialRendersDisabled);
-    write(kpqGpu, PixelReturnMode{1});
+    write(kpqGpu, PixelMemoryReturnMode{1});
     write(kpqGpu, WordRegister<0x14658>{0});
     write(kpqGpu, WordRegister<0x14610>{0});
     write(kpqGpu, PixelReturnVertexMemory{1});
   }
   instance.is_stopping = 0;
-  report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
-  report(GpuEvent::kPixelWorkLeftGpu, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelWorkFinished, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelWorkRemovedFromGpu, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
   kpqVertex.on_memory_returned(read<PixelBufferInUse>(kpqGpu).slot);
   reload_translation_if_required(stream.entry);
 }
 }  // namespace
 
-Stream::Action start_pixel(Stream& stream) {
-  const auto command = stream.command<GpuFragmentStart>();
+Stream::Action start_pixel_work(Stream& stream) {
+  const auto command = stream.command<GpuFragmentStartCommand>();
   const GpuGeometryState& geometry = *stream.record(command.geometry);
   GpuPixelWork& work = *stream.record(command.work);
   u32& is_skipped = *stream.record(command.is_skipped);
@@ -133,11 +133,11 @@ Stream::Action start_pixel(Stream& stream) {
     program(stream, command, geometry);
   else if (is_part)
     ++work.partial_renders;
-  report(GpuEvent::kPixelStarted, command.identifier, is_part,
-         pack_start_details(stream, command.trace, was_skipped), command.context.address);
+  report(GpuEvent::kPixelWorkStarted, command.identifier, is_part,
+         pack_work_start_details(stream, command.trace, was_skipped), command.context.address);
   if (is_aborted) {
     if (!was_skipped) report(GpuEvent::kStartCommandAborted, command.identifier, stream.instance);
-    kpqIrqPending |= kPixelDone << stream.instance;
+    kpqIrqPending |= kPixelWorkDone << stream.instance;
   } else if (runs) {
     kick();
   } else {
@@ -152,7 +152,7 @@ Stream::Action start_pixel(Stream& stream) {
 }
 
 Stream::Action end_pixel_work(Stream& stream) {
-  const auto command = stream.command<GpuFragmentEnd>();
+  const auto command = stream.command<GpuFragmentEndCommand>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_aborted = stream.record(command.geometry)->is_aborted;
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
@@ -163,16 +163,16 @@ Stream::Action end_pixel_work(Stream& stream) {
     else if (!has_to_stop)
       report(GpuEvent::kEndCommandAborted, command.identifier, stream.instance);
     complete(stream, command);
-    report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded, is_aborted);
+    report(GpuEvent::kPixelWorkEnded, command.identifier, stream.instance, is_discarded, is_aborted);
     end(stream, instance);
     return stream.advance(sizeof command);
   }
-  if (!instance.is_stopping) report(GpuEvent::kPixelEnded, command.identifier, stream.instance);
+  if (!instance.is_stopping) report(GpuEvent::kPixelWorkEnded, command.identifier, stream.instance);
   if (has_to_stop) {
-    const u32 stopped = kPixelStopped << stream.instance;
+    const u32 stopped = kPixelWorkStopped << stream.instance;
     if (!(kpqIrqPending & stopped)) {
       instance.is_stopping = 1;
-      return stream.repeat_after_interrupts(kPixelStopped);
+      return stream.repeat_after_interrupts(kPixelWorkStopped);
     }
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
@@ -186,16 +186,16 @@ Stream::Action end_pixel_work(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Action start_standalone_pixel(Stream& stream) {
-  const auto command = stream.command<GpuStandaloneFragmentStart>();
+Stream::Action start_standalone_pixel_work(Stream& stream) {
+  const auto command = stream.command<GpuStandaloneFragmentStartCommand>();
   unbind_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{make_context_word(command)});
-  write_registers(stream, command.words, kStandalonePixelRegistersOf32Bits);
-  write_registers(stream, command.long_words, kStandalonePixelRegistersOf64Bits);
+  write_registers(stream, command.words, kStandalonePixelWork32BitRegisters);
+  write_registers(stream, command.long_words, kStandalonePixelWork64BitRegisters);
   write_progress_word(command.progress);
   restore_stopped_work(stream, command);
-  report(GpuEvent::kPixelStarted, command.identifier, 0x10,
-         pack_start_details(stream, command.trace, command.is_skipped), command.context.address);
+  report(GpuEvent::kPixelWorkStarted, command.identifier, 0x10,
+         pack_work_start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (command.is_skipped)
     skip_work(stream.instance);
   else
@@ -206,11 +206,11 @@ Stream::Action start_standalone_pixel(Stream& stream) {
 }
 
 Stream::Action end_standalone_pixel_work(Stream& stream) {
-  const auto command = stream.command<GpuStandaloneFragmentEnd>();
+  const auto command = stream.command<GpuStandaloneFragmentEndCommand>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
-  report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);
-  report(GpuEvent::kPixelWorkLeftGpu, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelWorkEnded, command.identifier, stream.instance, is_discarded);
+  report(GpuEvent::kPixelWorkRemovedFromGpu, command.identifier, 0, stream.instance, command.trace);
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save_stopped_work(stream, command.stored, command.identifier, command.trace);

@@ -67,7 +67,7 @@ void PixelMaster::cancel_partial_render(u32 vertex_instance) {
   kpqShared.pixel->partial_renders[0].channel = ~u32{0};
 }
 
-bool PixelMaster::will_return_memory(const GpuParameterBuffer& buffer) const {
+bool PixelMaster::will_free_memory(const GpuParameterBuffer& buffer) const {
   for (const u32 number : kpqChannelSets.data_master[kPixel]) {
     const Channel& channel = kpqChannels[number];
     for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
@@ -116,7 +116,8 @@ void kpqPixelPartialRender(GpuPixelWork& work, u32 instance) {
   u64 control = work.value_15318;
   if (is_part) store_render_target(work, control);
   if (done) load_render_target(work, control);
-  modify<PixelMode>(kpqGpu, [&](PixelMode& mode) { mode.loads = must_load_picture(work, done, is_part); });
+  modify<PixelWorkMode>(kpqGpu,
+                        [&](PixelWorkMode& mode) { mode.loads = must_load_picture(work, done, is_part); });
   write(kpqGpu, PixelProgressWord{0});
   write(kpqGpu, PixelControl{control});
   if (!is_part) return;

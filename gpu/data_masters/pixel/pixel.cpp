@@ -108,7 +108,7 @@ bool PixelMaster::stop(u32 number, u32 reason) {
   write(kpqGpu, request);
   poll([] { return !read<PixelKick>(kpqGpu).is_querying; });
   if (!read<PixelKick>(kpqGpu).busy) {
-    if (!read<PixelMode>(kpqGpu).has_no_buffer) {
+    if (!read<PixelWorkMode>(kpqGpu).has_no_buffer) {
       write(kpqGpu, PixelBufferInUse{read<PixelBufferInUse>(kpqGpu).word & 0xFF});
       poll([] { return read<PixelBufferInUse>(kpqGpu).is_done; });
     }
@@ -118,7 +118,7 @@ bool PixelMaster::stop(u32 number, u32 reason) {
     instance.kind = GpuPixelInstance::kIdle;
     return false;
   }
-  report(GpuEvent::kPixelStopping, number, reason, 0, instance.context);
+  report(GpuEvent::kPixelWorkStopping, number, reason, 0, instance.context);
   write(kpqGpu, PixelStopRequest{1});
   instance.stop_reason = reason;
   return true;

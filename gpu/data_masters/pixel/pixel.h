@@ -22,7 +22,7 @@ class PixelMaster : public DataMaster {
   bool request_partial_render(u32 vertex_instance, const GpuVertexWork& work);
   void cancel_partial_render(u32 vertex_instance);
   // Returns whether pixel work that renders this buffer is running or could run now.
-  bool will_return_memory(const GpuParameterBuffer& buffer) const;
+  bool will_free_memory(const GpuParameterBuffer& buffer) const;
   void prepare_dispatch() override;
   bool can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const override;
 

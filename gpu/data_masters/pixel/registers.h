@@ -24,7 +24,7 @@ union PixelStatus {
   u64 word = 0;
   Bit64<0> is_finished;  // also set if the work was stopped
 };
-union PixelMode {
+union PixelWorkMode {
   static constexpr u32 offset = 0x10038;
   u64 word = 0;
   Bit64<1> has_no_buffer;
@@ -34,7 +34,7 @@ union PixelMode {
 using PixelProgressWord = WordRegister<0x15058>;
 
 // Selects whether pixel work returns the memory of vertex work while the pixel work is still running.
-union PixelReturnMode {
+union PixelMemoryReturnMode {
   static constexpr u32 offset = 0x14648;
   u32 word = 0;
   Bit32<0> is_on;

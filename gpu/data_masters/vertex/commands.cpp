@@ -24,7 +24,7 @@ void restore_stopped_work(const GpuGeometryState& geometry, const GpuStoredVerte
   write(kpqGpu, WordRegister<0x14C38, u64>{stored.value_14c38});
   write(kpqGpu, WordRegister<0x14C30, u64>{stored.value_14c30});
   write(kpqGpu, WordRegister<0x14C20, u64>{stored.value_14c20 & ~u64{3}});
-  modify<VertexBegin>(kpqGpu, [](VertexBegin& begin) { begin.clears = 0; });
+  modify<VertexWorkBegin>(kpqGpu, [](VertexWorkBegin& begin) { begin.clears = 0; });
 }
 
 void save_stopped_work(GpuStoredVertexWork& stored) {
@@ -38,11 +38,11 @@ void save_stopped_work(GpuStoredVertexWork& stored) {
   stored.is_stored = 1;
 }
 
-void program(const Stream& stream, const GpuVertexStart& command, GpuGeometryState& geometry) {
+void program(const Stream& stream, const GpuVertexStartCommand& command, GpuGeometryState& geometry) {
   write(kpqGpu, VertexContext{make_context_word(command)});
   bind_buffer(kVertex, stream.instance, command.buffer_id);
-  write_registers(stream, command.words, kVertexRegistersOf32Bits);
-  write_registers(stream, command.long_words, kVertexRegistersOf64Bits);
+  write_registers(stream, command.words, kVertexWork32BitRegisters);
+  write_registers(stream, command.long_words, kVertexWork64BitRegisters);
   const GpuStoredVertexWork& stored = *stream.record(command.stored);
   if (!stored.is_stored) {
     begin_geometry(geometry);
@@ -52,22 +52,22 @@ void program(const Stream& stream, const GpuVertexStart& command, GpuGeometrySta
   report(GpuEvent::kVertexContextSwitched, command.identifier, 1, 0, command.context.address);
 }
 
-enum class Outcome { kCompleted, kStopped, kDiscarded };
+enum class WorkOutcome { kCompleted, kStopped, kDiscarded };
 
-Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
-                          const GpuVertexInstance& instance, GpuGeometryState& geometry) {
+WorkOutcome determine_work_outcome(const Stream& stream, const GpuVertexEndCommand& command,
+                                   const GpuVertexInstance& instance, GpuGeometryState& geometry) {
   if (instance.state == GpuVertexInstance::kLost) {
     report(GpuEvent::kWorkDiscarded, kVertex, command.identifier, stream.record(command.buffer)->id);
-    return Outcome::kCompleted;
+    return WorkOutcome::kCompleted;
   }
   if (geometry.is_aborted) {
     if (!command.saves_nothing) report(GpuEvent::kEndCommandAborted, command.identifier, stream.instance);
-    return Outcome::kCompleted;
+    return WorkOutcome::kCompleted;
   }
   GpuStoredVertexWork& stored = *stream.record(command.stored);
   if (instance.sub_state == GpuVertexInstance::kDiscarded) {
     stored.is_stored = 0;
-    return Outcome::kDiscarded;
+    return WorkOutcome::kDiscarded;
   }
   const bool has_stopped = read<VertexStatus>(kpqGpu).has_stopped;
   if (has_stopped && !command.saves_nothing) {
@@ -75,12 +75,12 @@ Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
     save_stopped_work(stored);
   }
   save_geometry(geometry);
-  return has_stopped ? Outcome::kStopped : Outcome::kCompleted;
+  return has_stopped ? WorkOutcome::kStopped : WorkOutcome::kCompleted;
 }
 }  // namespace
 
 Stream::Action start_vertex_work(Stream& stream) {
-  const auto command = stream.command<GpuVertexStart>();
+  const auto command = stream.command<GpuVertexStartCommand>();
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuGeometryState& geometry = *stream.record(command.geometry);
   const bool was_aborted = geometry.is_aborted;
@@ -95,28 +95,28 @@ Stream::Action start_vertex_work(Stream& stream) {
   instance.context = command.context.address;
   instance.rendered = buffer.rendered;
   ++buffer.filling;
-  report(GpuEvent::kVertexStarted, command.identifier, 0,
-         pack_start_details(stream, command.trace, command.is_skipped), command.context.address);
+  report(GpuEvent::kVertexWorkStarted, command.identifier, 0,
+         pack_work_start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (runs)
     write_release(kpqGpu, VertexKick{1});
   else
-    kpqIrqPending |= kVertexDone << stream.instance;
+    kpqIrqPending |= kVertexWorkDone << stream.instance;
   return stream.advance(sizeof command);
 }
 
-Stream::Action end_vertex(Stream& stream) {
-  const auto command = stream.command<GpuVertexEnd>();
+Stream::Action end_vertex_work(Stream& stream) {
+  const auto command = stream.command<GpuVertexEndCommand>();
   GpuGeometryState& geometry = *stream.record(command.geometry);
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
-  report(GpuEvent::kVertexEnded, command.identifier, 0, stream.instance, command.trace);
-  const Outcome outcome = determine_outcome(stream, command, instance, geometry);
+  report(GpuEvent::kVertexWorkEnded, command.identifier, 0, stream.instance, command.trace);
+  const WorkOutcome outcome = determine_work_outcome(stream, command, instance, geometry);
   instance.state = GpuVertexInstance::kIdle;
   instance.sub_state = GpuVertexInstance::kNormal;
   instance.context = 0;
   --buffer.filling;
-  if (outcome == Outcome::kStopped) return stream.stop(command.resume);
-  if (outcome == Outcome::kDiscarded) return stream.defer_start(command.resume);
+  if (outcome == WorkOutcome::kStopped) return stream.stop(command.resume);
+  if (outcome == WorkOutcome::kDiscarded) return stream.defer_start(command.resume);
   ++buffer.filled;
   stream.finish(command.stamp_word, command.stamp);
   return stream.advance(sizeof command);

@@ -25,7 +25,7 @@ bool consume_interrupt(u32 interrupt) {
 }
 
 void sample(u32 source, u32 instance, const GpuVertexWork& work) {
-  if (samples_at_work_boundaries())
+  if (are_work_boundaries_sampled())
     kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
@@ -93,19 +93,19 @@ struct VertexMaster::WaitingWork {
 void VertexMaster::handle_memory_events() {
   constexpr u64 kTimeout = 30;
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
-    if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
+    if (!(kpqIrqPending & (kVertexWorkOutOfMemory | kVertexWorkPaused) << i)) continue;
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
     select_registers(i);
-    if (consume_interrupt(kVertexOutOfMemory << i)) {
-      report(GpuEvent::kVertexOutOfMemory, tag);
+    if (consume_interrupt(kVertexWorkOutOfMemory << i)) {
+      report(GpuEvent::kVertexWorkOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
       if (has_work) instance.sub_state = GpuVertexInstance::kPausedForMemory;
-      if (kpqIrqPowerView & kReportedGoingOff) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
+      if (kpqIrqPowerView & kReportedPoweringDown) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
     }
-    if (consume_interrupt(kVertexPaused << i)) {
-      report(GpuEvent::kVertexPaused, tag);
+    if (consume_interrupt(kVertexWorkPaused << i)) {
+      report(GpuEvent::kVertexWorkPaused, tag);
       write(kpqGpu, VertexPauseAcknowledge{1});
       wait_for_handshake([] { return !(read<VertexPauseAcknowledge>(kpqGpu).word & 1); }, kTimeout);
       if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
@@ -151,7 +151,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
     waiting.resume_and_request_sample();
     return;
   }
-  if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) {
+  if (instance.rendered != buffer.filled && kpqPixel.will_free_memory(buffer)) {
     kpqRunWork();
     return;
   }
@@ -233,7 +233,7 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
     // Ignores an answer to a request from before a recovery, and a second answer to the same request.
     if (answer.token != kpqMapRequestBlock->token || !kpqVertex.awaits_host_decision(instance)) {
-      report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
+      report(GpuEvent::kPartialRenderRequestAnswered, 0, answer.tag, 0, 1);
       return;
     }
     GpuParameterBuffer* const buffer = is_granted ? buffer_of(kVertex, instance) : nullptr;
@@ -244,6 +244,6 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
     kpqShared.vertex->partial_render =
         is_granted ? GpuPartialRenderAnswer::kResume : GpuPartialRenderAnswer::kRender;
   }
-  report(GpuEvent::kPartialRenderAnswered, is_granted, answer.tag, pages);
+  report(GpuEvent::kPartialRenderRequestAnswered, is_granted, answer.tag, pages);
   kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
 }

@@ -30,7 +30,7 @@ using VertexSaveRequest = WordRegister<0x145F0>;
 // Writing 1 restores the work; the GPU then clears the register.
 using VertexRestoreRequest = WordRegister<0x145E8>;
 using VertexRestoreAddress = WordRegister<0x145F8, u64>;
-union VertexBegin {
+union VertexWorkBegin {
   static constexpr u32 offset = 0x10168;
   u32 word = 0;
   Field32<12, 13> clears;

@@ -38,7 +38,8 @@ GpuParameterBuffer* prepare_buffer(const Command& command) {
 }
 
 void grow_buffer_if_attached(Entry& entry) {
-  const GpuGrowBufferCommand* const command = attached_command<GpuGrowBufferCommand>(entry, kGrowBuffer);
+  const GpuGrowParameterBufferCommand* const command =
+      attached_command<GpuGrowParameterBufferCommand>(entry, kGrowParameterBuffer);
   if (!command) return;
   report_buffer_change(GpuEvent::kBufferGrowing, kChangeStarted, command->buffer.address);
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
@@ -49,8 +50,8 @@ void grow_buffer_if_attached(Entry& entry) {
 }
 
 void rebuild_buffer_if_attached(Entry& entry) {
-  const GpuRebuildBufferCommand* const command =
-      attached_command<GpuRebuildBufferCommand>(entry, kRebuildBuffer);
+  const GpuRebuildParameterBufferCommand* const command =
+      attached_command<GpuRebuildParameterBufferCommand>(entry, kRebuildParameterBuffer);
   if (!command) return;
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;
@@ -121,7 +122,7 @@ bool VertexMaster::stop(u32 number, u32 reason) {
   if (!read<VertexKick>(kpqGpu).busy) {
     write(kpqGpu, VertexBufferInUse{read<VertexBufferInUse>(kpqGpu).word & 0xFF});
     poll([] { return read<VertexBufferInUse>(kpqGpu).is_done; });
-    report(GpuEvent::kVertexCancelled, number, 0, 0, instance.context);
+    report(GpuEvent::kVertexWorkCancelled, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.state = GpuVertexInstance::kIdle;
     instance.context = 0;

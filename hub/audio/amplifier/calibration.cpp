@@ -34,7 +34,7 @@ constexpr RecordFormat kVariantRecordFormat{kVariantTag,
 template <std::size_t size>
 IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out) {
   if (record.size() < size)
-    return node_failure(FailureKind::condition, kind.size_text, IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, kind.size_text, IoStatus::bad_argument);
   record = record.first(size);
   Reader reader(record);
   const u32 tag = reader.read<u32>();
@@ -43,7 +43,7 @@ IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out)
                             : version < kind.first_version || version > kind.last_version ? kind.version_text
                             : !has_valid_checksum(record) ? "runningChecksum == 0"
                                                           : nullptr;
-  if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
+  if (wrong) return log_node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
   std::memcpy(out.data(), record.data(), size);
   return IoStatus::ok;
 }
@@ -57,8 +57,9 @@ IoStatus AmplifierCalibration::store_hall_sensor_calibration(Bytes record) {
 
 IoStatus AmplifierCalibration::store_variant_record(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
-    return node_failure(FailureKind::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
-                        IoStatus::no_mapping, "take_variant");
+    return log_node_failure(FailureKind::condition,
+                            "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride", IoStatus::no_mapping,
+                            "take_variant");
   const IoStatus status = take(record, kVariantRecordFormat, variant);
   if (status == IoStatus::ok && uses_variant_settings()) {
     boost = variant_boost;
@@ -80,7 +81,7 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
                               {kBoostProportionalGain, used.proportional},
                               {kBoostIdle, used.idle},
                               {kBoostErrorFilter, used.error_filter}};
-  return node_failure(FailureKind::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
+  return log_node_failure(FailureKind::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
 }
 
 // The fields are single bytes at fixed offsets of the host's record.
@@ -97,10 +98,10 @@ IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
   const Setting settings[] = {{kProtectionThreshold, protection.threshold},
                               {kProtectionAttenuation, protection.attenuation},
                               {kProtectionOptions, protection.options}};
-  return node_failure(FailureKind::call, "ret", write(settings));
+  return log_node_failure(FailureKind::call, "ret", write(settings));
 }
 
-IoStatus AmplifierCalibration::restore_shared_block_settings() const {
+IoStatus AmplifierCalibration::restore_common_circuit_settings() const {
   if (has_hall_sensor)
     if (const IoStatus status = configure_hall_sensor(); status != IoStatus::ok) return status;
   if (has_protection) ignore(configureAmpBPEOverRide());

@@ -30,8 +30,8 @@ class AmplifierCalibration {
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor() const;
   IoStatus configureAmpBPEOverRide() const;
-  // Writes the settings that the chip loses when its shared part (AmplifierPower::kSharedBlock) is off.
-  IoStatus restore_shared_block_settings() const;
+  // Writes the settings that the chip loses when its shared part (AmplifierPower::kCommonCircuits) is off.
+  IoStatus restore_common_circuit_settings() const;
 
   bool uses_variant_settings() const { return variant[5] == 1; }
 

@@ -16,8 +16,8 @@ IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
                                     "mAmpHandle->setState(mAmpPrewarmDisableEvent)",
                                     "mAmpHandle->setState(mAmpEnableEvent)"};
   constexpr u32 kChannels = 3;
-  return node_failure(FailureKind::call, kTexts[event / kChannels],
-                      amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
+  return log_node_failure(FailureKind::call, kTexts[event / kChannels],
+                          amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
 }
 
 // Returns whether the chip's clock is ready, and traces which client needs it. Only called while a single client
@@ -54,13 +54,13 @@ IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
   const u32 highest = getHighestAmpState();
   const IoStatus status = forceAmpState(highest);
   if (status == IoStatus::ok) amp_state_ = highest;
-  return node_failure(FailureKind::call, "_setAmpStateInternal(highestAmpState)", status);
+  return log_node_failure(FailureKind::call, "_setAmpStateInternal(highestAmpState)", status);
 }
 
 IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
   constexpr u32 kPowered = 1, kMax = 3;
   if (!is_ready_) return IoStatus::not_ready;
-  if (state > kMax) return node_failure(IoStatus::bad_argument);
+  if (state > kMax) return log_node_failure(IoStatus::bad_argument);
   const bool on = state >= kPowered;
   if (std::exchange(has_power_, on) != on)
     if (const IoStatus status = set(on ? kAmp1On : kAmp1Off); status != IoStatus::ok) {
@@ -95,9 +95,10 @@ IoStatus AmplifierChannelNode::get_unused_property(const AudioNodeBase&, Writer&
 IoStatus AmplifierChannelNode::get_dump(const AudioNodeBase& base, Writer& out) {
   if (out.remaining() <= AmplifierChip::kDumpSize) return IoStatus::ok;
   if (!static_cast<const AmplifierChannelNode&>(base).is_ready_)
-    return node_failure(FailureKind::condition, "mDeviceIsReady", IoStatus::no_device);
-  return node_failure(FailureKind::call, "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",
-                      amplifier_chip.getAmpRegisterDump(out));
+    return log_node_failure(FailureKind::condition, "mDeviceIsReady", IoStatus::no_device);
+  return log_node_failure(FailureKind::call,
+                          "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",
+                          amplifier_chip.getAmpRegisterDump(out));
 }
 
 constinit const NodeProperties AmplifierChannelNode::kProperties{

@@ -34,7 +34,7 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
   programmer_.init(run_loop);
   const IoStatus status = bus().setConfig(bytes_of(kWordsOneByOne));
   return status == IoStatus::ok
-             ? node_failure(FailureKind::call, "mPeripheralBus.init()", bus().init(), "start")
+             ? log_node_failure(FailureKind::call, "mPeripheralBus.init()", bus().init(), "start")
              : status;
 }
 
@@ -51,8 +51,8 @@ IoStatus AmplifierChip::restore_after_reset() {
     has_settings_ = status == IoStatus::ok;
     if (has_settings_) programmer_.reprogram_all();
   }
-  return node_failure(FailureKind::call, "_configurePowerTop()", status,
-                      "mind_restart");  // the name that logs contain
+  return log_node_failure(FailureKind::call, "_configurePowerTop()", status,
+                          "mind_restart");  // the name that logs contain
 }
 
 void AmplifierChip::resume_initialization() {
@@ -79,9 +79,9 @@ IoStatus AmplifierChip::clear_interrupts() {
   u32 events;
   IoStatus status = read(kInterrupts, events);
   if (status != IoStatus::ok)
-    return node_failure(FailureKind::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
+    return log_node_failure(FailureKind::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (status = write(kInterrupts, events); status != IoStatus::ok)
-    return node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
+    return log_node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (events & kInterruptEventMask && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_interrupt, record->identifier, events);
   power_.has_clock |= (events & kClockReadyBit) != 0;
@@ -89,9 +89,9 @@ IoStatus AmplifierChip::clear_interrupts() {
     if (events & bit) HMX_log(kLogError, text, kName);
   for (const bool on : {false, true})
     if (events & kBoostFailedBit && status == IoStatus::ok)
-      status = node_failure(FailureKind::call,
-                            on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                            power_.enable_shared_parts(on));
+      status = log_node_failure(FailureKind::call,
+                                on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
+                                power_.enable_shared_parts(on));
   return status;
 }
 
@@ -110,7 +110,7 @@ bool AmplifierChip::is_clock_ready() {
 
 // Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
 IoStatus AmplifierChip::hold_power_for_host(bool on) {
-  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kSharedBlock};
+  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kCommonCircuits};
   if (is_held_for_host_ == on) return IoStatus::ok;
   const IoStatus status = on ? power_.enable(kPartCount) : power_.release(kPartCount);
   is_held_for_host_ = on && status == IoStatus::ok;
@@ -121,15 +121,15 @@ void AmplifierChip::host_power_changed(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
-         node_failure(FailureKind::call,
-                      is_awake ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                      setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
+         log_node_failure(FailureKind::call,
+                          is_awake ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
+                          setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
 IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
   if (!is_clock_ready())
-    return node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
+    return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   IoStatus status = power_.enable_amp_hw(channels, on);
   if (!on || status != IoStatus::ok) return status;
   if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
@@ -143,7 +143,7 @@ IoStatus AmplifierChip::setState(Event event) {
                                     "_getAmpHWReady(kAmp1En)",      "_getAmpHWReady(kAmp2En)",
                                     "_getAmpHWReady(kAmp12En)",     "_enableLowPowerMode(true)"};
   const auto answer = [&](IoStatus status) {
-    return node_failure(FailureKind::call, kTexts[event], status, "setState");
+    return log_node_failure(FailureKind::call, kTexts[event], status, "setState");
   };
   switch (event) {
     case kAmp1On:
@@ -176,7 +176,7 @@ IoStatus AmplifierChip::enter_low_power() {
   IoStatus status = power_.turn_off_all();
   if (status == IoStatus::ok) status = write(kBrownOutSoftStart, 0);
   if (status == IoStatus::ok) status = enable_pin_input(kClockPin, true);
-  for (const SequenceRegion& sequence : kSequenceRegions)
+  for (const RegisterSequenceRegion& sequence : kRegisterSequenceRegions)
     if (status == IoStatus::ok && sequence.trigger) status = enable_pin_input(sequence.pin, true);
   return status == IoStatus::ok ? configure_interrupts(false) : status;
 }
@@ -190,7 +190,7 @@ void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes packet) {
 IoStatus AmplifierChip::readRegister(Bytes address, std::span<std::byte> data) {
   Reader reader(address);
   u32 number = reader.read<u32>();
-  if (reader.failed() || reader.remaining()) return node_failure(IoStatus::bad_argument);
+  if (reader.failed() || reader.remaining()) return log_node_failure(IoStatus::bad_argument);
   for (; data.size() >= sizeof number; data = data.subspan(sizeof number), number += sizeof number) {
     u32 value;
     if (const IoStatus status = read(number, value); status != IoStatus::ok) return status;
@@ -201,7 +201,7 @@ IoStatus AmplifierChip::readRegister(Bytes address, std::span<std::byte> data) {
 IoStatus AmplifierChip::writeRegister(Bytes address, Bytes data) {
   Reader reader(address), values(data);
   u32 number = reader.read<u32>();
-  if (reader.failed() || reader.remaining()) return node_failure(IoStatus::bad_argument);
+  if (reader.failed() || reader.remaining()) return log_node_failure(IoStatus::bad_argument);
   for (; values.remaining() >= sizeof number; number += sizeof number)
     if (const IoStatus status = write(number, values.read<u32>()); status != IoStatus::ok) return status;
   return IoStatus::ok;

@@ -44,8 +44,8 @@ class AmplifierChip final : public AudioNodeBase {
 
  private:
   enum class Phase : u8 {
-    waiting,  // waits until its reset is released
-    failed,   // the start has failed; the next request repeats it
+    waiting_for_reset_release,  // waits until its reset is released
+    failed,                     // the start has failed; the next request repeats it
     ready,
     low_power,  // permanently, after the system's shutdown
   };
@@ -71,7 +71,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus configure_power();
   IoStatus write_settings();
   IoStatus enable_interrupts();
-  IoStatus release_shared_block() { return power_.enable_shared_block(false); }
+  IoStatus release_common_circuits() { return power_.enable_common_circuits(false); }
   void handle_interrupt();
   IoStatus configure_interrupts(bool on);
   IoStatus clear_interrupts();
@@ -97,7 +97,7 @@ class AmplifierChip final : public AudioNodeBase {
   RunLoop* run_loop_ = nullptr;
   TimerRunLoopEventSource reset_{}, start_{};
   GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
-  Phase phase_ = Phase::waiting;
+  Phase phase_ = Phase::waiting_for_reset_release;
   u32 failed_resets_ = 0;
   bool is_released_ = false, has_settings_ = true;
   bool is_host_awake_ = true, is_held_for_host_ = false;

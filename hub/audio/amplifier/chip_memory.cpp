@@ -32,34 +32,35 @@ constexpr u32 kSegmentSize = 8;
 
 IoStatus write_header(u32 address, const SegmentStart& start, const SegmentSource& source) {
   if (const IoStatus status = write(address, start.word); status != IoStatus::ok)
-    return node_failure(FailureKind::call, "_write32Reg(inHeaderAddr, headerLowVal)", status);
-  return node_failure(FailureKind::call, "_write32Reg(inHeaderAddr + kRegisterAddressOffset, headerHighVal)",
-                      write(address + sizeof(u32), source.word));
+    return log_node_failure(FailureKind::call, "_write32Reg(inHeaderAddr, headerLowVal)", status);
+  return log_node_failure(FailureKind::call,
+                          "_write32Reg(inHeaderAddr + kRegisterAddressOffset, headerHighVal)",
+                          write(address + sizeof(u32), source.word));
 }
 }  // namespace
 
 IoStatus check_waveform(const AudioResource& waveform) {
   constexpr u32 kRate = 48'000;
   if (waveform.rate != kRate)
-    return node_failure(FailureKind::condition,
-                        "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
-                        IoStatus::unsupported);
+    return log_node_failure(FailureKind::condition,
+                            "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
+                            IoStatus::unsupported);
   if (!waveform.frame_count() || waveform.data.size() + headers_size(waveform) >= kWaveformRegion.size)
-    return node_failure(FailureKind::condition,
-                        "(pcmResource.getBufferSize() + headerSizeBytes) < "
-                        "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition,
+                            "(pcmResource.getBufferSize() + headerSizeBytes) < "
+                            "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
+                            IoStatus::bad_argument);
   return IoStatus::ok;
 }
 
 IoStatus check_sequence(const AudioResource& sequence) {
   if (Reader(sequence.data).read<SequenceHeader>().version)
-    return node_failure(FailureKind::condition,
-                        "(regseqAsset->mVersion == CS35L92RegSeqVersion::kCS35L92RegSeqVersion0)",
-                        IoStatus::unsupported);
+    return log_node_failure(FailureKind::condition,
+                            "(regseqAsset->mVersion == CS35L92RegSeqVersion::kCS35L92RegSeqVersion0)",
+                            IoStatus::unsupported);
   const Bytes words = sequence_words(sequence);
-  const bool fits = !words.empty() && words.size() < kSequenceRegions[sequence.descriptor.id].size;
-  return fits ? IoStatus::ok : node_failure(IoStatus::bad_argument);
+  const bool fits = !words.empty() && words.size() < kRegisterSequenceRegions[sequence.descriptor.id].size;
+  return fits ? IoStatus::ok : log_node_failure(IoStatus::bad_argument);
 }
 
 Bytes sequence_words(const AudioResource& sequence) {

@@ -10,13 +10,13 @@ struct MemoryRegion {
 };
 constexpr MemoryRegion kWaveformRegion{kMemory + 0x1000, 6144};
 
-struct SequenceRegion : MemoryRegion {
-  // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kSharedBlock is switched on.
+struct RegisterSequenceRegion : MemoryRegion {
+  // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kCommonCircuits is switched on.
   u32 trigger = 0;
   u32 options = 0;
   u32 pin = 0;
 };
-constexpr SequenceRegion kSequenceRegions[] = {
+constexpr RegisterSequenceRegion kRegisterSequenceRegions[] = {
     {{kMemory + 0x500, 1024}},
     {{kMemory + 0xC0, 1024}, 0xC018, 1 << 20 | 0x40 << 22, 1},
 };

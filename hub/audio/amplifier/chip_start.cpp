@@ -34,7 +34,7 @@ void AmplifierChip::request_reset() {
     auto& self = *static_cast<AmplifierChip*>(context);
     self.run_loop_->run([&self, status] { self.on_reset_done(status); });
   };
-  if (phase_ != Phase::ready) phase_ = Phase::waiting;
+  if (phase_ != Phase::ready) phase_ = Phase::waiting_for_reset_release;
   HMX_board_smc_gpio_write(kResetPinNumber, kResetReleasedState, answer, this);
 }
 
@@ -82,7 +82,7 @@ IoStatus AmplifierChip::write_settings() {
 // Enables the chip's interrupts and clears older events.
 IoStatus AmplifierChip::enable_interrupts() {
   interrupt_.enable();
-  return node_failure(FailureKind::call, "_clearInterrupts()", clear_interrupts());
+  return log_node_failure(FailureKind::call, "_clearInterrupts()", clear_interrupts());
 }
 
 IoStatus AmplifierChip::bring_up() {
@@ -92,9 +92,9 @@ IoStatus AmplifierChip::bring_up() {
   } kSteps[] = {{"_ping()", &AmplifierChip::identify},
                 {"_configurePowerTop()", &AmplifierChip::configure_power},
                 {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
-                {"_configureAmpTop(false)", &AmplifierChip::release_shared_block}};
+                {"_configureAmpTop(false)", &AmplifierChip::release_common_circuits}};
   for (const auto& [text, run] : kSteps)
     if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
-      return node_failure(FailureKind::call, text, status, "_initHardware");
+      return log_node_failure(FailureKind::call, text, status, "_initHardware");
   return IoStatus::ok;
 }

@@ -33,11 +33,11 @@ static_assert(AmplifierChip::kDumpSize == dump_size());
 // Registers that cannot be read or have no power are left out. The dump takes long, so other run loop work must
 // continue meanwhile.
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
-  constexpr u32 kFirstOfSharedBlock = 0x3C00, kMaxSize = 16;
+  constexpr u32 kFirstCommonCircuitRegister = 0x3C00, kMaxSize = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
   if (!low_power_ && !isDeviceReady())
-    return node_failure(FailureKind::condition, "isDeviceReady()", IoStatus::no_device);
-  if (out.remaining() < kDumpSize) return node_failure(IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, "isDeviceReady()", IoStatus::no_device);
+  if (out.remaining() < kDumpSize) return log_node_failure(IoStatus::bad_argument);
   std::ranges::fill(out.free_space().first(kDumpSize), u8{0});  // the dump always has the same size
   out.write(kFormat);
   u8* const length = out.free_space().data();
@@ -46,7 +46,7 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   for (const auto& [first, count] : kDumpRanges) {
     u32 values[kMaxSize];
     run_loop_->run_pending_events();
-    if (first >= kFirstOfSharedBlock && !power_.is_shared_block_on()) continue;
+    if (first >= kFirstCommonCircuitRegister && !power_.are_common_circuits_on()) continue;
     if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;
     out.write(u32{first});
     out.write(u32{count});

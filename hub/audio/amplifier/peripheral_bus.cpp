@@ -17,7 +17,7 @@ struct ParameterCheck {
 };
 IoStatus check(std::initializer_list<ParameterCheck> checks) {
   for (const auto& [holds, kind, text] : checks)
-    if (!holds) return node_failure(kind, text, IoStatus::bad_argument, "transfer");
+    if (!holds) return log_node_failure(kind, text, IoStatus::bad_argument, "transfer");
   return IoStatus::ok;
 }
 }  // namespace
@@ -25,7 +25,7 @@ IoStatus check(std::initializer_list<ParameterCheck> checks) {
 IoStatus PeripheralBus::init() {
   if (successor_)
     if (const IoStatus status = successor_->init(); status != IoStatus::ok)
-      return node_failure(FailureKind::call, "mSuccessorPeripheralBus->init()", status);
+      return log_node_failure(FailureKind::call, "mSuccessorPeripheralBus->init()", status);
   is_initialized_ = true;
   return IoStatus::ok;
 }
@@ -40,18 +40,18 @@ IoStatus PeripheralBus::transfer(u32 direction, Bytes address, std::span<std::by
 
 IoStatus HmxIODevicePeripheralBus::init() {
   device_ = HMX_board_target().getBusClient(number_);
-  if (!device_) return node_failure(FailureKind::pointer, "mIODevice", IoStatus::no_device);
+  if (!device_) return log_node_failure(FailureKind::pointer, "mIODevice", IoStatus::no_device);
   device_->configure(HMXRegisterPort::kRegisterChannel);
   return PeripheralBus::init();
 }
 
 IoStatus HmxIODevicePeripheralBus::transfer(u32 direction, Bytes address, std::span<std::byte> data) {
-  if (!device_) return node_failure(FailureKind::pointer, "_getIODevice()", IoStatus::no_device);
+  if (!device_) return log_node_failure(FailureKind::pointer, "_getIODevice()", IoStatus::no_device);
   const IoStatus status = check({{address.data() != nullptr, FailureKind::pointer, "inAddressBuffer"},
                                  {data.data() != nullptr, FailureKind::pointer, "ioDataBuffer"}});
   if (status != IoStatus::ok) return status;
   if (address.size() != 1 && address.size() != 2 && address.size() != 4)
-    return node_failure(IoStatus::unsupported);
+    return log_node_failure(IoStatus::unsupported);
   u32 number = 0;
   std::ranges::copy(address, writable_bytes_of(number).begin());
   if (direction & kIODirectionIn) return HMX_register_read(*device_, number, data);
@@ -59,12 +59,12 @@ IoStatus HmxIODevicePeripheralBus::transfer(u32 direction, Bytes address, std::s
 }
 
 IoStatus PeripheralBusDataTransformer::setConfig(Bytes data) {
-  if (!data.data()) return node_failure(FailureKind::pointer, "inConfigData", IoStatus::bad_argument);
+  if (!data.data()) return log_node_failure(FailureKind::pointer, "inConfigData", IoStatus::bad_argument);
   const auto config = Reader(data).read<Config>();
   if (data.size() != sizeof config || !config.max_words_per_transfer ||
       config.max_words_per_transfer > kMaxWords)
-    return node_failure(FailureKind::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
+                            IoStatus::bad_argument);
   config_ = config;
   return IoStatus::ok;
 }

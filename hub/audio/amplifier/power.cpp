@@ -13,12 +13,12 @@ using namespace amplifier;
 
 namespace {
 // Bits of kGlobalEnable
-constexpr u32 kSharedBlockBits = 0x1D, kPowerUpSequenceBit = 1 << 5, kBoostBit = 1 << 1;
+constexpr u32 kCommonCircuitEnableBits = 0x1D, kPowerUpSequenceBit = 1 << 5, kBoostBit = 1 << 1;
 // Bits of kChannels
 constexpr u32 kSerialPortEnableBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
 
 // Texts for the log
-constexpr const char* kPartLogTexts[][2] = {
+constexpr const char* kPartSwitchLogTexts[][2] = {
     {"_enableBoostBypass(false)", "_enableBoostBypass(true)"},
     {"_enableBoost(false)", "_enableBoost(true)"},
     {"_configureAmpTop(false)", "_configureAmpTop(true)"},
@@ -27,12 +27,13 @@ constexpr const char* kPartLogTexts[][2] = {
 }  // namespace
 
 IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBypass        ? enable_boost_bypass(on)
-                          : part == kBoost       ? enable_boost(on)
-                          : part == kSharedBlock ? enable_shared_block(on)
-                                                 : enable_amp(part - kSharedBlock, on);
-  return node_failure(FailureKind::call, kPartLogTexts[std::min<u64>(part, std::size(kPartLogTexts) - 1)][on],
-                      status);
+  const IoStatus status = part == kBypass           ? enable_boost_bypass(on)
+                          : part == kBoost          ? enable_boost(on)
+                          : part == kCommonCircuits ? enable_common_circuits(on)
+                                                    : enable_amp(part - kCommonCircuits, on);
+  return log_node_failure(FailureKind::call,
+                          kPartSwitchLogTexts[std::min<u64>(part, std::size(kPartSwitchLogTexts) - 1)][on],
+                          status);
 }
 
 IoStatus AmplifierPower::enable(std::span<const u32> parts) {
@@ -78,10 +79,11 @@ IoStatus AmplifierPower::retry_failed_releases() {
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
     status = write_global(
-        (boost_ ? 0 : kBoostBit) | (shared_block_ ? 0 : kSharedBlockBits | kPowerUpSequenceBit), false);
+        (boost_ ? 0 : kBoostBit) | (common_circuits_ ? 0 : kCommonCircuitEnableBits | kPowerUpSequenceBit),
+        false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
-  return status == IoStatus::ok && shared_block_ && !(global_enable_bits & kSharedBlockBits)
-             ? set_shared_block_power(true)
+  return status == IoStatus::ok && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits)
+             ? set_common_circuit_power(true)
              : status;
 }
 
@@ -89,7 +91,7 @@ IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
   IoStatus status = write_global(kPowerUpSequenceBit, false);
   if (status == IoStatus::ok && bypass_) status = set_bypass(true);
-  if (status == IoStatus::ok && shared_block_) status = calibration_.restore_shared_block_settings();
+  if (status == IoStatus::ok && common_circuits_) status = calibration_.restore_common_circuit_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
@@ -108,7 +110,7 @@ IoStatus AmplifierPower::set_bypass(bool on) {
 
 IoStatus AmplifierPower::enable_shared_parts(bool on) {
   IoStatus status = bypass_ ? set_bypass(on) : IoStatus::ok;
-  if (status == IoStatus::ok && shared_block_) status = set_shared_block_power(on);
+  if (status == IoStatus::ok && common_circuits_) status = set_common_circuit_power(on);
   if (status != IoStatus::ok) schedule_release_retry();
   return status;
 }
@@ -117,7 +119,7 @@ IoStatus AmplifierPower::write_global(u32 bits, bool on) {
   const u32 wanted = (global_enable_bits & ~bits) | (on ? bits : 0);
   const IoStatus status = write(kGlobalEnable, wanted);
   if (status == IoStatus::ok) global_enable_bits = wanted;
-  return node_failure(FailureKind::call, "ret", status);
+  return log_node_failure(FailureKind::call, "ret", status);
 }
 
 IoStatus AmplifierPower::enable_boost(bool on) {
@@ -130,26 +132,27 @@ IoStatus AmplifierPower::enable_boost(bool on) {
 
 // Acquires or releases the chip's shared block, which both channels use. If the block's last restart has failed,
 // it can be off although it has users. It is then switched on first.
-IoStatus AmplifierPower::enable_shared_block(bool on) {
-  if (on && shared_block_ && !(global_enable_bits & kSharedBlockBits))
-    if (const IoStatus status = set_shared_block_power(true); status != IoStatus::ok) return status;
-  return shared_block_.modifyRefCountAndCb(on, [this](bool on) { return set_shared_block_power(on); });
+IoStatus AmplifierPower::enable_common_circuits(bool on) {
+  if (on && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits))
+    if (const IoStatus status = set_common_circuit_power(true); status != IoStatus::ok) return status;
+  return common_circuits_.modifyRefCountAndCb(on, [this](bool on) { return set_common_circuit_power(on); });
 }
 
-IoStatus AmplifierPower::set_shared_block_power(bool on) {
-  if (!on) return write_global(kSharedBlockBits | kPowerUpSequenceBit, false);
-  IoStatus status =
-      write_global(has_sequence ? kSharedBlockBits | kPowerUpSequenceBit : kSharedBlockBits, true);
+IoStatus AmplifierPower::set_common_circuit_power(bool on) {
+  if (!on) return write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false);
+  IoStatus status = write_global(
+      has_sequence ? kCommonCircuitEnableBits | kPowerUpSequenceBit : kCommonCircuitEnableBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kSharedBlockBits | kPowerUpSequenceBit, false) != IoStatus::ok)
+  if (status != IoStatus::ok &&
+      write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false) != IoStatus::ok)
     schedule_release_retry();
   return status;
 }
 
-IoStatus AmplifierPower::restart_shared_block() {
-  if (!shared_block_ || port_) return IoStatus::ok;
-  const IoStatus status = set_shared_block_power(false);
-  return status == IoStatus::ok ? set_shared_block_power(true) : status;
+IoStatus AmplifierPower::restart_common_circuits() {
+  if (!common_circuits_ || port_) return IoStatus::ok;
+  const IoStatus status = set_common_circuit_power(false);
+  return status == IoStatus::ok ? set_common_circuit_power(true) : status;
 }
 
 // Waits for the end of the chip's stored sequence. The sequence changes calibration registers, so these are written
@@ -160,13 +163,13 @@ IoStatus AmplifierPower::run_sequence() {
   for (int reads = 0; reads < kMaxReads; ++reads) {
     u32 word = 0;
     if (read(kPowerUpSequenceStatus, word) == IoStatus::ok && word & kDone) {
-      const IoStatus status = calibration_.restore_shared_block_settings();
+      const IoStatus status = calibration_.restore_common_circuit_settings();
       if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, __func__);
       return status;
     }
     HMX_sleep_us(kPause);
   }
-  return node_failure(IoStatus::no_mapping);
+  return log_node_failure(IoStatus::no_mapping);
 }
 
 IoStatus AmplifierPower::write_channels(bool is_started) {
@@ -175,7 +178,7 @@ IoStatus AmplifierPower::write_channels(bool is_started) {
     if (channels_[channel]) wanted |= kChannelBits[channel];
   const IoStatus status = write(kChannels, wanted);
   if (status == IoStatus::ok) channel_enable_bits = wanted;
-  return node_failure(FailureKind::call, "ret", status);
+  return log_node_failure(FailureKind::call, "ret", status);
 }
 
 // The serial port is started after everything else has been set.
@@ -203,15 +206,15 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
 }
 
 IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
-  const u32 parts[] = {kBypass, kBoost, kSharedBlock, kSharedBlock + channels};
+  const u32 parts[] = {kBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
   return on ? enable(parts) : release(parts);
 }
 
 IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
   constexpr u64 kBoostTime = 2800, kMin = 500;  // in microseconds
-  const bool is_on = channels && channels <= kAmp12En && boost_ && shared_block_ && port_ &&
+  const bool is_on = channels && channels <= kAmp12En && boost_ && common_circuits_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
-  if (!is_on) return node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
+  if (!is_on) return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
   HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kMin)));
   return IoStatus::ok;
@@ -221,10 +224,10 @@ IoStatus AmplifierPower::turn_off_all() {
   const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
   if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
   boost_ = port_ = channels_[0] = channels_[1] = UserCount(is_on);
-  bypass_ = shared_block_ = UserCount(1);
+  bypass_ = common_circuits_ = UserCount(1);
   unreleased_ = {};
   has_failed_releases_ = false;
-  constexpr u32 kOrder[] = {u32{kSharedBlock} + kAmp12En, kBoost, kBypass, kSharedBlock};
+  constexpr u32 kOrder[] = {u32{kCommonCircuits} + kAmp12En, kBoost, kBypass, kCommonCircuits};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   return IoStatus::ok;

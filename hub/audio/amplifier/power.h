@@ -8,15 +8,15 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // The parts in the order in which they are switched on. The channels follow `kSharedBlock`: for example,
-  // kSharedBlock + kAmp1En is the first channel, and kSharedBlock + kAmp12En stands for both.
-  enum Part : u32 { kBypass, kBoost, kSharedBlock, kPartCount = kSharedBlock + kAmp12En + 1 };
+  // The parts in the order in which they are switched on. The channels follow `kCommonCircuits`: for example,
+  // kCommonCircuits + kAmp1En is the first channel, and kCommonCircuits + kAmp12En stands for both.
+  enum Part : u32 { kBypass, kBoost, kCommonCircuits, kPartCount = kCommonCircuits + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
 
   IoStatus enable_boost_bypass(bool on);
   IoStatus enable_boost(bool on);
-  IoStatus enable_shared_block(bool on);
+  IoStatus enable_common_circuits(bool on);
   IoStatus enable_amp(u32 channels, bool on);
 
   // enable() switches all parts on, or none if one fails. release() ends the use of parts that enable() has switched
@@ -30,17 +30,17 @@ class AmplifierPower {
   IoStatus turn_off_all();                  // switches all parts off, even if they have users
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
   // no effect while a channel plays.
-  IoStatus restart_shared_block();
+  IoStatus restart_common_circuits();
   IoStatus enable_shared_parts(
       bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry_failed_operations();  // repeats operations that have failed
   IoStatus restore_settings();     // writes all settings again after the chip has lost them
 
-  bool is_shared_block_on() const { return shared_block_; }
+  bool are_common_circuits_on() const { return common_circuits_; }
 
   u32 global_enable_bits = 0, channel_enable_bits = 0;  // last values written to the chip
-  bool has_sequence = false;                  // whether the chip has a stored register sequence
+  bool has_sequence = false;                            // whether the chip has a stored register sequence
   bool has_clock = false;  // whether the chip's clock is locked; lost when the boost bypass is switched off
 
  private:
@@ -48,7 +48,7 @@ class AmplifierPower {
   IoStatus set_bypass(bool on);
   IoStatus write_global(u32 bits, bool on);
   IoStatus write_channels(bool is_started);
-  IoStatus set_shared_block_power(bool on);
+  IoStatus set_common_circuit_power(bool on);
   IoStatus run_sequence();
   void schedule_release_retry();
   IoStatus retry_failed_releases();
@@ -56,7 +56,7 @@ class AmplifierPower {
   const AmplifierCalibration& calibration_;
   UserCount bypass_, boost_, port_, channels_[2];
   // Number of users of the chip's shared block; starts at 1, because the block is on after a reset.
-  UserCount shared_block_{1};
+  UserCount common_circuits_{1};
   u64 boost_time_ = 0;
 
   std::array<u32, kPartCount>

@@ -12,7 +12,7 @@ using namespace amplifier;
 
 namespace {
 // Parts that must be on while the chip's memory is written.
-constexpr u32 kPartsNeededForProgramming[] = {AmplifierPower::kSharedBlock};
+constexpr u32 kPartsNeededForProgramming[] = {AmplifierPower::kCommonCircuits};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -51,14 +51,14 @@ IoStatus AmplifierProgrammer::prepare_waveform(Bytes asset) {
 IoStatus AmplifierProgrammer::prepare_sequence(Bytes asset) {
   AudioResource sequence;
   IoStatus status = read_firmware_data(asset, sequence);
-  if (sequence.descriptor.id >= std::size(kSequenceRegions)) return status;
+  if (sequence.descriptor.id >= std::size(kRegisterSequenceRegions)) return status;
   if (status == IoStatus::ok) status = check_sequence(sequence);
   return status == IoStatus::ok ? request_async_programming({true, sequence.descriptor.id}) : status;
 }
 
 IoStatus AmplifierProgrammer::request_async_programming(const Request& request) {
   if (!requests_.add(request))
-    return node_failure(FailureKind::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
+    return log_node_failure(FailureKind::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
   if (is_ready_) start();
   return IoStatus::ok;
 }
@@ -81,14 +81,14 @@ void AmplifierProgrammer::step() {
 
 IoStatus AmplifierProgrammer::unlock() {
   if (!std::exchange(holds_asset_, false)) return IoStatus::ok;
-  return node_failure(FailureKind::call, "_lockResource(req, false)",
-                      asset_store().lockWriteAccess(current_.number, false));
+  return log_node_failure(FailureKind::call, "_lockResource(req, false)",
+                          asset_store().lockWriteAccess(current_.number, false));
 }
 
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_shared_block_, false)) ignore(power_.release(kPartsNeededForProgramming));
+  if (std::exchange(holds_common_circuits_, false)) ignore(power_.release(kPartsNeededForProgramming));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -98,10 +98,10 @@ void AmplifierProgrammer::finish(bool has_failed) {
 IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
   asset_index = u32{current_.is_sequence} << 16 | current_.number;
-  if (!holds_shared_block_)
+  if (!holds_common_circuits_)
     if (const IoStatus status = power_.enable(kPartsNeededForProgramming); status != IoStatus::ok)
       return status;
-  holds_shared_block_ = true;
+  holds_common_circuits_ = true;
   const AudioResource& resource = *asset_store().resourceForId(current_.number);
   IoStatus status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
   if (status == IoStatus::ok) status = asset_store().lockWriteAccess(current_.number, true);
@@ -109,7 +109,7 @@ IoStatus AmplifierProgrammer::prepare() {
   holds_asset_ = true;
   written_ = failures_ = 0;
   if (current_.is_sequence) {
-    address_ = kSequenceRegions[current_.number].address;
+    address_ = kRegisterSequenceRegions[current_.number].address;
     data_ = sequence_words(resource);
   } else {
     if (resource.silence_before)
@@ -117,8 +117,8 @@ IoStatus AmplifierProgrammer::prepare() {
               size_t{resource.silence_before});
     address_ = kWaveformRegion.address + headers_size(resource);
     data_ = resource.data;
-    status = node_failure(FailureKind::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
-                          write_headers(resource));
+    status = log_node_failure(FailureKind::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
+                              write_headers(resource));
   }
   if (status == IoStatus::ok) state = kWriting;
   return status;
@@ -138,7 +138,8 @@ IoStatus AmplifierProgrammer::write_next_words() {
   constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
   const u32 count = std::min(kMaxWords, all - written_);
-  const IoStatus status = node_failure(FailureKind::call, "ret", write_words(written_, count), "write_some");
+  const IoStatus status =
+      log_node_failure(FailureKind::call, "ret", write_words(written_, count), "write_some");
   pause_ = kPause;
   if (status != IoStatus::ok) return ++failures_ == kMaxFailures ? status : IoStatus::ok;
   failures_ = 0;
@@ -174,7 +175,7 @@ IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
 
 IoStatus AmplifierProgrammer::configure_trigger() {
   constexpr u32 kEnable = 1 << 19, kPlace = 0x1FFF, kOptions = 0x3FF7'0000;
-  const SequenceRegion& sequence = kSequenceRegions[current_.number];
+  const RegisterSequenceRegion& sequence = kRegisterSequenceRegions[current_.number];
   const u32 word_index = (sequence.address - kMemory) / sizeof(u32) & kPlace;
   IoStatus status = IoStatus::ok;
   if (sequence.trigger) {
@@ -185,7 +186,7 @@ IoStatus AmplifierProgrammer::configure_trigger() {
   } else {
     status = change(kPowerUpSequence, kPlace, word_index);
     power_.has_sequence |= status == IoStatus::ok;
-    if (status == IoStatus::ok) status = power_.restart_shared_block();
+    if (status == IoStatus::ok) status = power_.restart_common_circuits();
   }
   if (status == IoStatus::ok) finish_asset();
   return status;

@@ -6,25 +6,25 @@
 u32 AmplifierChip::bus_ready_flag() const { return amplifier::bus().isReady(true); }
 
 // Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
-// (AmplifierPower::kSharedBlock), and are lost when this part is switched off.
+// (AmplifierPower::kCommonCircuits), and are lost when this part is switched off.
 void AmplifierChip::apply_protection() {
-  if (isDeviceReady() && power_.is_shared_block_on()) ignore(calibration_.configureAmpBPEOverRide());
+  if (isDeviceReady() && power_.are_common_circuits_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
 void AmplifierChip::apply_boost() {
   if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
 }
 
 static IoStatus check_max_size(Bytes data, u64 size) {
-  return node_failure(FailureKind::call,
-                      "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
-                      data.size() > size ? node_property::refuse_wrong_size(data.size(), size) : IoStatus::ok,
-                      "check_longest");
+  return log_node_failure(
+      FailureKind::call, "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
+      data.size() > size ? node_property::refuse_wrong_size(data.size(), size) : IoStatus::ok,
+      "check_longest");
 }
 
 IoStatus AmplifierChip::set_hall_sensor_calibration(AmplifierChip& self, Bytes data) {
   IoStatus status = check_max_size(data, kHallSensorRecordSize);
   if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor_calibration(data);
-  return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_shared_block_on()
+  return status == IoStatus::ok && self.isDeviceReady() && self.power_.are_common_circuits_on()
              ? self.calibration_.configure_hall_sensor()
              : status;
 }
@@ -42,10 +42,10 @@ IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
   constexpr bool kIsBoost =
       std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoostCoefficients>;
   if (data.size() < sizeof kept)
-    return node_failure(FailureKind::condition,
-                        kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
-                                 : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition,
+                            kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
+                                     : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
+                            IoStatus::bad_argument);
   if (const IoStatus status = check_max_size(data, sizeof kept); status != IoStatus::ok) return status;
   std::memcpy(&kept, data.data(), sizeof kept);
   self.calibration_.*has_record = true;
@@ -80,16 +80,16 @@ IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kLeaveLowPower);
   if (status == IoStatus::ok && mode) low_power_ = mode;
-  return node_failure(FailureKind::call, "setState(state)", status);
+  return log_node_failure(FailureKind::call, "setState(state)", status);
 }
 
 IoStatus AmplifierChip::set_trigger_pin(const u32& pin) {
   IoStatus status = amplifier::enable_pin_input(pin, false);
   if (status != IoStatus::ok)
-    return node_failure(FailureKind::call, "_enableGPIOInput(gpioId, false)", status);
+    return log_node_failure(FailureKind::call, "_enableGPIOInput(gpioId, false)", status);
   status = amplifier::drive_pin_low(pin);
   if (status == IoStatus::ok) trigger_pin_ = pin;
-  return node_failure(FailureKind::call, "_enableGPIOOutput(gpioId, true, false)", status);
+  return log_node_failure(FailureKind::call, "_enableGPIOOutput(gpioId, true, false)", status);
 }
 
 constinit const NodeProperties AmplifierChip::kProperties{

@@ -39,16 +39,16 @@ IoStatus retry_transfer(Transfer transfer) {
 PeripheralBus& bus() { return registers; }
 
 IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values) {
-  return node_failure(FailureKind::call,
-                      "_transferData(kIODirectionOut, &inAddress, sizeof(AddressType), inData, "
-                      "sizeof(DataType) * inDataCount)",
-                      transfer(kIODirectionOut, first, values));
+  return log_node_failure(FailureKind::call,
+                          "_transferData(kIODirectionOut, &inAddress, sizeof(AddressType), inData, "
+                          "sizeof(DataType) * inDataCount)",
+                          transfer(kIODirectionOut, first, values));
 }
 IoStatus _readMultipleRegisters(u32 first, std::span<u32> values) {
-  return node_failure(FailureKind::call,
-                      "_transferData(kIODirectionIn, &inAddress, sizeof(AddressType), ioData, "
-                      "sizeof(DataType) * inDataCount)",
-                      transfer(kIODirectionIn, first, values));
+  return log_node_failure(FailureKind::call,
+                          "_transferData(kIODirectionIn, &inAddress, sizeof(AddressType), ioData, "
+                          "sizeof(DataType) * inDataCount)",
+                          transfer(kIODirectionIn, first, values));
 }
 
 IoStatus read(u32 number, u32& value) {
@@ -68,16 +68,17 @@ IoStatus change(u32 number, u32 mask, u32 value) {
   u32 before;
   const IoStatus status = read(number, before);
   if (status != IoStatus::ok)
-    return node_failure(FailureKind::call, "_read32Reg(inAddress, dataRead, inRetryCount)", status);
-  return node_failure(FailureKind::call, "_write32Reg(inAddress, dataToWrite, inVerifyWrite, inRetryCount)",
-                      write(number, (before & ~mask) | (value & mask)));
+    return log_node_failure(FailureKind::call, "_read32Reg(inAddress, dataRead, inRetryCount)", status);
+  return log_node_failure(FailureKind::call,
+                          "_write32Reg(inAddress, dataToWrite, inVerifyWrite, inRetryCount)",
+                          write(number, (before & ~mask) | (value & mask)));
 }
 
 static IoStatus change_pin(u32 number, u32 pin, u32 mask, u32 value) {
   constexpr u32 kPins = 8;
   if (pin - 1 >= kPins)
-    return node_failure(FailureKind::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
+                            IoStatus::bad_argument);
   return change(number, mask << (pin - 1), value << (pin - 1));
 }
 IoStatus enable_pin_input(u32 pin, bool on) { return change_pin(kPinInputs, pin, 1, on); }

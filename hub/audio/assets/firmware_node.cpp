@@ -16,9 +16,9 @@ void KrovFirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
 
 IoStatus KrovFirmwareNode::load(AudioNodeBase& node, Bytes image) {
   if (image.size() > kMaxImageSize)
-    return node_failure(FailureKind::condition,
-                        "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
-                        IoStatus::overrun);
+    return log_node_failure(FailureKind::condition,
+                            "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
+                            IoStatus::overrun);
   static_cast<KrovFirmwareNode&>(node).updateWithResourceNoDescriptor(image);
   return IoStatus::ok;
 }
@@ -33,7 +33,7 @@ IoStatus KrovFirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& r
                             : start > size_ || size > size_ - start
                                 ? "!((startAddress + inDataSize) > mFirmwareResource.getBufferSize())"
                                 : nullptr;
-  if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
+  if (wrong) return log_node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
   range = std::span(memory).subspan(start, size);
   return IoStatus::ok;
 }

@@ -27,7 +27,7 @@ class KrovFirmwareNode final : public AudioNodeBase {
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
   void updateWithResourceNoDescriptor(Bytes image);
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return log_node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& range);
   u32 max_image_size() const { return kMaxImageSize; }
   u32 checksum() const;  // sum of the firmware's words

@@ -10,7 +10,7 @@ IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
 }
 
 IoStatus ResourceNode::refuse(AudioNodeBase&, Bytes) {
-  return node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
+  return log_node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
 }
 
 constinit const NodeProperties ResourceNode::kProperties{

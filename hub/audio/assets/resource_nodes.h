@@ -5,7 +5,7 @@
 
 class ResourceNode final : public AudioNodeBase {
  public:
-  constexpr ResourceNode(AssetStore::ReadAsset& format, u32 count, std::span<AssetStore::Slot> slots,
+  constexpr ResourceNode(AssetStore::AssetReader& format, u32 count, std::span<AssetStore::Slot> slots,
                          const AssetMemory& memory)
       : store(format, slots, memory), count_(count) {}
 

@@ -30,9 +30,9 @@ class AssetStore {
     std::span<std::byte> memory{};
     u32 locks = 0;
   };
-  using ReadAsset = IoStatus(Bytes asset, AudioResource& out);
+  using AssetReader = IoStatus(Bytes asset, AudioResource& out);
 
-  constexpr AssetStore(ReadAsset& format, std::span<Slot> slots, const AssetMemory& memory)
+  constexpr AssetStore(AssetReader& format, std::span<Slot> slots, const AssetMemory& memory)
       : memory(memory), format_(format), slots_(slots) {}
 
   // Stores the asset in place of the one that has the same number.
@@ -45,6 +45,6 @@ class AssetStore {
  private:
   IoStatus reserve_memory(Slot& slot, u32 size);
 
-  ReadAsset& format_;
+  AssetReader& format_;
   const std::span<Slot> slots_;
 };

@@ -28,7 +28,7 @@ IoStatus ClockBlock::set_level(u32 level) const {
 
 // Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
 IoStatus ClockBlock::switch_with_parent(u32 off, u32 on_level, bool on) {
-  return enable_in_order(2, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     if (!step)
       return descriptor_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(descriptor_.parent, on);
     if (off == on_level) return IoStatus::ok;
@@ -102,7 +102,7 @@ IoStatus ClockBlock::perform_configure() {
     return status == IoStatus::ok ? change(kind.divider, found) : status;
   }
   if (const IoStatus status = find_input(settings_, found); status != IoStatus::ok)
-    return driver_failure(FailureKind::call, "_findMuxInputForConfig(config, input)", status);
+    return log_driver_failure(FailureKind::call, "_findMuxInputForConfig(config, input)", status);
   const IoStatus status = change(kind.selector, shift_into_field(kind.selector, found));
   if (status != IoStatus::ok || !kind.ungated) return status;
   return change(kind.ungated, settings_.is_gated ? 0 : kind.ungated);
@@ -128,7 +128,8 @@ IoStatus ClockBlock::getFrequency(u32& frequency) const {
   IoStatus status = read_input(input, divider);
   if (status == IoStatus::ok && !divider) status = IoStatus::unsupported;
   if (status == IoStatus::ok) status = clock_block(input->source).getFrequency(source);
-  if (status == IoStatus::ok) frequency = divide_rounded(source * input->multiplier, input->divisor * divider);
+  if (status == IoStatus::ok)
+    frequency = divide_rounded(source * input->multiplier, input->divisor * divider);
   return status;
 }
 
@@ -144,7 +145,7 @@ IoStatus ClockBlock::getSource(ClockBlockId& source) const {
 }
 
 IoStatus enable(std::span<const ClockBlockId> blocks, bool on) {
-  return enable_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
+  return switch_parts_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
 }
 
 IoStatus configure(std::span<const ClockSetup> setups) {

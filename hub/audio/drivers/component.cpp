@@ -116,13 +116,13 @@ IoStatus Component::apply_or_clear_configuration(bool on, Bytes configuration) {
 }
 
 IoStatus Component::configure_and_enable(bool on, Bytes configuration) {
-  return enable_in_order(2, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     return step ? enable(on) : apply_or_clear_configuration(on, configuration);
   });
 }
 
 IoStatus Component::combinedEnable(bool on, Bytes configuration) {
-  return enable_in_order(2, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     return step ? configure_and_enable(on, configuration) : powerEnable(on);
   });
 }

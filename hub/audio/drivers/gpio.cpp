@@ -40,15 +40,15 @@ IoStatus Gpio::get(u32 pin, u32& value) const {
   u8 level = 0;
   const KSQ_status status = pins.get_level(pin, &level);
   value = level;
-  return kernel_failure("KSQ_gpio_get_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, &inVal)", status,
-                        IoStatus::device_error);
+  return log_kernel_failure("KSQ_gpio_get_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, &inVal)", status,
+                            IoStatus::device_error);
 }
 IoStatus Gpio::set(u32 pin, u32 value) const {
-  return kernel_failure("KSQ_gpio_set_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, inVal)",
-                        pins.set_level(pin, value), IoStatus::device_error);
+  return log_kernel_failure("KSQ_gpio_set_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, inVal)",
+                            pins.set_level(pin, value), IoStatus::device_error);
 }
 IoStatus Gpio::setMode(u32 pin, u32 mode) const {
-  return kernel_failure(
+  return log_kernel_failure(
       "KSQ_gpio_config(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, _getKsqGpioCfgMask(inGpioCfgMask), NULL)",
       pins.configure(pin, get_ksq_gpio_cfg_mask(mode), nullptr), IoStatus::device_error);
 }

@@ -3,7 +3,7 @@
 #include "common/io_status.h"
 
 template <typename Switch>
-IoStatus enable_all_or_none(u64 count, bool on, Switch enable) {
+IoStatus switch_all_parts_or_none(u64 count, bool on, Switch enable) {
   for (u64 i = 0; i < count; ++i) {
     const IoStatus status = enable(i, on);
     if (status == IoStatus::ok) continue;
@@ -15,6 +15,7 @@ IoStatus enable_all_or_none(u64 count, bool on, Switch enable) {
 
 // Switches parts on in the order of their numbers, and off in reverse order.
 template <typename Switch>
-IoStatus enable_in_order(u64 count, bool on, Switch enable) {
-  return enable_all_or_none(count, on, [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });
+IoStatus switch_parts_in_order(u64 count, bool on, Switch enable) {
+  return switch_all_parts_or_none(count, on,
+                                  [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });
 }

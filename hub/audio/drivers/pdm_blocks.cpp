@@ -42,7 +42,7 @@ IoStatus PdmInterface::perform_configure() {
   pdm::ReceiveConfiguration receive;
   receive.restarts = receive.dma = 1;
   kInterface.write(receive);
-  pdm::ReceiveLevels levels;
+  pdm::ReceiveFifoLevels levels;
   levels.low = settings_.burst;
   levels.high = settings_.burst - 1u;
   kInterface.write(levels);
@@ -103,7 +103,8 @@ IoStatus Decimator::perform_enable(bool on) {
 
 IoStatus Decimator::getDecimatorRatio(u32& ratio) const {
   const LockGuard guard(audio_drivers_lock);
-  if (!isConfigSet()) return driver_failure(FailureKind::condition, "isConfigSet()", IoStatus::bad_argument);
+  if (!isConfigSet())
+    return log_driver_failure(FailureKind::condition, "isConfigSet()", IoStatus::bad_argument);
   ratio = settings_.filter->ratio();
   return IoStatus::ok;
 }

@@ -49,7 +49,7 @@ union ReceiveConfiguration {
   Bit32<1> restarts;
   Bit32<5> dma;
 };
-union ReceiveLevels {
+union ReceiveFifoLevels {
   static constexpr u32 offset = 0x84;
   u32 word = 0;
   Field32<0, 8> low;

@@ -24,8 +24,9 @@ IoStatus configure_microphone_pins(bool on) {
 IoStatus PDMStream::configClk(ClockBlockId source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))
-    return driver_failure(FailureKind::condition, "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
-                          IoStatus::bad_argument);
+    return log_driver_failure(FailureKind::condition,
+                              "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
+                              IoStatus::bad_argument);
   IoStatus status = is_direct ? IoStatus::ok : configure({ref0, {source, frequencies[0]}});
   if (status == IoStatus::ok) status = reference_.enable(true);
   if (status != IoStatus::ok) return status;
@@ -41,7 +42,7 @@ IoStatus PDMStream::enableClk(bool on) {
   if (!on) return stop_clock();
   if (clock_state_ == State::running) return IoStatus::ok;
   if (clock_state_ == State::off)
-    return driver_failure(FailureKind::condition, "mIsClkCfgSet", IoStatus::not_permitted);
+    return log_driver_failure(FailureKind::condition, "mIsClkCfgSet", IoStatus::not_permitted);
   const IoStatus status = start_clock();
   if (status == IoStatus::ok)
     clock_state_ = State::running;
@@ -69,13 +70,13 @@ IoStatus PDMStream::stop_clock() {
 IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
   constexpr u32 kWord = 32;  // size of a FIFO word in bits; the samples are in the upper bits
   if (data_state_ == State::running)
-    return driver_failure(FailureKind::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
+    return log_driver_failure(FailureKind::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
       .channels = channels, .shift = static_cast<u8>(kWord - filter.sample_bits), .burst = filter.burst};
   IoStatus status = pdm_interface.reset();
   if (status == IoStatus::ok) status = pdm_interface.reconfigure(bytes_of(samples));
   if (status == IoStatus::ok && channels != 1)
-    status = driver_failure(FailureKind::pointer, "dec", IoStatus::no_mapping);
+    status = log_driver_failure(FailureKind::pointer, "dec", IoStatus::no_mapping);
   if (status == IoStatus::ok)
     status = pdm_decimator.reconfigure(bytes_of(DecimatorConfiguration{&filter, &settings[0]}));
   data_state_ = status == IoStatus::ok ? State::configured : State::off;
@@ -86,7 +87,7 @@ IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, cons
 IoStatus PDMStream::enableData(bool on) {
   if (on == (data_state_ == State::running)) return IoStatus::ok;
   if (on && data_state_ == State::off)
-    return driver_failure(FailureKind::condition, "mIsDataCfgSet", IoStatus::not_permitted);
+    return log_driver_failure(FailureKind::condition, "mIsDataCfgSet", IoStatus::not_permitted);
   IoStatus status = on ? pdm_decimator.enable(true) : IoStatus::ok;
   if (status == IoStatus::ok) status = pdm_interface.enable(on);
   data_state_ = on && status == IoStatus::ok ? State::running : State::off;

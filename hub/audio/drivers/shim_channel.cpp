@@ -30,15 +30,15 @@ IoStatus ShimChannel::perform_configure() {
 
 IoStatus ShimChannel::attach() {
   if (is_attached_) return IoStatus::ok;
-  const IoStatus status = kernel_failure("KSQ_dev_control(mShimChannelInst, KSQ_DEV_INIT, mShimInst, 0)",
-                                         channel_.start(), IoStatus::driver_failed);
+  const IoStatus status = log_kernel_failure("KSQ_dev_control(mShimChannelInst, KSQ_DEV_INIT, mShimInst, 0)",
+                                             channel_.start(), IoStatus::driver_failed);
   is_attached_ = status == IoStatus::ok;
   return status;
 }
 
 IoStatus ShimChannel::perform_enable(bool on) {
   if (!on && !is_attached_)
-    return driver_failure(FailureKind::condition, "mIsConfigured", IoStatus::no_mapping);
+    return log_driver_failure(FailureKind::condition, "mIsConfigured", IoStatus::no_mapping);
   if (const IoStatus status = attach(); status != IoStatus::ok) return status;
   if (on)
     channel_.enable(nullptr, nullptr);
@@ -54,14 +54,14 @@ IoStatus ShimChannel::perform_reset() {
 }
 
 IoStatus ShimChannel::readData(std::span<std::byte> buffer, u32& size) {
-  if (transmits_) return driver_failure(FailureKind::condition, "!(mIsTx)", IoStatus::unsupported);
+  if (transmits_) return log_driver_failure(FailureKind::condition, "!(mIsTx)", IoStatus::unsupported);
   trace_transfer(false, number_, static_cast<u32>(buffer.size()));
   size = channel_.read({reinterpret_cast<u8*>(buffer.data()), buffer.size()});
   trace_transfer(true, number_, size);
   return IoStatus::ok;
 }
 IoStatus ShimChannel::writeData(Bytes data, u32& size) {
-  if (!transmits_) return driver_failure(FailureKind::condition, "!(!mIsTx)", IoStatus::unsupported);
+  if (!transmits_) return log_driver_failure(FailureKind::condition, "!(!mIsTx)", IoStatus::unsupported);
   trace_transfer(false, number_, static_cast<u32>(data.size()));
   size = channel_.write({reinterpret_cast<const u8*>(data.data()), data.size()});
   trace_transfer(true, number_, size);

@@ -35,7 +35,7 @@ struct ShimChannels : testing::Test {
 
   NativeChip chip;
   soc::Shim model{chip, {0x1'0012, 0x1'0011, 0x1'0010}, soc::Shim::kFirstBankOffset};
-  NativeRegisterWindow window{kBase, soc::Shim::kWindowSize, model};
+  NativeRegisterWindow window{kBase, soc::Shim::kRegisterWindowSize, model};
   std::array<std::byte, 32> bytes{};
   u32 size = 0;
 };

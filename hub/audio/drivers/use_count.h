@@ -79,7 +79,7 @@ class UseFlag {
 // Switches several parts on in order; if one fails, switches all off again. With `on` = false, switches them off in
 // reverse order, and continues after a failure.
 template <u64 count, typename Switch>
-IoStatus enable_use_flags_in_order(std::array<UseFlag, count>& uses, bool on, Switch enable_shared) {
+IoStatus switch_used_parts_in_order(std::array<UseFlag, count>& uses, bool on, Switch enable_shared) {
   IoStatus first = IoStatus::ok;
   for (u64 i = 0; i < count; ++i) {
     const u64 at = on ? i : count - 1 - i;
@@ -87,7 +87,7 @@ IoStatus enable_use_flags_in_order(std::array<UseFlag, count>& uses, bool on, Sw
     if (status == IoStatus::ok) continue;
     if (first == IoStatus::ok) first = status;
     if (!on) continue;
-    ignore(enable_use_flags_in_order(uses, false, enable_shared));
+    ignore(switch_used_parts_in_order(uses, false, enable_shared));
     return status;
   }
   return first;

@@ -12,7 +12,7 @@ class RequiredClocks {
   constexpr explicit RequiredClocks(const std::array<ClockSetup, count>& blocks) : blocks_(blocks) {}
 
   IoStatus enable(bool on) {
-    return enable_use_flags_in_order(uses_, on, [this](u64 i, bool on) {
+    return switch_used_parts_in_order(uses_, on, [this](u64 i, bool on) {
       const ClockSetup& block = blocks_[i];
       if (on && block.setting.source != ClockBlockId::none)
         if (const IoStatus status = configure(block); status != IoStatus::ok) return status;

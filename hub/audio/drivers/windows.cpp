@@ -39,6 +39,6 @@ IoStatus wait_for_bits(AudioRegisterWindow window, u32 offset, u32 mask, u32 bit
     holds = (word & mask) == bits;
   }
   if (is_access_logged(window)) logPollForValue(address, mask, bits, word);
-  return driver_failure(FailureKind::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out,
-                        function, line);
+  return log_driver_failure(FailureKind::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out,
+                            function, line);
 }

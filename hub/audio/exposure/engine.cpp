@@ -17,8 +17,8 @@ IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Delegate& owner, const Microph
 
 IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
                                             const MicrophoneInfo& microphone) {
-  return driver_failure(FailureKind::call, "_updateConfig(inConfig, inSampleRate)",
-                        measurement.configure(wanted, microphone));
+  return log_driver_failure(FailureKind::call, "_updateConfig(inConfig, inSampleRate)",
+                            measurement.configure(wanted, microphone));
 }
 
 // Starts measuring. If the microphone cannot be started, this is tried again in each period.

@@ -7,7 +7,7 @@
 #include "common/bytes.h"
 #include "hub/audio/failure.h"
 
-static std::optional<AWeighting::Rate> find_weighting_rate(u32 rate) {
+static std::optional<AWeighting::Rate> find_weighting_filter_rate(u32 rate) {
   if (rate == 16'000) return AWeighting::k16kHz;
   if (rate == 48'000) return AWeighting::k48kHz;
   return std::nullopt;
@@ -17,7 +17,7 @@ IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
                                         const MicrophoneInfo& microphone) {
   constexpr u32 kMin = 100;
   const auto refuse = [](const char* condition) {
-    return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "_updateConfig");
+    return log_driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "_updateConfig");
   };
   if (wanted.period < kMin)
     return refuse("!(inConfig.measurementPeriodms < EnvSenseConfig::EnvSenseGetMinPeriodMs())");
@@ -27,7 +27,7 @@ IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
   const bool is_continuous = wanted.duration == wanted.period || microphone_on_time == wanted.period;
   if (!is_continuous && microphone_on_time > wanted.period)
     return refuse("!(totalInputDelayMS + inConfig.measurementDurationms > inConfig.measurementPeriodms)");
-  const auto rate = find_weighting_rate(microphone.rate);
+  const auto rate = find_weighting_filter_rate(microphone.rate);
   if (!rate) return refuse("!(VelkoBEVAWeighting::eNumSupportedRates == rateSelector)");
 
   meter_.set_rate(*rate);
@@ -151,9 +151,9 @@ void ExposureMeasurement::OverrideSPL(bool on, float level) {
 }
 IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
   if (levels > kMaxLevels)
-    return driver_failure(FailureKind::condition,
-                          "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
-                          IoStatus::bad_argument);
+    return log_driver_failure(FailureKind::condition,
+                              "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
+                              IoStatus::bad_argument);
   level_batch_size_ = on ? levels : kDefaultLevelBatchSize;
   return IoStatus::ok;
 }

@@ -15,24 +15,25 @@ IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_i
       {kStreamFormatProperty, writable_bytes_of(format),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "LPAudioInputManagerProperties::kDownstreamFormatProperty, &outIOCfg.strmDescription, &propSize)"},
-      {kFirstMicrophoneTurnOnTime, writable_bytes_of(facts.turn_on_time),
+      {kExposureMicrophoneTurnOnTime, writable_bytes_of(facts.turn_on_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicTurnOnTimeMs, "
        "&outIOCfg.tuningParams.micTurnOnTimeMs, &propSize)"},
-      {kFirstMicrophoneSettleTime, writable_bytes_of(facts.settle_time),
+      {kExposureMicrophoneSettleTime, writable_bytes_of(facts.settle_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicSettleTimeMs, "
        "&outIOCfg.tuningParams.micSettleTimeMs, &propSize)"},
-      {kFirstMicrophoneSensitivity, writable_bytes_of(facts.sensitivity),
+      {kExposureMicrophoneSensitivity, writable_bytes_of(facts.sensitivity),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicSensitivitydB, &outIOCfg.tuningParams.micSensitivitydB, "
        "&propSize)"},
-      {kFirstMicrophoneCalibration, writable_bytes_of(facts.calibration),
+      {kExposureMicrophoneCalibration, writable_bytes_of(facts.calibration),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicCalibrationdB, &outIOCfg.tuningParams.micCaldB, &propSize)"},
   };
   for (const auto& [property, value, call] : kFacts) {
     Writer out({reinterpret_cast<u8*>(value.data()), value.size()});
     const IoStatus status = getDeviceProperty('dos0', property, out);
-    if (status != IoStatus::ok) return driver_failure(FailureKind::call, call, status, "_getEnvSenseIOCfg");
+    if (status != IoStatus::ok)
+      return log_driver_failure(FailureKind::call, call, status, "_getEnvSenseIOCfg");
   }
   facts.rate = format.rate;
   known_format = format;

@@ -14,9 +14,9 @@ enum ExposureProperty : u32 {
   kThreadStackSize,
   kPendingPacketCount,
   kPendingBytes,
-  kNewLevelReportCount,  // number of reports of new levels to the host
-  kTooLoudReportCount,
-  kLevelBatchReportCount,
+  kSentNewLevelReportCount,  // number of reports of new levels to the host
+  kSentTooLoudReportCount,
+  kSentLevelBatchReportCount,
   kUnreadLevelCount,  // number of levels that the host has not read yet
   kLevelRecordSize,
   kExposureConfiguration,

@@ -16,15 +16,15 @@
 namespace {
 constinit ListenerNode samples;
 
-constexpr char kName[] = "EnvSenseController";
+constexpr char kServiceLogName[] = "EnvSenseController";
 
-constexpr char kWordSizeConditionText[] = "!(*propertySize < sizeof(uint32_t))",
-               kFloatSizeConditionText[] = "!(*propertySize < sizeof(float))";
+constexpr char kWordSizeErrorText[] = "!(*propertySize < sizeof(uint32_t))",
+               kFloatSizeErrorText[] = "!(*propertySize < sizeof(float))";
 template <typename Value>
-IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordSizeConditionText,
+IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordSizeErrorText,
                      const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
-  return driver_failure(FailureKind::condition, condition,
-                        out.write(value) ? IoStatus::ok : IoStatus::bad_argument, function, line);
+  return log_driver_failure(FailureKind::condition, condition,
+                            out.write(value) ? IoStatus::ok : IoStatus::bad_argument, function, line);
 }
 
 class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Delegate {
@@ -57,27 +57,28 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kThreadStackSize: return reply_value(out, SampleQueue::getStackSize());
       case kPendingPacketCount: return reply_value(out, queue_.getPendingCount());
       case kPendingBytes: return reply_value(out, queue_.pending_bytes());
-      case kNewLevelReportCount:
-      case kTooLoudReportCount:
-      case kLevelBatchReportCount: return reply_value(out, sent_events_[key - kNewLevelReportCount]);
+      case kSentNewLevelReportCount:
+      case kSentTooLoudReportCount:
+      case kSentLevelBatchReportCount: return reply_value(out, sent_events_[key - kSentNewLevelReportCount]);
       case kUnreadLevelCount: return reply_value(out, measurement.unread_level_count());
       case kLevelRecordSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:
         return reply_value(out, measurement.configuration(),
                            "*propertySize >= sizeof(EnvSenseMeasurementConfig)");
       case kLevels: return read_levels(out);
-      case kLastLevel: return reply_value(out, measurement.last_level, kFloatSizeConditionText);
+      case kLastLevel: return reply_value(out, measurement.last_level, kFloatSizeErrorText);
       case kLostLevelCount: return reply_value(out, measurement.lost);
       case kLevelsPerRead: return reply_value(out, measurement.levels_per_read);
       case kMeasuredSampleCount: return reply_value(out, measurement.last_count);
       case kMicrophoneStartTime:
         return reply_value(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
-      case kCalibration: return reply_value(out, correction_, kFloatSizeConditionText);
+      case kCalibration: return reply_value(out, correction_, kFloatSizeErrorText);
       case kMissedPeriodCount: return reply_value(out, measurement.missed);
       case kDisturbedPeriodCount: return reply_value(out, measurement.disturbed);
       case kSimulatedLevel: return reply_value(out, u32{0});
     }
-    ignore(driver_failure(FailureKind::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
+    ignore(
+        log_driver_failure(FailureKind::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
     return HMXService::getProperty(key, out, client);
   }
 
@@ -87,20 +88,21 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     switch (key) {
       case kExposureConfiguration: {
         const auto wanted = reader.read<ExposureConfiguration>();
-        if (reader.failed()) return refuse_size("!(inPropertyDataSize < sizeof(EnvSenseMeasurementConfig))");
-        return driver_failure(FailureKind::call,
-                              "_configure(reinterpret_cast<const uint8_t *>(inPropertyData), "
-                              "sizeof(EnvSenseMeasurementConfig), nullptr, &outSize)",
-                              configure(wanted));
+        if (reader.failed())
+          return reject_property_size("!(inPropertyDataSize < sizeof(EnvSenseMeasurementConfig))");
+        return log_driver_failure(FailureKind::call,
+                                  "_configure(reinterpret_cast<const uint8_t *>(inPropertyData), "
+                                  "sizeof(EnvSenseMeasurementConfig), nullptr, &outSize)",
+                                  configure(wanted));
       }
       case kLevelsPerRead:
       case kMissedPeriodCount:
       case kDisturbedPeriodCount:
       case kSimulatedLevel: break;
-      default: return driver_failure(IoStatus::not_writable);
+      default: return log_driver_failure(IoStatus::not_writable);
     }
     const u32 value = reader.read<u32>();
-    if (reader.failed()) return refuse_size("!(inPropertyDataSize < sizeof(uint32_t))");
+    if (reader.failed()) return reject_property_size("!(inPropertyDataSize < sizeof(uint32_t))");
     if (key == kLevelsPerRead) measurement.levels_per_read = value;
     if (key == kMissedPeriodCount) measurement.missed = 0;
     if (key == kDisturbedPeriodCount) measurement.disturbed = 0;
@@ -117,14 +119,14 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
         return reply(out, std::as_bytes(std::span(exposure_banner.data(), exposure_banner.size() + 1)),
                      "_hello(inBuffer, inBufferSize, outBuffer, outBufferSize)");
       case kStartMeasuring:
-        return driver_failure(FailureKind::call, "_start(inBuffer, inBufferSize, outBuffer, outBufferSize)",
-                              start_measuring());
+        return log_driver_failure(
+            FailureKind::call, "_start(inBuffer, inBufferSize, outBuffer, outBufferSize)", start_measuring());
       case kStopMeasuring:
-        return driver_failure(FailureKind::call, "_reset(inBuffer, inBufferSize, outBuffer, outBufferSize)",
-                              stop_measuring());
+        return log_driver_failure(
+            FailureKind::call, "_reset(inBuffer, inBufferSize, outBuffer, outBufferSize)", stop_measuring());
       case kNoExposureCommand: return IoStatus::ok;
       default:
-        ignore(driver_failure(IoStatus::unsupported));
+        ignore(log_driver_failure(IoStatus::unsupported));
         return HMXService::processCommand(code, data, out);
     }
   }
@@ -138,12 +140,12 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     running = 'runn'
   };
 
-  static IoStatus refuse_size(const char* condition) {
-    return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "setProperty");
+  static IoStatus reject_property_size(const char* condition) {
+    return log_driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "setProperty");
   }
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
     if (!out.remaining())
-      return driver_failure(FailureKind::call, call, IoStatus::bad_argument, "processCommand");
+      return log_driver_failure(FailureKind::call, call, IoStatus::bad_argument, "processCommand");
     out.write_as_much_as_fits(data.data(), data.size());
     return IoStatus::ok;
   }
@@ -151,7 +153,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   void handle_system_ready() {
     state_ = State::ready;
     if (read_microphone_info(format_, microphone_) != IoStatus::ok)
-      return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kName, "systemReady",
+      return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kServiceLogName, "systemReady",
                      exposure_banner.data());
     ignore(engine_.RegisterEnvSenseInfoPriv(*this, microphone_));
     HMX_log(kLogDebug, "EnvSense ready!! <%s>", exposure_banner.data());
@@ -160,27 +162,27 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   // Returns and logs why the current state does not allow the operation.
   IoStatus refuse(const char* operation) const {
     if (state_ == State::running) {
-      HMX_log(kLogError, "%s::%s busy", kName, operation);
+      HMX_log(kLogError, "%s::%s busy", kServiceLogName, operation);
       return IoStatus::busy;
     }
     if (state_ == State::ready) {
-      HMX_log(kLogError, "%s::%s - not configured", kName, operation);
+      HMX_log(kLogError, "%s::%s - not configured", kServiceLogName, operation);
       return IoStatus::not_ready;
     }
-    HMX_log(kLogError, "%s::%s - offline, current state: %s", kName, operation,
+    HMX_log(kLogError, "%s::%s - offline, current state: %s", kServiceLogName, operation,
             FourCharacterText(static_cast<u32>(state_)).text);
     return IoStatus::offline;
   }
 
   IoStatus configure(const ExposureConfiguration& wanted) {
     if (state_ != State::ready && state_ != State::configured) return refuse("_configure");
-    IoStatus status = driver_failure(FailureKind::call, "_getEnvSenseIOCfg(ioCfg)",
-                                     read_microphone_info(format_, microphone_));
+    IoStatus status = log_driver_failure(FailureKind::call, "_getEnvSenseIOCfg(ioCfg)",
+                                         read_microphone_info(format_, microphone_));
     if (status != IoStatus::ok) return status;
-    status = driver_failure(FailureKind::call,
-                            "VelkoBEVEnvSenseEngine::Get().ConfigureDosimetry(*cfgPtr, ioCfg, "
-                            "mProperties[kPropertySamplesPerSec])",
-                            engine_.ConfigureDosimetry(wanted, microphone_));
+    status = log_driver_failure(FailureKind::call,
+                                "VelkoBEVEnvSenseEngine::Get().ConfigureDosimetry(*cfgPtr, ioCfg, "
+                                "mProperties[kPropertySamplesPerSec])",
+                                engine_.ConfigureDosimetry(wanted, microphone_));
     if (status != IoStatus::ok) return status;
     state_ = State::configured;
     correction_ = microphone_.level_correction();
@@ -199,8 +201,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     processed_packets_ = processed_bytes_ = 0;
     if (state_ == State::ready) return IoStatus::ok;
     state_ = State::configured;
-    return driver_failure(FailureKind::call, "VelkoBEVEnvSenseEngine::Get().ResetDosimetry()",
-                          engine_.ResetDosimetry());
+    return log_driver_failure(FailureKind::call, "VelkoBEVEnvSenseEngine::Get().ResetDosimetry()",
+                              engine_.ResetDosimetry());
   }
 
   // Switches the microphone on or off. After switching it off, processes the samples that have already arrived.
@@ -215,9 +217,9 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     constexpr u32 kPause = 0;
     if (type != kPause) return IoStatus::bad_argument;
     if (message.empty())
-      return driver_failure(FailureKind::condition,
-                            "!(payloadSizeBytes < sizeof(ControlCallbackConfig::ServicePauseMsg))",
-                            IoStatus::bad_argument, "_serviceControlCallback");
+      return log_driver_failure(FailureKind::condition,
+                                "!(payloadSizeBytes < sizeof(ControlCallbackConfig::ServicePauseMsg))",
+                                IoStatus::bad_argument, "_serviceControlCallback");
     run_loop->run([this, on = message[0] != std::byte{0}] { engine_.CtrlCmdPauseIO(on); });
     return IoStatus::ok;
   }
@@ -238,7 +240,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   IoStatus read_levels(Writer& out) {
     constexpr u64 kHeader = 2 * sizeof(u32);
     const auto refuse = [](const char* condition) {
-      return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "getProperty");
+      return log_driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "getProperty");
     };
     ExposureMeasurement& measurement = engine_.measurement;
     const u64 most = std::min(measurement.levels_per_read, ExposureMeasurement::kMaxLevels);
@@ -264,8 +266,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     const PayloadPart parts[] = {bytes_of(header), bytes_of(event)};
     const bool is_sent = endpoint && endpoint->adapter.sendReport(*record, event.type ? kReason : 0,
                                                                   event.type ? u32{kWakeHost} : 0, parts);
-    return driver_failure(FailureKind::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,
-                          "_sendEnvSenseEvent");
+    return log_driver_failure(FailureKind::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,
+                              "_sendEnvSenseEvent");
   }
 
   RunLoop run_loop_;

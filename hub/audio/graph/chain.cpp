@@ -76,10 +76,11 @@ IoStatus AudioChain::handle_power_request(const ClientPowerRequest& request) {
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;
-  return node_failure(FailureKind::call,
-                      "_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData(inPropertyData, "
-                      "inPropertyDataSize, ret))",
-                      request_power(harmless));
+  return log_node_failure(
+      FailureKind::call,
+      "_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData(inPropertyData, "
+      "inPropertyDataSize, ret))",
+      request_power(harmless));
 }
 
 bool AudioChain::is_complete() const {
@@ -122,15 +123,15 @@ IoStatus AudioChain::checkNodesReady(AudioState next) const {
 static constexpr char kStepFunctionName[] = "_performStateChange";
 
 void AudioChain::log_failed_step(const AudioNodeRecord&, AudioState, IoStatus status) const {
-  ignore(node_failure(FailureKind::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)",
-                      status, kStepFunctionName));
+  ignore(log_node_failure(FailureKind::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)",
+                          status, kStepFunctionName));
 }
 void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status) {
   const FourCharacterText name(node.identifier);
   char text[80];
   std::snprintf(text, sizeof text, "%.*s.%s", static_cast<int>(std::strcspn(name.text, " ")), name.text,
                 call);
-  ignore(node_failure(FailureKind::call, text, status, kStepFunctionName));
+  ignore(log_node_failure(FailureKind::call, text, status, kStepFunctionName));
 }
 
 IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const {

@@ -17,14 +17,15 @@ static IoStatus switch_nodes(const AudioNodeSequence& nodes, bool on, Switch swi
 
 IoStatus AudioChain::powerEnable(bool on) {
   return switch_nodes(on ? order_.up : order_.down, on, [](AudioNode& node, bool on) {
-    return node_failure(FailureKind::call, on ? "node->powerEnable(pending)" : "node->powerDisable(pending)",
-                        on ? node.powerEnable() : node.powerDisable());
+    return log_node_failure(FailureKind::call,
+                            on ? "node->powerEnable(pending)" : "node->powerDisable(pending)",
+                            on ? node.powerEnable() : node.powerDisable());
   });
 }
 IoStatus AudioChain::enable_io(bool on) {
   return switch_nodes(on ? order_.up : order_.down, on, [](AudioNode& node, bool on) {
-    return node_failure(FailureKind::call, on ? "node->startIO(pending)" : "node->stopIO(pending)",
-                        on ? node.startIO() : node.stopIO());
+    return log_node_failure(FailureKind::call, on ? "node->startIO(pending)" : "node->stopIO(pending)",
+                            on ? node.startIO() : node.stopIO());
   });
 }
 

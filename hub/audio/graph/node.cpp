@@ -52,8 +52,8 @@ IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
 IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
   constexpr u32 kCount = std::size(kAudioChains);
   if (out.remaining() <= sizeof(u32) * (kCount + 1))
-    return node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
-                        IoStatus::no_space);
+    return log_node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+                            IoStatus::no_space);
   out.write(kCount);
   for (u32 client = 0; client < kCount; ++client) {
     const AudioState requested = static_cast<const AudioNode&>(node).requested_states_[client];
@@ -63,7 +63,7 @@ IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
 }
 
 IoStatus AudioNode::stop() {
-  if (state_ != AudioState::idle || is_changing_) return node_failure(IoStatus::not_permitted);
+  if (state_ != AudioState::idle || is_changing_) return log_node_failure(IoStatus::not_permitted);
   state_ = AudioState::init;
   return IoStatus::ok;
 }
@@ -138,7 +138,7 @@ IoStatus AudioNode::reach_requested_state() {
 }
 
 IoStatus AudioNode::applyStateOverride(u32 overrider, AudioState state) {
-  if (state < AudioState::idle) return node_failure(IoStatus::bad_argument);
+  if (state < AudioState::idle) return log_node_failure(IoStatus::bad_argument);
   return change_override(overrider, state, "Node cannot apply state override when busy");
 }
 IoStatus AudioNode::releaseStateOverride(u32 overrider) {
@@ -146,7 +146,7 @@ IoStatus AudioNode::releaseStateOverride(u32 overrider) {
 }
 IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char* text_if_busy) {
   if (!isAttached() || overrider != client() || state_ < AudioState::idle)
-    return node_failure(IoStatus::bad_argument);
+    return log_node_failure(IoStatus::bad_argument);
   if (is_changing_) {
     HMX_log(kLogError, "%s", text_if_busy);
     return IoStatus::busy;

@@ -119,7 +119,7 @@ class AudioNode : public AudioNodeBase {
   // the node's state.
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   // Returns whether manual switching of this node also switches all nodes before and behind it in the audio graph.
-  virtual bool switches_whole_path() const { return false; }
+  virtual bool also_switches_connected_nodes() const { return false; }
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {
     return IoStatus::unsupported;
@@ -156,7 +156,7 @@ class AudioNode : public AudioNodeBase {
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
-  IoStatus set_manual_switch(u32 property, u32& flag, bool on);
+  IoStatus request_state_for_host(u32 property, u32& flag, bool on);
   static IoStatus set_enabled(AudioNodeBase& node, Bytes data);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
   static IoStatus set_state_override(AudioNodeBase& node, Bytes data);

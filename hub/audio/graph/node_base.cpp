@@ -8,14 +8,14 @@
 namespace node_property {
 IoStatus refuse_small_output(u64 offered, u64 needed) {
   HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
-  return node_failure(
+  return log_node_failure(
       FailureKind::condition,
       "!(mPropertyTable[inProperty].GetPropertyData(outPropertyData, inoutPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "getProperty");
 }
 
 static IoStatus refuse_invalid_data() {
-  return node_failure(
+  return log_node_failure(
       FailureKind::condition,
       "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "_setProperty");
@@ -91,8 +91,8 @@ u32 AudioNodeBase::property_count() const {
 // An unknown property reads as 0 until the host has set it.
 IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
   if (out.remaining() < sizeof(u32))
-    return node_failure(FailureKind::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
+                            IoStatus::bad_argument);
   if (const NodeProperty* const property = find(id); property && property->get)
     return property->get(*this, out);
   const u32* const value = find_value(id);
@@ -109,8 +109,8 @@ IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
 
 IoStatus AudioNodeBase::handle_set_property(u32 id, Bytes data) {
   if (data.size() < sizeof(u32))
-    return node_failure(FailureKind::condition, "!(inPropertyDataSize < sizeof(uint32_t))",
-                        IoStatus::bad_argument, "_setProperty");
+    return log_node_failure(FailureKind::condition, "!(inPropertyDataSize < sizeof(uint32_t))",
+                            IoStatus::bad_argument, "_setProperty");
   const NodeProperty* const property = find(id);
   if (!property) return store_value(id, data);
   return property->set ? property->set(*this, data) : node_property::refuse_write();
@@ -147,10 +147,11 @@ IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
 
 IoStatus AudioNodeBase::registerPropertyChangeNotificationFrom(u32 node, u32 property) const {
   AudioNodeBase* const owner = kAllAudioNodes.findByIdentifier(node);
-  if (!owner) return node_failure(FailureKind::pointer, "propertyOwnerNode", IoStatus::bad_argument);
-  return node_failure(FailureKind::call,
-                      "propertyOwnerNode->registerPropertyChangeNotificationFor(getIdentifier(), inProperty)",
-                      owner->registerPropertyChangeNotificationFor(record->identifier, property));
+  if (!owner) return log_node_failure(FailureKind::pointer, "propertyOwnerNode", IoStatus::bad_argument);
+  return log_node_failure(
+      FailureKind::call,
+      "propertyOwnerNode->registerPropertyChangeNotificationFor(getIdentifier(), inProperty)",
+      owner->registerPropertyChangeNotificationFor(record->identifier, property));
 }
 IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 property) {
   for (Listener& entry : listeners()) {
@@ -160,7 +161,7 @@ IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 
       return IoStatus::ok;
     }
   }
-  return node_failure(IoStatus::error);
+  return log_node_failure(IoStatus::error);
 }
 void AudioNodeBase::notify_listeners(u32 id, Bytes data) {
   for (const Listener& entry : listeners()) {
@@ -174,13 +175,13 @@ IoStatus AudioNodeBase::attach(u32 client) {
   const char* const missing = !is_attachable_ ? "mPropertyTable[NodeProperties::kAttachable].value"
                               : isAttached()  ? "isDetached()"
                                               : nullptr;
-  if (missing) return node_failure(FailureKind::condition, missing, IoStatus::not_permitted);
+  if (missing) return log_node_failure(FailureKind::condition, missing, IoStatus::not_permitted);
   client_ = client;
   return IoStatus::ok;
 }
 IoStatus AudioNodeBase::detach(u32 client) {
   if (!isAttached() || client_ != client)
-    return node_failure(FailureKind::condition, "isAttached()", IoStatus::not_permitted);
+    return log_node_failure(FailureKind::condition, "isAttached()", IoStatus::not_permitted);
   client_ = kNoClient;
   return IoStatus::ok;
 }

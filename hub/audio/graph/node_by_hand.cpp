@@ -7,7 +7,7 @@ using enum AudioState;
 
 // Changes one of the two switches, power or sample processing. Both together determine the state that the manual client
 // requests.
-IoStatus AudioNode::set_manual_switch(u32 property, u32& flag, bool on) {
+IoStatus AudioNode::request_state_for_host(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState requested = runs_manually_ ? running : is_powered_manually_ ? powered : idle;
   IoStatus status = requestStateChange(kManualClientNumber, requested);
@@ -15,22 +15,22 @@ IoStatus AudioNode::set_manual_switch(u32 property, u32& flag, bool on) {
     flag = before;
     return status;
   }
-  if (!switches_whole_path()) return status;
+  if (!also_switches_connected_nodes()) return status;
   const u32 value = on;
   status = first_failure(status, propagatePropertyChangeUpstream(property, bytes_of(value)));
   if (!on || status == IoStatus::ok)
     status = first_failure(status, propagatePropertyChangeDownstream(property, bytes_of(value)));
-  if (status != IoStatus::ok && on && !before) ignore(set_manual_switch(property, flag, false));
+  if (status != IoStatus::ok && on && !before) ignore(request_state_for_host(property, flag, false));
   return status;
 }
 
 IoStatus AudioNode::set_powered(const u32& on) {
-  if (!on && runs_manually_) return node_failure(IoStatus::not_permitted);
-  return set_manual_switch(kPreWarmed, is_powered_manually_, on != 0);
+  if (!on && runs_manually_) return log_node_failure(IoStatus::not_permitted);
+  return request_state_for_host(kPreWarmed, is_powered_manually_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {
-  if (on && state_ < powered) return node_failure(IoStatus::not_permitted);
-  return set_manual_switch(kIORunning, runs_manually_, on != 0);
+  if (on && state_ < powered) return log_node_failure(IoStatus::not_permitted);
+  return request_state_for_host(kIORunning, runs_manually_, on != 0);
 }
 
 IoStatus AudioNode::set_enabled(AudioNodeBase& node, Bytes data) {
@@ -42,7 +42,7 @@ IoStatus AudioNode::set_enabled(AudioNodeBase& node, Bytes data) {
 }
 
 IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) const {
-  if (data.empty()) return node_failure(IoStatus::bad_argument);
+  if (data.empty()) return log_node_failure(IoStatus::bad_argument);
   IoStatus status = IoStatus::ok;
   for_each_neighbour(direction, [&](AudioNode& neighbour) {
     if (status == IoStatus::ok) status = neighbour.setProperty(id, data);
@@ -56,21 +56,21 @@ IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) cons
 bool AudioNode::is_changing_state() const { return state_ != idle && state_ < powered; }
 
 IoStatus AudioNode::powerEnable() {
-  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return log_node_failure(IoStatus::no_mapping);
   return state_ == idle ? setProperty32(kPreWarmed, true) : IoStatus::ok;
 }
 IoStatus AudioNode::powerDisable() {
-  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
-  if (state_ == running) return node_failure(IoStatus::busy);
+  if (is_changing_state()) return log_node_failure(IoStatus::no_mapping);
+  if (state_ == running) return log_node_failure(IoStatus::busy);
   return state_ == powered ? setProperty32(kPreWarmed, false) : IoStatus::ok;
 }
 IoStatus AudioNode::startIO() {
-  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
-  if (state_ == idle) return node_failure(IoStatus::not_ready);
+  if (is_changing_state()) return log_node_failure(IoStatus::no_mapping);
+  if (state_ == idle) return log_node_failure(IoStatus::not_ready);
   return state_ == powered ? setProperty32(kIORunning, true) : IoStatus::ok;
 }
 IoStatus AudioNode::stopIO() {
-  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return log_node_failure(IoStatus::no_mapping);
   return state_ == running ? setProperty32(kIORunning, false) : IoStatus::ok;
 }
 

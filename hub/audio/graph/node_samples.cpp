@@ -27,12 +27,12 @@ IoStatus AudioNode::writeOutputFrames(const AudioFrames& frames) {
 }
 
 IoStatus AudioNode::setOutputEventSource(const OutputEventSource& source) {
-  if (!source.service) return node_failure(IoStatus::bad_argument);
+  if (!source.service) return log_node_failure(IoStatus::bad_argument);
   event_source_ = source;
   return IoStatus::ok;
 }
 IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
-  if (!hasOutputEventSource()) return node_failure(IoStatus::no_mapping);
+  if (!hasOutputEventSource()) return log_node_failure(IoStatus::no_mapping);
   source = event_source_;
   return IoStatus::ok;
 }

@@ -36,7 +36,7 @@ class SwitchedNode : public AudioNode {
     if (is_switched_on_ == on) return IoStatus::ok;
     is_switched_on_.reset();
     const IoStatus status =
-        node_failure(FailureKind::call, "_callEventFunction(stateChangeTy, outPending)", enable(on));
+        log_node_failure(FailureKind::call, "_callEventFunction(stateChangeTy, outPending)", enable(on));
     if (status == IoStatus::ok) is_switched_on_ = on;
     return status;
   }

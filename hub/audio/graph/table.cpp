@@ -33,8 +33,8 @@ AudioNodeBase* NodeSet::findByIdentifier(u32 identifier) const {
 
 IoStatus NodeSet::toSelector32Vec(Writer& out) const {
   if (out.remaining() <= sizeof(u32) * (size() + 1))
-    return node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
-                        IoStatus::no_space);
+    return log_node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+                            IoStatus::no_space);
   out.write(size());
   for (const AudioNodeId node_id : node_ids_) out.write(audio_node_record(node_id).identifier);
   return IoStatus::ok;

@@ -23,18 +23,18 @@ class ExposureChain final : public InputChain {
     Writer all({reinterpret_cast<u8*>(&values_), sizeof values_});
     const AudioNode* const microphone = audio_node(pdm0);
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
-    if (status != IoStatus::ok) return node_failure(status, "get_figure");
+    if (status != IoStatus::ok) return log_node_failure(status, "get_figure");
     const u32 first = values_.count ? values_.values[0] : 0;
     return out.write(first) ? IoStatus::ok
                             : node_property::refuse_small_output(out.remaining(), sizeof first);
   }
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return log_node_failure(IoStatus::not_writable); }
 
   static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
     if (data.size() != sizeof(u32)) return node_property::refuse_wrong_size(data.size(), sizeof(u32));
     const PerMicrophoneValues times{1, {Reader(data).read<u32>()}};
     AudioNode* const microphone = audio_node(pdm0);
-    return node_failure(
+    return log_node_failure(
         FailureKind::call,
         "pdm0.setProperty(VelkoBEVPDM2Properties::kPDM2MicSettleTimeMsArray, "
         "&micSettleTimes, sizeof(micSettleTimes))",
@@ -48,8 +48,8 @@ class ExposureChain final : public InputChain {
   };
   IoStatus forward_control_message(const ControlMessage& message) {
     const auto* const node = static_cast<const ListenerNode*>(audio_node(sen0));
-    if (!node || !node->listener) return node_failure(IoStatus::no_device, "pass_on");
-    if (message.size > message.payload.size()) return node_failure(IoStatus::bad_argument, "pass_on");
+    if (!node || !node->listener) return log_node_failure(IoStatus::no_device, "pass_on");
+    if (message.size > message.payload.size()) return log_node_failure(IoStatus::bad_argument, "pass_on");
     const IoStatus status =
         node->listener->control(message.type, std::span(message.payload).first(message.size));
     if (status == IoStatus::ok) message_ = message;
@@ -62,10 +62,10 @@ constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
     .own =
         {
-            {kFirstMicrophoneTurnOnTime, get_value_of_first_microphone<kTurnOnTimes>, refuse},
-            {kFirstMicrophoneSettleTime, get_value_of_first_microphone<kSettleTimes>, set_settle_time},
-            {kFirstMicrophoneSensitivity, get_value_of_first_microphone<kSensitivities>, refuse},
-            {kFirstMicrophoneCalibration, get_value_of_first_microphone<kCalibrations>, refuse},
+            {kExposureMicrophoneTurnOnTime, get_value_of_first_microphone<kTurnOnTimes>, refuse},
+            {kExposureMicrophoneSettleTime, get_value_of_first_microphone<kSettleTimes>, set_settle_time},
+            {kExposureMicrophoneSensitivity, get_value_of_first_microphone<kSensitivities>, refuse},
+            {kExposureMicrophoneCalibration, get_value_of_first_microphone<kCalibrations>, refuse},
             writable<&ExposureChain::message_, &ExposureChain::forward_control_message>(
                 kListenerControlMessage),
         },

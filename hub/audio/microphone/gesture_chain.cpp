@@ -24,9 +24,9 @@ class WristRaiseChain final : public InputChain {
     trace(AudioEvent::wrist_raised, record->identifier);
     off_.stop();
     off_.signal_after(kLongEnough);
-    ignore(node_failure(FailureKind::call,
-                        "setProperty(ClientManagerProperties::kCurrentPowerRequest, &req, sizeof(req))",
-                        request(AudioState::running)));
+    ignore(log_node_failure(FailureKind::call,
+                            "setProperty(ClientManagerProperties::kCurrentPowerRequest, &req, sizeof(req))",
+                            request(AudioState::running)));
   }
 
  private:
@@ -35,8 +35,8 @@ class WristRaiseChain final : public InputChain {
 
   IoStatus set_on(const u32& on) {
     if (on == 1)
-      if (const IoStatus status =
-              node_failure(FailureKind::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+      if (const IoStatus status = log_node_failure(FailureKind::call, "getProvider()->registerForWakeHint()",
+                                                   registerForWakeHint());
           status != IoStatus::ok)
         return status;
     is_on_ = on;

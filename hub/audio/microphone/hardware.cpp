@@ -20,15 +20,15 @@ IoStatus MicrophoneHardware::configure_clock(const ClockSettings& wanted) {
   constexpr u32 kReference = 24'000'000;
   const u32 frequencies[] = {kReference, wanted.frequency};
   const bool is_direct = wanted.source == 'xi0 ';
-  return node_failure(FailureKind::call, "mPdmStream.configClk(clkCfg)",
-                      stream_.configClk(is_direct ? ClockBlockId::xi0 : ClockBlockId::plla,
-                                        std::span(frequencies).subspan(is_direct)));
+  return log_node_failure(FailureKind::call, "mPdmStream.configClk(clkCfg)",
+                          stream_.configClk(is_direct ? ClockBlockId::xi0 : ClockBlockId::plla,
+                                            std::span(frequencies).subspan(is_direct)));
 }
 
 IoStatus MicrophoneHardware::start_clock() {
   IoStatus status = shim_.enable(true, [](bool on) { return audio_shim.enable(on); });
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(true));
+    status = log_node_failure(FailureKind::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(true));
   if (status != IoStatus::ok) ignore(stop_clock());
   clock_started_ = HMX_get_time();
   return status;
@@ -37,7 +37,7 @@ IoStatus MicrophoneHardware::start_clock() {
 IoStatus MicrophoneHardware::stop_clock() {
   clock_ = {};
   const IoStatus status =
-      node_failure(FailureKind::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(false));
+      log_node_failure(FailureKind::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(false));
   is_left_on_ = status != IoStatus::ok;
   return first_failure(status, shim_.enable(false, [](bool on) { return audio_shim.enable(on); }));
 }
@@ -47,17 +47,18 @@ IoStatus MicrophoneHardware::configure_samples(const MicrophoneSettings& setting
   constexpr u32 kChannels = 1;
   const ShimChannelConfig transfer{.burst = filter.burst, .bits = 16};
   u32 ratio = 0;
-  IoStatus status = node_failure(FailureKind::call, "mRxShim.setConfig(&shimCfg, sizeof(shimCfg))",
-                                 microphone_shim_channel.reconfigure(bytes_of(transfer)));
+  IoStatus status = log_node_failure(FailureKind::call, "mRxShim.setConfig(&shimCfg, sizeof(shimCfg))",
+                                     microphone_shim_channel.reconfigure(bytes_of(transfer)));
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mPdmStream.configData(pdmDataCfg)",
-                          stream_.configData(kChannels, filter, settings.channels));
+    status = log_node_failure(FailureKind::call, "mPdmStream.configData(pdmDataCfg)",
+                              stream_.configData(kChannels, filter, settings.channels));
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mPdmStream.getDecimatorRatio(decimatorRatio)",
-                          stream_.getDecimatorRatio(ratio));
+    status = log_node_failure(FailureKind::call, "mPdmStream.getDecimatorRatio(decimatorRatio)",
+                              stream_.getDecimatorRatio(ratio));
   if (status == IoStatus::ok && clock_.frequency / ratio != rate)
-    status = node_failure(FailureKind::condition, "!(mDownstreamFormat.mSampleRate != freq / decimatorRatio)",
-                          IoStatus::not_permitted);
+    status =
+        log_node_failure(FailureKind::condition, "!(mDownstreamFormat.mSampleRate != freq / decimatorRatio)",
+                         IoStatus::not_permitted);
   return status;
 }
 
@@ -66,11 +67,12 @@ IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, c
                                            u32 rate) {
   IoStatus status = configure_samples(settings, filter, rate);
   if (status != IoStatus::ok) return status;
-  status = node_failure(FailureKind::call, "mRxShim.reset()", microphone_shim_channel.reset());
+  status = log_node_failure(FailureKind::call, "mRxShim.reset()", microphone_shim_channel.reset());
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mRxShim.enable(true)", microphone_shim_channel.enable(true));
+    status =
+        log_node_failure(FailureKind::call, "mRxShim.enable(true)", microphone_shim_channel.enable(true));
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mPdmStream.enableData(true)", stream_.enableData(true));
+    status = log_node_failure(FailureKind::call, "mPdmStream.enableData(true)", stream_.enableData(true));
   provides_samples_ = status == IoStatus::ok;
   if (!provides_samples_) ignore(stop_samples());
   return status;
@@ -79,7 +81,7 @@ IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, c
 IoStatus MicrophoneHardware::stop_samples() {
   provides_samples_ = false;
   const IoStatus status =
-      node_failure(FailureKind::call, "mRxShim.enable(false)", microphone_shim_channel.enable(false));
+      log_node_failure(FailureKind::call, "mRxShim.enable(false)", microphone_shim_channel.enable(false));
   return first_failure(
-      status, node_failure(FailureKind::call, "mPdmStream.enableData(false)", stream_.enableData(false)));
+      status, log_node_failure(FailureKind::call, "mPdmStream.enableData(false)", stream_.enableData(false)));
 }

@@ -18,10 +18,11 @@ constinit const NodeProperties InputChain::kProperties{
 IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   constexpr u32 kMicrophones = 1;
   if (data.size() < sizeof(ChannelControl))
-    return node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
-                        IoStatus::bad_argument);
+    return log_node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
+                            IoStatus::bad_argument);
   const auto control = Reader(data).read<ChannelControl>();
-  if ((control.channels & control.channel_mask) != kMicrophones) return node_failure(IoStatus::bad_argument);
+  if ((control.channels & control.channel_mask) != kMicrophones)
+    return log_node_failure(IoStatus::bad_argument);
   static_cast<InputChain&>(node).channels_ = control;
   return IoStatus::ok;
 }

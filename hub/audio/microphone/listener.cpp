@@ -27,6 +27,6 @@ constinit const NodeProperties ListenerNode::kProperties{
             readable<&ListenerNode::slots_>(201),
             // Only clients inside the image can register: a callback address from outside must never be called.
             {kListenerRegistrationProperty, nullptr,
-             [](AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }},
+             [](AudioNodeBase&, Bytes) { return log_node_failure(IoStatus::not_writable); }},
         },
 };

@@ -26,7 +26,7 @@ class MicrophoneNode final : public AudioNode {
     is_host_awake_ = is_awake;
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
-    const IoStatus status = node_failure(FailureKind::call, call, update_hardware());
+    const IoStatus status = log_node_failure(FailureKind::call, call, update_hardware());
     if (status != IoStatus::ok) ignore(update_state());
     report("notificationCallback", status);
   }
@@ -44,8 +44,8 @@ class MicrophoneNode final : public AudioNode {
   static constexpr u32 kClockClientNumber = client_number_of_chain(AudioNodeId::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
-    if (const IoStatus status = node_failure(FailureKind::call, "mRxShim.readData(inBuf, &inBytes)",
-                                             microphone_shim_channel.readData(buffer, size));
+    if (const IoStatus status = log_node_failure(FailureKind::call, "mRxShim.readData(inBuf, &inBytes)",
+                                                 microphone_shim_channel.readData(buffer, size));
         status != IoStatus::ok)
       return status;
     if (size == buffer.size()) return IoStatus::ok;
@@ -91,9 +91,9 @@ class MicrophoneNode final : public AudioNode {
       HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacterText(before.source).text,
               FourCharacterText(clock.source).text, u32{before.frequency}, u32{clock.frequency},
               is_host_awake_);
-    status =
-        first_failure(status, node_failure(FailureKind::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
-                                           hardware_.change_clock(clock), "settle_hardware"));
+    status = first_failure(status,
+                           log_node_failure(FailureKind::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
+                                            hardware_.change_clock(clock), "settle_hardware"));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
     if (!wants_samples || hardware_.provides_samples() || hardware_.clock_settings() != clock) return status;
     return first_failure(status, start_samples());
@@ -134,9 +134,9 @@ class MicrophoneNode final : public AudioNode {
             static_cast<int>(clock.frequency));
     const u32 frequency = hardware_.clock_settings().frequency;
     if (frequency && !is_fast_clock_requested() && (clock.source == 'off ' || clock.frequency != frequency))
-      return node_failure(FailureKind::condition,
-                          "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
-                          IoStatus::unsupported, "use_settings");
+      return log_node_failure(FailureKind::condition,
+                              "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
+                              IoStatus::unsupported, "use_settings");
     usual_clock_ = clock;
     return update_hardware();
   }
@@ -186,7 +186,7 @@ constinit const NodeProperties MicrophoneNode::kProperties{
             per_microphone_property<&MicrophoneSettings::settle_times>(kSettleTimes),
             per_microphone_property<&MicrophoneSettings::sensitivities>(kSensitivities),
             per_microphone_property<&MicrophoneSettings::calibrations>(kCalibrations),
-            partially_writable<&MicrophoneNode::fast_clock_filter_>(kFastClockFilter),
+            partially_writable<&MicrophoneNode::fast_clock_filter_>(kDecimatorFilterForFastClock),
         },
 };
 

@@ -12,7 +12,7 @@ enum MicrophoneProperty : u32 {
   kSettleTimes,
   kSensitivities,
   kCalibrations,
-  kFastClockFilter,
+  kDecimatorFilterForFastClock,
 };
 
 struct [[gnu::packed]] PerMicrophoneValues {  // one value for each microphone
@@ -22,9 +22,9 @@ struct [[gnu::packed]] PerMicrophoneValues {  // one value for each microphone
 
 // Properties of chain 'dos0', which uses the first microphone.
 enum ExposureChainProperty : u32 {
-  kFirstMicrophoneTurnOnTime = 400,
-  kFirstMicrophoneSettleTime,
-  kFirstMicrophoneSensitivity,
-  kFirstMicrophoneCalibration,
+  kExposureMicrophoneTurnOnTime = 400,
+  kExposureMicrophoneSettleTime,
+  kExposureMicrophoneSensitivity,
+  kExposureMicrophoneCalibration,
   kListenerControlMessage,
 };

@@ -36,9 +36,9 @@ class PumpNode final : public IoHandlerNode {
 
   static constexpr u64 kPeriod = 20'000;
   // Samples are copied when they fill at least 1/8 of the buffer.
-  static constexpr u32 kMinFillDivisor = 8;
+  static constexpr u32 kDivisorForMinFillLevel = 8;
 
-  bool switches_whole_path() const override { return true; }
+  bool also_switches_connected_nodes() const override { return true; }
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (to == AudioState::running) tick_.start(kPeriod);
     if (from == AudioState::running) tick_.stop();
@@ -47,32 +47,32 @@ class PumpNode final : public IoHandlerNode {
 
   void pump() {
     bool has_ended = false;
-    if (state() == AudioState::running) move_frames(capacity() / kMinFillDivisor, has_ended);
+    if (state() == AudioState::running) move_frames(capacity() / kDivisorForMinFillLevel, has_ended);
     if (has_ended) ignore(setProperty32(kIORunning, false));
   }
 
   IoStatus listen() {
     const IoStatus status =
-        node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kPreWarmed, true)",
-                     setProperty32(kPreWarmed, true));
+        log_node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kPreWarmed, true)",
+                         setProperty32(kPreWarmed, true));
     if (status != IoStatus::ok) return status;
-    return node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kIORunning, true)",
-                        setProperty32(kIORunning, true));
+    return log_node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kIORunning, true)",
+                            setProperty32(kIORunning, true));
   }
   static IoStatus set_listens_on_gesture(AudioNodeBase& node, Bytes data) {
     if (data.size() != sizeof(u32))
-      return node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
-                          IoStatus::bad_argument);
+      return log_node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
+                              IoStatus::bad_argument);
     return static_cast<PumpNode&>(node).listen_on_gesture(Reader(data).read<u32>());
   }
   IoStatus listen_on_gesture(u32 on) {
     if (!may_listen_on_gesture_)
-      return node_failure(FailureKind::condition,
-                          "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",
-                          IoStatus::unsupported);
+      return log_node_failure(FailureKind::condition,
+                              "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",
+                              IoStatus::unsupported);
     if (on == 1)
-      if (const IoStatus status =
-              node_failure(FailureKind::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+      if (const IoStatus status = log_node_failure(FailureKind::call, "getProvider()->registerForWakeHint()",
+                                                   registerForWakeHint());
           status != IoStatus::ok)
         return status;
     listens_on_gesture_ = on;
@@ -84,8 +84,8 @@ class PumpNode final : public IoHandlerNode {
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
     return out.remaining() < kMasks
-               ? node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
-                              IoStatus::bad_argument)
+               ? log_node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
+                                  IoStatus::bad_argument)
                : recording_chain().getProperty(kChannelControlProperty, out);
   }
 

@@ -52,7 +52,7 @@ class AssetPlayerNode final : public AudioNode {
     AudioResource waveform;
     if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
     if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok)
-      return node_failure(
+      return log_node_failure(
           FailureKind::call,
           "pcmResource.updateWithResource(internalDataPacket->mDataSize, internalDataPacket->mData)", status);
     const char* const wrong =
@@ -60,7 +60,7 @@ class AssetPlayerNode final : public AudioNode {
         : !waveform.sample_bits              ? "pcmResource.getBitDepth() != kVelkoBEVAudioBitDepth_Unknown"
         : !waveform.rate ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
                          : nullptr;
-    if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
+    if (wrong) return log_node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
     self.run_loop_->runUntil([&] { return !self.is_being_read(waveform.descriptor.id); });
     self.play_counts_[waveform.descriptor.id] = 0;
     return self.assets_.load(asset);
@@ -70,7 +70,7 @@ class AssetPlayerNode final : public AudioNode {
     if (self.state() == AudioState::running) return IoStatus::busy;
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
-    const PlayEntryPerChannel entries = entries_by_channel(request);
+    const ChannelPlayEntries entries = entries_by_channel(request);
     trace(AudioEvent::waveforms_selected, self.record->identifier,
           (entries[0].asset & 0xFF) << 8 | (entries[1].asset & 0xFF));
     const IoStatus status = self.mixer_.prepare(request, self.assets_);
@@ -80,7 +80,7 @@ class AssetPlayerNode final : public AudioNode {
   }
 
   static IoStatus refuse(AudioNodeBase&, Bytes) {
-    return node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
+    return log_node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
   }
   u32 asset_count() const { return kMaxAssets; }
   u32 free_bytes() const { return assets_.memory.freeBytes(); }
@@ -88,17 +88,17 @@ class AssetPlayerNode final : public AudioNode {
   u32 safety_offset() const { return mixer_.safety_offset; }
   static IoStatus set_safety_offset(AudioNodeBase& node, Bytes data) {
     if (data.size() != sizeof(u32))
-      return node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertySize)",
-                          IoStatus::bad_argument);
+      return log_node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertySize)",
+                              IoStatus::bad_argument);
     static_cast<AssetPlayerNode&>(node).mixer_.safety_offset = Reader(data).read<u32>();
     return IoStatus::ok;
   }
   static IoStatus get_play_counts(const AudioNodeBase& node, Writer& out) {
     const auto& counts = static_cast<const AssetPlayerNode&>(node).play_counts_;
     if (out.remaining() < sizeof(u32) + sizeof counts)
-      return node_failure(FailureKind::condition,
-                          "!((AssetCount+1) * sizeof(uint32_t) > (*inoutPropertyDataSize))",
-                          IoStatus::bad_argument);
+      return log_node_failure(FailureKind::condition,
+                              "!((AssetCount+1) * sizeof(uint32_t) > (*inoutPropertyDataSize))",
+                              IoStatus::bad_argument);
     out.write(kMaxAssets);
     out.write(counts);
     return IoStatus::ok;

@@ -59,8 +59,8 @@ class DetentChain final : public AudioChain {
   static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request))
-      return node_failure(FailureKind::condition, "!(sizeof(mPlayHapticRequestBuf) < inPropertyDataSize)",
-                          IoStatus::bad_argument);
+      return log_node_failure(FailureKind::condition, "!(sizeof(mPlayHapticRequestBuf) < inPropertyDataSize)",
+                              IoStatus::bad_argument);
     request.completion = nullptr;
     return static_cast<DetentChain&>(node).play(request);
   }
@@ -76,26 +76,26 @@ class DetentChain final : public AudioChain {
 
   IoStatus begin(const ClientPlayHapticRequest& request) {
     if (is_changing_state())
-      return node_failure(FailureKind::condition,
-                          "mPropertyTable[ClientManagerProperties::kState].value == "
-                          "mPropertyTable[ClientManagerProperties::kRequestedState].value",
-                          IoStatus::busy);
+      return log_node_failure(FailureKind::condition,
+                              "mPropertyTable[ClientManagerProperties::kState].value == "
+                              "mPropertyTable[ClientManagerProperties::kRequestedState].value",
+                              IoStatus::busy);
     if (state() != AudioState::powered)
-      return node_failure(FailureKind::condition,
-                          "kStatePowered == mPropertyTable[ClientManagerProperties::kState].value",
-                          IoStatus::not_ready);
+      return log_node_failure(FailureKind::condition,
+                              "kStatePowered == mPropertyTable[ClientManagerProperties::kState].value",
+                              IoStatus::not_ready);
     IoStatus status =
-        node_failure(FailureKind::call,
-                     "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
-                     "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
-                     audio_node(bhap)->setProperty(kPrepareToPlayProperty, bytes_of(request)));
+        log_node_failure(FailureKind::call,
+                         "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
+                         "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
+                         audio_node(bhap)->setProperty(kPrepareToPlayProperty, bytes_of(request)));
     if (status == IoStatus::ok)
-      status = node_failure(FailureKind::call, "_performStateChange(kStateRunning, fPending)",
-                            request_state(AudioState::running));
+      status = log_node_failure(FailureKind::call, "_performStateChange(kStateRunning, fPending)",
+                                request_state(AudioState::running));
     if (status != IoStatus::ok) return status;
     request_ = request;
     is_playing_ = true;
-    return node_failure(FailureKind::call, "ioNode->processData()", audio_node(grdy)->processData());
+    return log_node_failure(FailureKind::call, "ioNode->processData()", audio_node(grdy)->processData());
   }
 
   // Ends the playback. The client may send its next request from within the callback.

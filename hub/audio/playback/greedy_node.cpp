@@ -7,13 +7,13 @@
 namespace {
 alignas(8) constinit std::array<std::byte, 1024> buffer{};
 
-class GreedyNode final : public IoHandlerNode {
+class PlaybackPumpNode final : public IoHandlerNode {
  public:
-  constexpr GreedyNode() : IoHandlerNode(buffer) {}
+  constexpr PlaybackPumpNode() : IoHandlerNode(buffer) {}
 
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = 48'000, .channels = 2});
-    next_round_.init<&GreedyNode::move_all_frames>(this);
+    next_round_.init<&PlaybackPumpNode::move_all_frames>(this);
     run_loop.addEventSource(next_round_);
     return IoStatus::ok;
   }
@@ -79,10 +79,10 @@ class GreedyNode final : public IoHandlerNode {
     trace(AudioEvent::samples_moved, record->identifier);
   }
 
-  template <u32 GreedyNode::*counter>
+  template <u32 PlaybackPumpNode::*counter>
   static constexpr NodeProperty counts(u32 id) {  // writing the property resets the counter
     return readable<counter>(id, [](AudioNodeBase& node, Bytes) {
-      static_cast<GreedyNode&>(node).*counter = 0;
+      static_cast<PlaybackPumpNode&>(node).*counter = 0;
       return IoStatus::ok;
     });
   }
@@ -94,13 +94,13 @@ class GreedyNode final : public IoHandlerNode {
   TimerRunLoopEventSource next_round_{};
 };
 
-constinit const NodeProperties GreedyNode::kProperties{
+constinit const NodeProperties PlaybackPumpNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {counts<&GreedyNode::timeouts_>(300), counts<&GreedyNode::calls_>(301),
-            counts<&GreedyNode::idle_rounds_>(302), counts<&GreedyNode::idle_time_>(303)},
+    .own = {counts<&PlaybackPumpNode::timeouts_>(300), counts<&PlaybackPumpNode::calls_>(301),
+            counts<&PlaybackPumpNode::idle_rounds_>(302), counts<&PlaybackPumpNode::idle_time_>(303)},
 };
 
-constinit GreedyNode greedy;
+constinit PlaybackPumpNode greedy;
 }  // namespace
 
 AUDIO_NODE(grdy, greedy);

@@ -37,30 +37,30 @@ class KrovProcessorNode final : public SwitchedNode {
       return static_cast<KrovProcessorNode*>(node)->failures_ & 0xFF;
     };
     const bool is_told = _ksq_ioreport_add_simple(&channel, count, this) == KSQ_ST_OK;
-    ignore(node_failure(FailureKind::call,
-                        "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
-                        is_told ? IoStatus::ok : IoStatus::error));
+    ignore(log_node_failure(FailureKind::call,
+                            "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
+                            is_told ? IoStatus::ok : IoStatus::error));
   }
 
   // Ignores writes, so that the host cannot switch the audio processor: only chains (chain.h) may do that. Writes to
   // the two properties of this class are refused, because these are read-only.
   IoStatus setProperty(u32 id, Bytes) override {
-    return id == kMaxRecordBytes || id == kUnused ? node_failure(IoStatus::not_writable) : IoStatus::ok;
+    return id == kMaxRecordBytes || id == kUnused ? log_node_failure(IoStatus::not_writable) : IoStatus::ok;
   }
 
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
     u64 offset;
     const IoStatus status = find_register(address, offset);
     if (status != IoStatus::ok) return status;
-    return node_failure(FailureKind::call, "mKROVAudioControl.readRegister(offset, data, inDataSize)",
-                        krov::read(offset, data));
+    return log_node_failure(FailureKind::call, "mKROVAudioControl.readRegister(offset, data, inDataSize)",
+                            krov::read(offset, data));
   }
   IoStatus writeRegister(Bytes address, Bytes data) override {
     u64 offset;
     const IoStatus status = find_register(address, offset);
     if (status != IoStatus::ok) return status;
-    return node_failure(FailureKind::call, "mKROVAudioControl.writeRegister(offset, data, inDataSize)",
-                        krov::write(offset, data));
+    return log_node_failure(FailureKind::call, "mKROVAudioControl.writeRegister(offset, data, inDataSize)",
+                            krov::write(offset, data));
   }
 
  private:
@@ -73,8 +73,8 @@ class KrovProcessorNode final : public SwitchedNode {
     Reader reader(address);
     offset = reader.read<u64>();
     if (!is_on()) return IoStatus::not_running;
-    return node_failure(FailureKind::pointer, "inAddress",
-                        reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
+    return log_node_failure(FailureKind::pointer, "inAddress",
+                            reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
   }
 
   IoStatus enable(bool on) override {
@@ -83,7 +83,7 @@ class KrovProcessorNode final : public SwitchedNode {
         trace_step(record->identifier, steps_, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
                    [on] { return on ? krov::start(krov_firmware.image()) : krov::stop(); });
     failures_ += status != IoStatus::ok;
-    return node_failure(FailureKind::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
+    return log_node_failure(FailureKind::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
   }
 
   u32 max_record_bytes() const { return krov::kMaxRecordBytes; }
@@ -110,12 +110,12 @@ class EnableFunctionNode final : public SwitchedNode {
 
 template <KrovPath path>
 IoStatus enable_path(bool on) {
-  return node_failure(FailureKind::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
-                      enable(path, on));
+  return log_node_failure(FailureKind::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
+                          enable(path, on));
 }
 IoStatus enable_control(bool on) {
-  return node_failure(FailureKind::call, on ? "_enableThread(true)" : "_enableThread(false)",
-                      enable_haptic_control(on));
+  return log_node_failure(FailureKind::call, on ? "_enableThread(true)" : "_enableThread(false)",
+                          enable_haptic_control(on));
 }
 
 IoStatus enable_dma(bool on) {
@@ -130,8 +130,8 @@ IoStatus enable_dma(bool on) {
       {"mPMGRBlock.enable(true)", "mPMGRBlock.enable(false)",
        [](bool on) { return enable(ClockBlockId::adma, on); }}};
   static constinit UseFlag blocks;
-  return node_failure(FailureKind::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
-                      blocks.enable(on, [](bool on) { return enable_all(kSwitches, on); }));
+  return log_node_failure(FailureKind::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
+                          blocks.enable(on, [](bool on) { return enable_all(kSwitches, on); }));
 }
 
 using enum AudioState;

@@ -13,9 +13,9 @@ bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   return out.count <= out.kMaxEntries && out.size(out.count) <= data.size();
 }
 
-PlayEntryPerChannel entries_by_channel(const ClientPlayHapticRequest& request) {
+ChannelPlayEntries entries_by_channel(const ClientPlayHapticRequest& request) {
   constexpr ClientPlayHapticRequest::Entry kSilence{.amplifier = 0, .asset = 0xFFFF, .start = 0, .gain = 0};
-  PlayEntryPerChannel entries{kSilence, kSilence};
+  ChannelPlayEntries entries{kSilence, kSilence};
   for (const auto& entry : std::span(request.entries).first(request.count))
     if (const u32 channel = channelIndexForKey(entry.amplifier); channel < entries.size())
       entries[channel] = entry;
@@ -25,14 +25,15 @@ PlayEntryPerChannel entries_by_channel(const ClientPlayHapticRequest& request) {
 IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const AssetStore& assets) {
   std::array<Channel, kChannelCount> channels{};
   u32 first = safety_offset, end = 0;
-  const PlayEntryPerChannel entries = entries_by_channel(request);
+  const ChannelPlayEntries entries = entries_by_channel(request);
   for (u32 i = 0; i < kChannelCount; ++i) {
     const auto& entry = entries[i];
     if (!entry.amplifier) continue;
     const AudioResource* const waveform = assets.resourceForId(entry.asset);
     if (!waveform)
-      return node_failure(FailureKind::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
-                          IoStatus::bad_argument);
+      return log_node_failure(FailureKind::condition,
+                              "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
+                              IoStatus::bad_argument);
     const u32 start = static_cast<u16>(entry.start);
     channels[i] = {waveform, start, entry.gain};
     first = std::min(first, start);

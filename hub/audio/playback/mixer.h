@@ -6,9 +6,9 @@
 // Reads a play request. Returns false if it is incomplete or has too many entries.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
-using PlayEntryPerChannel = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMaxEntries>;
+using ChannelPlayEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMaxEntries>;
 // Returns the entry that each channel plays: the request's last entry for its amplifier, or an empty one.
-PlayEntryPerChannel entries_by_channel(const ClientPlayHapticRequest& request);
+ChannelPlayEntries entries_by_channel(const ClientPlayHapticRequest& request);
 
 class HapticMixer {
  public:

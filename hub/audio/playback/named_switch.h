@@ -13,11 +13,11 @@ struct NamedEnableFunction {
 };
 
 inline IoStatus enable(const NamedEnableFunction& it, bool on) {
-  return node_failure(FailureKind::call, on ? it.on : it.off, it.enable(on));
+  return log_node_failure(FailureKind::call, on ? it.on : it.off, it.enable(on));
 }
 
 inline IoStatus enable_all(std::span<const NamedEnableFunction> switches, bool on) {
-  return enable_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
+  return switch_parts_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }
 
 // Switches all parts on or off. Switching off continues after a failure, and the next call repeats the operations that
@@ -25,5 +25,5 @@ inline IoStatus enable_all(std::span<const NamedEnableFunction> switches, bool o
 template <u64 count>
 IoStatus enable_all_switches(std::array<UseFlag, count>& uses, const NamedEnableFunction (&switches)[count],
                              bool on) {
-  return enable_use_flags_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
+  return switch_used_parts_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }

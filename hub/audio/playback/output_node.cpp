@@ -43,7 +43,7 @@ class OutputNode final : public SwitchedNode {
 
  private:
   static constexpr u32 kSampleRate = 48'000, kChannelCount = 2, kFrameSize = 4;
-  static constexpr u64 kEndCheckDelay = 200;  // in microseconds
+  static constexpr u64 kPlaybackEndCheckDelay = 200;  // in microseconds
   static constexpr u32 kMaxPlaybackEndChecks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
@@ -51,13 +51,15 @@ class OutputNode final : public SwitchedNode {
   IoStatus write_samples(const AudioFrames& frames) override {
     const u64 size = frames.samples.size();
     if (size > output_shim_channel.getBytesAvailable())
-      return node_failure(FailureKind::condition, "!(bytesAvailable < inByteCount)", IoStatus::incomplete);
+      return log_node_failure(FailureKind::condition, "!(bytesAvailable < inByteCount)",
+                              IoStatus::incomplete);
     u32 written = 0;
-    const IoStatus status = node_failure(FailureKind::call, "mShimChannel.writeData(inBuffer, &bytesWritten)",
-                                         output_shim_channel.writeData(frames.samples, written));
+    const IoStatus status =
+        log_node_failure(FailureKind::call, "mShimChannel.writeData(inBuffer, &bytesWritten)",
+                         output_shim_channel.writeData(frames.samples, written));
     if (status != IoStatus::ok) return status;
     if (written != size)
-      return node_failure(FailureKind::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
+      return log_node_failure(FailureKind::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
     written_ += written;
     if (frames.is_last) {
       end_checks_ = 0;
@@ -75,16 +77,17 @@ class OutputNode final : public SwitchedNode {
   static IoStatus start_channel() {
     constexpr ShimChannelConfig kTransfer{.burst = kChannelCount, .bits = 8 * kFrameSize / kChannelCount};
     had_underflow(KrovPath::detent);  // ignore earlier underruns
-    const IoStatus status = node_failure(FailureKind::call, "mShimChannel.configure()",
-                                         output_shim_channel.reconfigure(bytes_of(kTransfer)));
+    const IoStatus status = log_node_failure(FailureKind::call, "mShimChannel.configure()",
+                                             output_shim_channel.reconfigure(bytes_of(kTransfer)));
     if (status != IoStatus::ok) return status;
-    return node_failure(FailureKind::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
+    return log_node_failure(FailureKind::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
   }
   void stop_channel() {
     end_check_.stop();
     pause(false);
-    ignore(node_failure(FailureKind::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
-    ignore(node_failure(FailureKind::call, "mShimChannel.reset()", output_shim_channel.reset()));
+    ignore(
+        log_node_failure(FailureKind::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
+    ignore(log_node_failure(FailureKind::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
   // Keeps the core awake while check_for_end() waits for its next check, because these waits are short.
@@ -100,7 +103,7 @@ class OutputNode final : public SwitchedNode {
     const bool is_over = had_underflow(KrovPath::detent) && is_empty;
     const bool waits = !is_over && ++end_checks_ < kMaxPlaybackEndChecks;
     pause(waits);
-    if (waits) return end_check_.signal_after(kEndCheckDelay);
+    if (waits) return end_check_.signal_after(kPlaybackEndCheckDelay);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }

@@ -13,9 +13,9 @@ constexpr u32 kStartBit = decltype(TwoWireWord::start)::in_place,
 constexpr u32 kMaxReadLength = 255;
 
 // Encodes a sequence. With an empty program, the encoder only counts the words.
-class TwoWireEncoder {
+class TwoWireProgramEncoder {
  public:
-  TwoWireEncoder(const HMXRegisterPortConfig& port, u32 address, std::span<u32> program)
+  TwoWireProgramEncoder(const HMXRegisterPortConfig& port, u32 address, std::span<u32> program)
       : port_(port), address_(address << 1), program_(program) {}
 
   u32 encode(HMXSequence sequence) {
@@ -90,7 +90,7 @@ void log_commands(std::span<const u32> words) {
 }  // namespace
 
 u32 count_two_wire_words(const HMXRegisterPortConfig& port, HMXSequence sequence) {
-  return TwoWireEncoder(port, 0, {}).encode(sequence);
+  return TwoWireProgramEncoder(port, 0, {}).encode(sequence);
 }
 
 u32 count_two_wire_bytes(HMXSequence sequence) {
@@ -102,6 +102,6 @@ u32 count_two_wire_bytes(HMXSequence sequence) {
 
 void encode_two_wire_words(const HMXRegisterPortConfig& port, u32 address, HMXSequence sequence,
                            std::span<u32> program) {
-  const u32 used = TwoWireEncoder(port, address, program).encode(sequence);
+  const u32 used = TwoWireProgramEncoder(port, address, program).encode(sequence);
   if (port.debug & HMXRegisterPortConfig::kLogWords) log_commands(program.first(used));
 }

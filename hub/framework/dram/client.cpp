@@ -13,7 +13,7 @@ class DramClients {
   void init() {
     tick_.init<&DramClients::tick>(this);
     HMX_main_runloop.addEventSource(tick_);
-    serve_.setAction<&DramClients::call_due_clients>(this);
+    serve_.setAction<&DramClients::run_due_client_callbacks>(this);
   }
 
   void add(HMX_dram_client& client) {
@@ -54,7 +54,7 @@ class DramClients {
     if (is_due) serve_.request();
   }
 
-  void call_due_clients() {
+  void run_due_client_callbacks() {
     for_each_armed_client([&](HMX_dram_client& client) {
       if (client.countdown) return;
       if (client.callback(client.context)) {

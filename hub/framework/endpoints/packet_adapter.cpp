@@ -13,9 +13,9 @@
 #include "kernel/memory/malloc.h"
 
 namespace {
-constexpr u64 kUnusedCommandWordSize = sizeof(u32);  // size of an unused word before a command's data
+constexpr u64 kCommandPaddingSize = sizeof(u32);  // size of an unused word before a command's data
 // Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
-constexpr u32 kMaxCommands = 16;
+constexpr u32 kMaxUnansweredCommands = 16;
 constexpr u64 kMaxParts = 8;
 constexpr u16 kAnswerFlag = 0x80;
 
@@ -68,7 +68,7 @@ PacketAdapter::DeliveredPacket::DeliveredPacket(PacketAdapter& adapter, Connecti
     kind = RunLoopTask::command;
     return;
   }
-  command.code = packet.category == PacketCategory::response ? kResponse : kReport;
+  command.code = packet.category == PacketCategory::response ? kPeerResponse : kPeerReport;
   command.completion = [](HMX_command& completed, IoStatus) {
     delete static_cast<DeliveredPacket*>(completed.context);
   };
@@ -77,8 +77,8 @@ PacketAdapter::DeliveredPacket::DeliveredPacket(PacketAdapter& adapter, Connecti
 bool PacketAdapter::DeliveredPacket::copy_data() {
   if (packet.category == PacketCategory::command_with_buffers) return map_buffers();
   if (!is_command()) return copy_data(packet.payload);
-  return packet.payload.size() >= kUnusedCommandWordSize &&
-         copy_data(packet.payload.subspan(kUnusedCommandWordSize));
+  return packet.payload.size() >= kCommandPaddingSize &&
+         copy_data(packet.payload.subspan(kCommandPaddingSize));
 }
 
 bool PacketAdapter::DeliveredPacket::copy_data(Bytes from) {
@@ -149,7 +149,7 @@ bool PacketAdapter::send(u32 connection, u64 time, std::span<const PayloadPart> 
 
 bool PacketAdapter::has_space() const {
   for (const Connection* at = connections_; at; at = at->next)
-    if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMaxCommands) return false;
+    if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMaxUnansweredCommands) return false;
   return true;
 }
 
@@ -206,7 +206,8 @@ void PacketAdapter::send_answers() {
       }
       first_answer_ = first.next;
       if (!first_answer_) last_answer_ = &first_answer_;
-      has_room_again |= __atomic_fetch_sub(&first.connection.commands, 1, __ATOMIC_ACQ_REL) == kMaxCommands;
+      has_room_again |=
+          __atomic_fetch_sub(&first.connection.commands, 1, __ATOMIC_ACQ_REL) == kMaxUnansweredCommands;
       delete &first;
     }
   }

@@ -12,63 +12,69 @@ extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
-constexpr u32 kDefaultOptions = kTransientBuffer,
-              kReportStoringOptions = kStoresUrgentReports | kTransientBuffer,
-              kReportHistoryOptions = kStoresUrgentReports | kHasHistoryRing | kTransientBuffer,
-              kSensingOptions = kStartsInBackground | kPeerSendsFirst | kSkipsStartMessage,
-              kDisplayOptions =
+constexpr u32 kDefaultEndpointOptions = kTransientBuffer,
+              kReportStoringEndpointOptions = kStoresUrgentReports | kTransientBuffer,
+              kReportHistoryEndpointOptions = kStoresUrgentReports | kHasHistoryRing | kTransientBuffer,
+              kSensingEndpointOptions = kStartsInBackground | kPeerSendsFirst | kSkipsStartMessage,
+              kDisplayEndpointOptions =
                   kStoresUrgentReports | kTreatsAllReportsAsUrgent | kStartedByOwner | kNeedsSession;
 
 using HostEndpoint = MailboxSharedMemoryEndpoint;
 constinit HostEndpoint host_endpoints[] = {
-    HostEndpoint({.name = "batt-adc", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "bev-vadde", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "disp-adc", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "rhune-supervisor", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "rhune", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "smc-control", .options = kDefaultOptions}),
-    HostEndpoint({.name = "bev-envsense", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "log", .options = kReportStoringOptions}),
-    HostEndpoint({.name = "als", .options = kReportStoringOptions}),
+    HostEndpoint({.name = "batt-adc", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "bev-vadde", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "disp-adc", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "rhune-supervisor", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "rhune", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "smc-control", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "bev-envsense", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "log", .options = kReportStoringEndpointOptions}),
+    HostEndpoint({.name = "als", .options = kReportStoringEndpointOptions}),
     HostEndpoint({.name = "temp-service",
-                  .options = kReportHistoryOptions,
+                  .options = kReportHistoryEndpointOptions,
                   .sizes = {.transmit = 8192, .history = 98304, .percent = 100}}),
     HostEndpoint({.name = "bcm-temp",
-                  .options = kReportHistoryOptions,
+                  .options = kReportHistoryEndpointOptions,
                   .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
     HostEndpoint({.name = "sip-temp",
-                  .options = kReportHistoryOptions,
+                  .options = kReportHistoryEndpointOptions,
                   .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
     HostEndpoint({.name = "bev-audio",
-                  .options = kReportHistoryOptions,
+                  .options = kReportHistoryEndpointOptions,
                   .sizes = {.transmit = 131072, .history = 327680, .percent = 100}}),
     HostEndpoint({.name = "qvra",
-                  .options = kReportHistoryOptions,
+                  .options = kReportHistoryEndpointOptions,
                   .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
-    HostEndpoint({.name = "accel", .options = kReportHistoryOptions}),
-    HostEndpoint({.name = "compass", .options = kDefaultOptions}),
-    HostEndpoint({.name = "bev-haptics-manager", .options = kDefaultOptions}),
-    HostEndpoint({.name = "profile", .options = kDefaultOptions}),
-    HostEndpoint({.name = "i2c", .options = kDefaultOptions}),
-    HostEndpoint({.name = "baseband", .options = kDefaultOptions}),
-    HostEndpoint({.name = "devmotion", .options = kDefaultOptions}),
-    HostEndpoint({.name = "devmotion6", .options = kDefaultOptions}),
-    HostEndpoint({.name = "pressure", .options = kDefaultOptions}),
-    HostEndpoint({.name = "gyro", .options = kDefaultOptions}),
+    HostEndpoint({.name = "accel", .options = kReportHistoryEndpointOptions}),
+    HostEndpoint({.name = "compass", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "bev-haptics-manager", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "profile", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "i2c", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "baseband", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "devmotion", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "devmotion6", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "pressure", .options = kDefaultEndpointOptions}),
+    HostEndpoint({.name = "gyro", .options = kDefaultEndpointOptions}),
     HostEndpoint({.name = "aggregate1", .options = kStoresUrgentReports}),
     HostEndpoint({.name = "misc", .options = kStoresUrgentReports}),
 };
 
 constinit EndpointSharedMemoryAllocator sensing_memory(HMX_sensing_region);
-constinit HostEndpoint sensing_comm(
-    {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 2048}},
-    &sensing_memory);
-constinit HostEndpoint sensing_detent(
-    {.name = "cvl_detent", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {512, 2048}},
-    &sensing_memory);
-constinit HostEndpoint sensing_motion(
-    {.name = "cvl_motion", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 512}},
-    &sensing_memory);
+constinit HostEndpoint sensing_comm({.name = "cvl_comm",
+                                     .kind = EndpointKind::sensing,
+                                     .options = kSensingEndpointOptions,
+                                     .sizes = {2048, 2048}},
+                                    &sensing_memory);
+constinit HostEndpoint sensing_detent({.name = "cvl_detent",
+                                       .kind = EndpointKind::sensing,
+                                       .options = kSensingEndpointOptions,
+                                       .sizes = {512, 2048}},
+                                      &sensing_memory);
+constinit HostEndpoint sensing_motion({.name = "cvl_motion",
+                                       .kind = EndpointKind::sensing,
+                                       .options = kSensingEndpointOptions,
+                                       .sizes = {2048, 512}},
+                                      &sensing_memory);
 
 constinit EndpointForceWakeSession display_wake(display_power_domain);
 constinit EndpointSession display_session(&display_wake);
@@ -78,7 +84,7 @@ constinit RunLoop HMX_sensing_runloop;
 constinit EndpointSharedMemoryAllocator display_memory;
 constinit MailboxSharedMemoryEndpoint display_endpoint({.name = "pyx",
                                                         .kind = EndpointKind::display,
-                                                        .options = kDisplayOptions},
+                                                        .options = kDisplayEndpointOptions},
                                                        &display_memory, &display_session);
 constinit InterruptSharedMemoryEndpoint controller_endpoint({.name = "smc",
                                                              .kind = EndpointKind::controller,

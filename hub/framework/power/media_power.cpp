@@ -15,4 +15,4 @@ IoStatus HMX_media_force_sleep(bool on, const PowerStateArbiter::Listener& liste
 }
 }  // namespace
 
-constinit PowerStateArbiter force_sleep_media(HMX_media_force_sleep);
+constinit PowerStateArbiter media_power_arbiter(HMX_media_force_sleep);

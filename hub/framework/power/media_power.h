@@ -26,4 +26,4 @@ class PowerStateArbiter : public PowerVotes {
   Listener listener_{};
 };
 
-extern PowerStateArbiter force_sleep_media;
+extern PowerStateArbiter media_power_arbiter;

@@ -22,7 +22,7 @@ ProfileRecord new_record(u32 code) {
 }
 
 // Notifies the host if enough records are waiting. This is impossible while interrupts are masked.
-void check_fill_level() {
+void check_profile_buffer_level() {
   if (HMX_profile_records.filled && KSQ_are_interrupts_enabled()) HMX_profile_records.filled();
 }
 
@@ -30,7 +30,7 @@ void push_event(u32 code, std::array<u32, 6> arguments) {
   ProfileRecord record = new_record(code);
   std::ranges::copy(arguments, record.words);
   HMX_profile_records.push(record);
-  check_fill_level();
+  check_profile_buffer_level();
 }
 
 u32 current_thread_name_address() {
@@ -115,7 +115,7 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
     HMX_profile_records.push(record);
     offset += size;
   } while (offset < length);
-  check_fill_level();
+  check_profile_buffer_level();
 }
 
 void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
@@ -134,5 +134,5 @@ void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u3
                long{kMaxSize});
   std::memcpy(record.bytes + kStart, data, std::min(length, kMaxSize));
   HMX_profile_records.push(record);
-  check_fill_level();
+  check_profile_buffer_level();
 }

@@ -53,7 +53,7 @@ class ProfileService final : public HMXService {
     to_host_.setAction<&ProfileService::copy_records_to_host>(this, main);
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
-    HMX_profile_records.filled = [] { instance().check_fill_level(); };
+    HMX_profile_records.filled = [] { instance().check_profile_buffer_level(); };
     apply_built_in_configuration(Phase::starting);
     return IoStatus::ok;
   }
@@ -84,17 +84,17 @@ class ProfileService final : public HMXService {
       case kProfileConfiguration: return configure(data);
       case kProfileSession: {
         const u32 duration = reader.read<u32>();
-        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_fully_read(reader)) return HMX_failure(IoStatus::bad_argument);
         start_session(duration);
         return IoStatus::ok;
       }
       case kProfileQueue: {
         const auto location = reader.read<ProfileQueueLocation>();
-        return has_exact_size(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
+        return is_fully_read(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
         const bool is_enabled = reader.read<u32>();
-        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_fully_read(reader)) return HMX_failure(IoStatus::bad_argument);
         is_enabled_ = is_enabled;
         return IoStatus::ok;
       }
@@ -118,7 +118,7 @@ class ProfileService final : public HMXService {
       case kProfileConfigureByText: return configure_by_text(data);
       case kProfileKeepNewest: {
         const u32 count = reader.read<u32>();
-        if (!has_exact_size(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_fully_read(reader)) return HMX_failure(IoStatus::bad_argument);
         HMX_profile_records.keep_newest_records(count);
         return IoStatus::ok;
       }
@@ -128,7 +128,7 @@ class ProfileService final : public HMXService {
 
  private:
   static ProfileService& instance();
-  static bool has_exact_size(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
+  static bool is_fully_read(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
 
   static IoStatus configure(Bytes data) {
     if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);
@@ -234,7 +234,7 @@ class ProfileService final : public HMXService {
     return IoStatus::ok;
   }
 
-  void check_fill_level() {
+  void check_profile_buffer_level() {
     if (HMX_profile_records.count() > threshold_) flush();
   }
   void flush() {

@@ -13,14 +13,14 @@ constexpr struct {
   AggregateEntry::Kind kind;  // kind of the entry that the command creates; `free`: none
   bool sends_now;
 } kCommands[] = {
-    {kAggregateCount, AggregateEntry::count_1, true},
-    {kAggregateCountWithoutSending, AggregateEntry::count_1, false},
+    {kAggregateCount, AggregateEntry::occurred_once, true},
+    {kAggregateCountAndSendLater, AggregateEntry::occurred_once, false},
     {kAggregateSum, AggregateEntry::sum, true},
-    {kAggregateSumWithoutSending, AggregateEntry::sum, false},
+    {kAggregateSumAndSendLater, AggregateEntry::sum, false},
     {kAggregateMark, AggregateEntry::mark, true},
-    {kAggregateMarkWithoutSending, AggregateEntry::mark, false},
+    {kAggregateMarkAndSendLater, AggregateEntry::mark, false},
     {kAggregateSet, AggregateEntry::value, true},
-    {kAggregateSetWithoutSending, AggregateEntry::value, false},
+    {kAggregateSetAndSendLater, AggregateEntry::value, false},
     {kAggregateSend, AggregateEntry::free, true},
     {kAggregateEnable, AggregateEntry::free, true},
 };
@@ -47,13 +47,13 @@ IoStatus AggregateDictionaryExtension::getPropertyByName(std::string_view name, 
 }
 
 void AggregateDictionaryExtension::record(AggregateEntry::Kind kind, u8 key, u32 value) {
-  const bool counts = kind == AggregateEntry::count_1;
+  const bool counts = kind == AggregateEntry::occurred_once;
   const std::span recorded = std::span(entries_).first(used_);
   const auto found = std::ranges::find_if(recorded, [&](const AggregateEntry& entry) {
     if (entry.key != key) return false;
-    return counts
-               ? entry.kind >= kind && entry.kind <= AggregateEntry::count_249 && entry.value_or_sum == value
-               : entry.kind == kind;
+    return counts ? entry.kind >= kind && entry.kind <= AggregateEntry::occurred_249_times &&
+                        entry.value_or_sum == value
+                  : entry.kind == kind;
   });
   if (found == recorded.end()) {
     if (used_ == kMaxEntries) return ignore(HMX_failure(IoStatus::no_space));

@@ -52,10 +52,10 @@ struct AggregateDictionary : testing::Test {
 TEST_F(AggregateDictionary, CollectsEntriesUntilThereAreEnoughForAReport) {
   const auto note = [](u32 code, u32 value) { EXPECT_EQ(command(code, 5, value), IoStatus::ok); };
   for (u32 i = 0; i < 3; ++i) {
-    note(kAggregateCountWithoutSending, 70);
-    note(kAggregateSumWithoutSending, 70);
-    note(kAggregateSetWithoutSending, i);
-    note(kAggregateMarkWithoutSending, 70);
+    note(kAggregateCountAndSendLater, 70);
+    note(kAggregateSumAndSendLater, 70);
+    note(kAggregateSetAndSendLater, i);
+    note(kAggregateMarkAndSendLater, 70);
   }
   EXPECT_TRUE(sent_entries().empty());
   EXPECT_EQ(command(kAggregateSend), IoStatus::ok);
@@ -63,7 +63,7 @@ TEST_F(AggregateDictionary, CollectsEntriesUntilThereAreEnoughForAReport) {
                                                     {1, AggregateEntry::sum, 5, 210},
                                                     {2, AggregateEntry::value, 5, 2},
                                                     {3, AggregateEntry::mark, 5, 0}}));
-  for (u32 value = 0; value < 8; ++value) note(kAggregateCountWithoutSending, value);
+  for (u32 value = 0; value < 8; ++value) note(kAggregateCountAndSendLater, value);
   EXPECT_EQ(sent_entries().size(), 8u);
   EXPECT_EQ(command(6), IoStatus::unsupported);
 }

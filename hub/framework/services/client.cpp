@@ -40,14 +40,14 @@ class WritableHostMemory {
 }  // namespace
 
 IoStatus PingPongBuffer::map(u64 address, u32 size, u32 max_record_size) {
-  half_ = round_up(sizeof(RecordHeader) + max_record_size, kControlSize);
-  if (kControlSize + 2 * half_ > size) return IoStatus::bad_argument;
+  half_ = round_up(sizeof(RecordHeader) + max_record_size, kControlBlockSize);
+  if (kControlBlockSize + 2 * half_ > size) return IoStatus::bad_argument;
   return HMX_shared_region_map(region_, address, size) ? IoStatus::ok : IoStatus::no_memory;
 }
 
 void PingPongBuffer::write(u64 tag, std::span<const Bytes> parts) {
   if (!region_.memory) return;
-  const u64 offset = kControlSize + written_++ % 2 * half_;
+  const u64 offset = kControlBlockSize + written_++ % 2 * half_;
   RecordHeader header{.tag = tag, .length = 0};
   for (const Bytes part : parts) header.length += static_cast<u32>(part.size());
   {
@@ -56,7 +56,7 @@ void PingPongBuffer::write(u64 tag, std::span<const Bytes> parts) {
     concatenate(room, std::array{bytes_of(header)});
     concatenate(room.subspan(sizeof header), parts);
   }
-  const WritableHostMemory control(region_.cookie, 0, kControlSize);
+  const WritableHostMemory control(region_.cookie, 0, kControlBlockSize);
   const u32 newest = static_cast<u32>(offset);
   std::memcpy(region_.memory, &newest, sizeof newest);
 }

@@ -10,7 +10,7 @@
 // header in front of them says which half contains the newest record.
 class PingPongBuffer {
  public:
-  static constexpr u64 kControlSize = 64;
+  static constexpr u64 kControlBlockSize = 64;
 
   ~PingPongBuffer() { HMX_shared_region_release(region_); }
 

@@ -14,7 +14,7 @@ using Client = const void*;
 
 // Services also receive messages of other processors that are not commands, in the form of an HMX_command. Its `code`
 // then has one of these values, and its `packet` contains the message.
-enum PeerMessage : u32 { kRecord = 267, kReport = 274, kResponse = 275 };
+enum PeerMessage : u32 { kPeerRecord = 267, kPeerReport = 274, kPeerResponse = 275 };
 
 // A command must be completed exactly once: at the end of `handleMessage`, or later from any thread. Until then its
 // data stays valid.

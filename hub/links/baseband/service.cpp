@@ -41,7 +41,7 @@ class UartBasebandService final : public HMXService {
   static constexpr u32 kChannelProperty = 0x101'0000;
 
   // A service that communicates with the baseband, and its callback for the next answer.
-  struct ClientService {
+  struct RequestingService {
     ServiceRecord* service = nullptr;
     WriteReply reply{};
     bool has_lost_request = false;  // whether the baseband has not received the last request
@@ -76,8 +76,9 @@ class UartBasebandService final : public HMXService {
   }
   template <typename... Parts>
   void send_answer(u8 type, bool allows_early_sleep, const Parts&... parts);
-  IoStatus send_request(ClientService& requester, u8 type, u32 flags, Bytes data, const WriteReply* reply);
-  IoStatus send_for_host(u8 type, Bytes data);
+  IoStatus send_request(RequestingService& requester, u8 type, u32 flags, Bytes data,
+                        const WriteReply* reply);
+  IoStatus send_on_behalf_of_host(u8 type, Bytes data);
   IoStatus set_wake_command_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
   IoStatus set_coexistence(u32 setting);
@@ -89,7 +90,7 @@ class UartBasebandService final : public HMXService {
 
   static void forwardQvraReport(void* service, const HMX_report& report);
   void store_report(const State::Report& report);
-  void send_waiting_states();
+  void send_pending_state_reports();
   static void on_state_sent(void* service, IoStatus status, UartBasebandPacket& packet);
 
   void lineChanged();
@@ -105,7 +106,7 @@ class UartBasebandService final : public HMXService {
   std::array<std::byte, kMaxPrefixLength> prefix_storage_{};
   Bytes prefix_;
 
-  ClientService motion_, ranging_;
+  RequestingService motion_, ranging_;
   u32 ranging_request_ = 0;          // the last request of the ranging service
   BasebandStatistics statistics_{};  // packet counters are changed with interrupts masked
 
@@ -171,7 +172,7 @@ void UartBasebandService::quiesce() {
     link_.cancel_packet(state.packet);
     state.is_waiting = state.newest.size;
   }
-  for (ClientService* const client : {&motion_, &ranging_}) {
+  for (RequestingService* const client : {&motion_, &ranging_}) {
     client->reply = {};
     client->has_lost_request = false;
   }
@@ -180,7 +181,7 @@ void UartBasebandService::quiesce() {
 }
 void UartBasebandService::resume() {
   link_.setQuiesced(false);
-  send_waiting_states();
+  send_pending_state_reports();
 }
 
 IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
@@ -191,7 +192,7 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
   };
   switch (key) {
     case kBasebandChannelData: return link_.getPropertyData(kChannelProperty, out);
-    case kBasebandBaudRate: return of_link(UartStream::kRate);
+    case kBasebandBaudRate: return of_link(UartStream::kUartBaudRate);
     case kBasebandStatistics:
       std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
       return HMX_reply(out, statistics_);
@@ -225,7 +226,7 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
   const u32 value = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
-    case kBasebandBaudRate: return link_.setProperty(UartStream::kRate, value);
+    case kBasebandBaudRate: return link_.setProperty(UartStream::kUartBaudRate, value);
     case kBasebandQuiesced: return set_quiesced(value);
     case kBasebandWakeRetries: return link_.setProperty(UartBasebandLink::kWakeRetries, value);
     case kBasebandWakeTimeout: return link_.setProperty(UartBasebandLink::kWakeTimeout, value);
@@ -260,11 +261,11 @@ IoStatus UartBasebandService::set_coexistence(u32 setting) {
 
 IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
-    case kProbeBaseband: return send_for_host(kBasebandProbe, data);
+    case kProbeBaseband: return send_on_behalf_of_host(kBasebandProbe, data);
     case kBasebandNoOperation: return IoStatus::ok;
     case kSendToBaseband:
       if (data.size() < 2) return HMX_failure(IoStatus::bad_argument);
-      return send_for_host(std::to_integer<u8>(data[0]), data.subspan(1));
+      return send_on_behalf_of_host(std::to_integer<u8>(data[0]), data.subspan(1));
     case kGetProbeAnswer:
       if (!probe_answer_size_) return IoStatus::not_ready;
       if (!out.write(probe_answer_.data(), probe_answer_size_)) return IoStatus::bad_argument;
@@ -273,7 +274,7 @@ IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) 
     default: return HMXService::processCommand(code, data, out);
   }
 }
-IoStatus UartBasebandService::send_for_host(u8 type, Bytes data) {
+IoStatus UartBasebandService::send_on_behalf_of_host(u8 type, Bytes data) {
   trace(BasebandPacketEvent::host_packet, link_.isQuiesced());
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }
@@ -316,12 +317,12 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
 
 // Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
 // could not be sent is forgotten, so that it does not block the service's next request.
-IoStatus UartBasebandService::send_request(ClientService& requester, u8 type, u32 flags, Bytes data,
+IoStatus UartBasebandService::send_request(RequestingService& requester, u8 type, u32 flags, Bytes data,
                                            const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (requester.reply.function) return IoStatus::busy;
   const auto on_request_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
-    ClientService& sender = *static_cast<ClientService*>(context);
+    RequestingService& sender = *static_cast<RequestingService*>(context);
     sender.has_lost_request = sent != IoStatus::ok;
     if (sender.has_lost_request) sender.reply = {};
   };
@@ -333,7 +334,7 @@ IoStatus UartBasebandService::send_request(ClientService& requester, u8 type, u3
   return status;
 }
 
-bool UartBasebandService::ClientService::answer(const UartBasebandPacket& packet) {
+bool UartBasebandService::RequestingService::answer(const UartBasebandPacket& packet) {
   const WriteReply callback = std::exchange(reply, {});
   if (!callback.function) return false;
   callback.function(callback.context, callback.argument, packet.payload(),
@@ -355,7 +356,8 @@ void UartBasebandService::on_packet(void* context, IoStatus status, UartBaseband
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.send_waiting_states();  // the baseband is awake now, so values that it has missed can be sent
+  service
+      .send_pending_state_reports();  // the baseband is awake now, so values that it has missed can be sent
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
@@ -426,12 +428,12 @@ void UartBasebandService::store_report(const State::Report& report) {
   if (place == std::end(states_)) return ignore(HMX_failure(IoStatus::no_resources));
   place->newest = report;
   place->is_waiting = true;
-  send_waiting_states();
+  send_pending_state_reports();
 }
 
 // Sends the states that wait. Also repeats the ranging service's last request if the baseband has not received it,
 // because the baseband would otherwise follow an earlier request.
-void UartBasebandService::send_waiting_states() {
+void UartBasebandService::send_pending_state_reports() {
   if (link_.isQuiesced()) return;
   if (ranging_.has_lost_request)
     ignore(send_request(ranging_, kBasebandCoexistence, 0, bytes_of(ranging_request_), nullptr));
@@ -446,7 +448,7 @@ void UartBasebandService::send_waiting_states() {
 // Called when a value has been sent or could not be sent. After a failure, the state's newest value waits to be sent.
 void UartBasebandService::on_state_sent(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
-  if (status == IoStatus::ok) return service.send_waiting_states();
+  if (status == IoStatus::ok) return service.send_pending_state_reports();
   for (State& state : service.states_) state.is_waiting |= &state.packet == &packet;
 }
 

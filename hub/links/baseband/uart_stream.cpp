@@ -20,7 +20,7 @@ void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
 
 IoStatus UartStream::setProperty(u32 key, u32 value) {
   switch (key) {
-    case kRate:
+    case kUartBaudRate:
       if (!value) return IoStatus::bad_argument;
       configure(value, 1);
       return IoStatus::ok;
@@ -30,13 +30,13 @@ IoStatus UartStream::setProperty(u32 key, u32 value) {
 }
 IoStatus UartStream::getProperty(u32 key, u32* value) const {
   switch (key) {
-    case kRate: *value = rate_; return IoStatus::ok;
+    case kUartBaudRate: *value = rate_; return IoStatus::ok;
     case kPowerHoldDisabled: *value = is_power_hold_disabled_; return IoStatus::ok;
     default: return IoStatus::bad_argument;
   }
 }
 
-void UartStream::hold_power(bool on) {
+void UartStream::request_link_power(bool on) {
   trace(BasebandStreamEvent::power, KSQ_arch_in_thread_context(), on);
   if (on && power_users_++ == 0) {
     device.setLinkPower(true);
@@ -64,7 +64,7 @@ void UartStream::trace_direction_switch(const Direction& direction, bool on) con
 
 void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
   trace_direction_switch(direction, true);
-  hold_power(true);
+  request_link_power(true);
   if (direction.users++) return;
   (device.*start)();
   direction.holds_power = !is_power_hold_disabled_;
@@ -77,7 +77,7 @@ void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
     (device.*stop)();
     if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);
   }
-  hold_power(false);
+  request_link_power(false);
   if (!direction.users) trace(BasebandStreamEvent::statistics, &direction == &receives_ ? 2 : 1);
 }
 

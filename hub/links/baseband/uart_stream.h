@@ -14,7 +14,7 @@ class UartStreamClient {
 
 class UartStream {
  public:
-  enum Property : u32 { kRate = 0x200'0000, kPowerHoldDisabled = 0x200'0001 };
+  enum Property : u32 { kUartBaudRate = 0x200'0000, kPowerHoldDisabled = 0x200'0001 };
 
   constexpr UartStream(UartDevice& device, u32 rate) : device(device), rate_(rate) {}
 
@@ -44,7 +44,7 @@ class UartStream {
   void trace_direction_switch(const Direction& direction, bool on) const;
   void open(Direction& direction, void (UartDevice::*start)());
   void close(Direction& direction, void (UartDevice::*stop)());
-  void hold_power(bool on);
+  void request_link_power(bool on);
   void configure(u32 rate, u32 option);
   void transmit();
   void finish(IoStatus status);

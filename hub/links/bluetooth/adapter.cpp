@@ -9,7 +9,7 @@ namespace {
 struct DeliveredRecord : RunLoopTask {
   DeliveredRecord(HMXService& service, HMXEndpoint& endpoint, Bytes record)
       : service(service),
-        command{.code = kRecord,
+        command{.code = kPeerRecord,
                 .data = std::span(bytes).first(record.size()),
                 .reply = Writer({}),
                 .client = &endpoint,
@@ -26,7 +26,7 @@ struct DeliveredRecord : RunLoopTask {
 
   HMXService& service;
   std::array<std::byte, SharedControlBlockEndpoint::kMaxRecordSize> bytes;
-  const Packet packet{.category = PacketCategory::report, .type = kRecord};
+  const Packet packet{.category = PacketCategory::report, .type = kPeerRecord};
   HMX_command command;
 };
 }  // namespace

@@ -23,7 +23,7 @@ class PelmoBTControl final : public HMXService {
   // Accepts records only from the Bluetooth link, which has validated them, but not from the host.
   void handleMessage(HMX_command& command) override {
     const HMXEndpoint& link = HMX_bluetooth_link;
-    if (command.code != kRecord || command.client != &link) return HMXService::handleMessage(command);
+    if (command.code != kPeerRecord || command.client != &link) return HMXService::handleMessage(command);
     if (HMX_bluetooth_link.is_in_loopback()) answer(command.data);
     HMX_command_complete(command, IoStatus::ok);
   }

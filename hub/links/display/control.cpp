@@ -51,7 +51,7 @@ class PYXControl final : public HMXService {
   void handleMessage(HMX_command& command) override {
     constexpr u16 kResponseTo = 0x80;
     const bool is_echo =
-        command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTestPacketType;
+        command.code == kPeerResponse && (command.packet.type & ~kResponseTo) == kDisplayTestPacketType;
     if (!is_echo) return HMXService::handleMessage(command);
     answered_ = command.packet.time;
     Reader payload(command.packet.payload);
@@ -65,8 +65,8 @@ class PYXControl final : public HMXService {
 
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
-      case kDisplayEcho: return send(data);
-      case kDisplayEchoAnswer: store_echo(data); return IoStatus::ok;
+      case kDisplayEchoRequest: return send(data);
+      case kDisplayEchoAnswer: store_display_echo_answer(data); return IoStatus::ok;
       case kGetDisplayEchoes: return report(out);
       case kRepeatDisplayEcho: return start_repeated_echo(Reader(data));
       default: return HMXService::processCommand(code, data, out);
@@ -104,7 +104,7 @@ class PYXControl final : public HMXService {
   }
 
   // Stores a received echo. If there is no free record left, the echo is ignored.
-  void store_echo(Bytes data) {
+  void store_display_echo_answer(Bytes data) {
     if (echo_count_ == kMaxStoredEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];
     const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kMaxSize));
@@ -128,7 +128,7 @@ class PYXControl final : public HMXService {
     if (data.failed() || data.remaining() || repetition.size > RepeatDisplayEchoRequest::kMaxSize)
       return HMX_failure(IoStatus::bad_argument);
     repetition_ = repetition;
-    if (repetition_.mode == RepeatDisplayEchoRequest::kRepeating) arm();
+    if (repetition_.mode == RepeatDisplayEchoRequest::kRepeatingMode) arm();
     return IoStatus::ok;
   }
   void arm() {
@@ -141,7 +141,7 @@ class PYXControl final : public HMXService {
     Writer no_answer({});
     const Bytes data = std::as_bytes(std::span(repetition_.data)).first(repetition_.size);
     ignore(HMX_service_call(record, repetition_.command, data, no_answer));
-    if (repetition_.mode != RepeatDisplayEchoRequest::kRepeating) return;
+    if (repetition_.mode != RepeatDisplayEchoRequest::kRepeatingMode) return;
     if (repetition_.counter < repetition_.size) ++repetition_.data[repetition_.counter];
     arm();
   }

@@ -11,10 +11,10 @@ struct DisplayLinkMemory {
 };
 
 enum DisplayControlCommand : u32 {
-  kDisplayEcho = 0,          // payload: data that the display's coprocessor sends back
+  kDisplayEchoRequest = 0,   // payload: data that the display's coprocessor sends back
   kGetDisplayEchoes = 27,    // returns the DisplayEcho records of the received echoes
   kRepeatDisplayEcho = 31,   // payload: RepeatDisplayEchoRequest
-  kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
+  kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEchoRequest
 };
 constexpr u16 kDisplayTestPacketType = 32;  // packet type
 
@@ -29,7 +29,7 @@ struct [[gnu::packed]] DisplayEcho {
 static_assert(sizeof(DisplayEcho) == 89);
 
 struct RepeatDisplayEchoRequest {
-  static constexpr u32 kRepeating = 1, kMaxSize = 32;
+  static constexpr u32 kRepeatingMode = 1, kMaxSize = 32;
 
   u32 mode;
   u32 first_delay, period;  // in microseconds

@@ -41,7 +41,7 @@ IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
     return IoStatus::ok;
   };
   switch (key) {
-    case kCurve: return set_curve(reader);
+    case kClickGainCurve: return set_curve(reader);
     case kSmoothing:
       if (data.empty()) return IoStatus::bad_argument;
       set_smoothing(reader.read<u8>());

@@ -17,7 +17,7 @@ class CVLDetent final : public HMXService {
 
  private:
   enum Property : u32 {
-    kCurve = 208,
+    kClickGainCurve = 208,
     kStepCount = 209,
     kLastStep = 210,
     kLastClick = 211,
@@ -61,8 +61,9 @@ class CVLDetent final : public HMXService {
   IIRFilter filter_;
 
   using Curves = std::array<DetentCurve, kDirectionCount>;
-  static constexpr DetentCurve kCurveOfFirstChannel{-5.71e-6f, 0.01f, 300, 1000},
-      kCurveOfSecondChannel{-1e-4f, 0.32f, 300, 1000};
-  std::array<Curves, kHapticChannelCount> curves_{Curves{kCurveOfFirstChannel, kCurveOfFirstChannel},
-                                                  Curves{kCurveOfSecondChannel, kCurveOfSecondChannel}};
+  static constexpr DetentCurve kFirstChannelClickGainCurve{-5.71e-6f, 0.01f, 300, 1000},
+      kSecondChannelClickGainCurve{-1e-4f, 0.32f, 300, 1000};
+  std::array<Curves, kHapticChannelCount> curves_{
+      Curves{kFirstChannelClickGainCurve, kFirstChannelClickGainCurve},
+      Curves{kSecondChannelClickGainCurve, kSecondChannelClickGainCurve}};
 };

@@ -42,8 +42,8 @@ class SMCControl final : public HMXService {
         if (reader.failed() || reader.remaining()) return HMX_failure(IoStatus::bad_argument);
         return connect(descriptor);
       }
-      case kControllerOutputSetting: {
-        const auto output = reader.read<ControllerOutputSetting>();
+      case kSmcOutputPinSetting: {
+        const auto output = reader.read<SmcOutputPinSetting>();
         if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
         HMX_board_smc_gpio_write(output.output, output.value, nullptr, nullptr);
         return IoStatus::ok;

@@ -53,9 +53,9 @@ class SMCLink final : public HMXService {
   void handleMessage(HMX_command& command) override {
     if (command.code == SMCKeyRequest::kCommand && command.client)
       return HMX_command_complete(command, HMX_failure(IoStatus::not_permitted));
-    if (command.code == kReport)
+    if (command.code == kPeerReport)
       handle_report(command.packet);
-    else if (command.code == kResponse)
+    else if (command.code == kPeerResponse)
       handle_response(command.packet);
     else
       return HMXService::handleMessage(command);
@@ -134,7 +134,7 @@ class SMCLink final : public HMXService {
   void handle_report(const Packet& report) {
     switch (report.type) {
       case kControllerReady: return handle_ready();
-      case kControllerChargePath: return handle_charge_path(report.payload);
+      case kBatteryChargePathReport: return handle_charge_path(report.payload);
       case kControllerState: return handle_state(report.payload);
     }
   }
@@ -161,12 +161,12 @@ class SMCLink final : public HMXService {
 
   void handle_charge_path(Bytes payload) {
     if (!compass_) return;
-    if (payload.size() != sizeof(ControllerChargePath)) return ignore(HMX_failure(IoStatus::bad_argument));
-    const auto charge = Reader(payload).read<ControllerChargePath>();
+    if (payload.size() != sizeof(BatteryChargePathReport)) return ignore(HMX_failure(IoStatus::bad_argument));
+    const auto charge = Reader(payload).read<BatteryChargePathReport>();
     if (charge.path > 2) return HMX_log(kLogError, "unknown charge path %u", charge.path);
     set_property(compass_, kChargeCurrent, u64{charge.path == 1 ? charge.value : 0});
     set_property(compass_, kChargeVoltage, u64{charge.second_value});
-    if (motion_) set_property(motion_, kChargePath, charge);
+    if (motion_) set_property(motion_, kBatteryChargePath, charge);
   }
 
   void handle_state(Bytes payload) {

@@ -7,7 +7,7 @@ enum ControllerPacket : u16 {
   kControllerAcknowledge = 33,
 
   // Reports of the controller
-  kControllerChargePath = 232,
+  kBatteryChargePathReport = 232,
   kControllerReady = 233,
   kControllerState = 236,
 };
@@ -41,7 +41,7 @@ struct ControllerAcknowledge {
   u32 text = 'okgo';
 };
 
-struct [[gnu::packed]] ControllerChargePath {
+struct [[gnu::packed]] BatteryChargePathReport {
   u64 value, second_value;
   u8 path;  // number of the charge path, 0 to 2
 };
@@ -67,9 +67,9 @@ static_assert(sizeof(ControllerLinkDescriptor) == 72);
 enum SmcControlProperty : u32 {
   kControllerEnable = 208,  // value: u8
   kControllerLink = 209,
-  kControllerOutputSetting = 210,  // value: ControllerOutputSetting
+  kSmcOutputPinSetting = 210,  // value: SmcOutputPinSetting
 };
-struct ControllerOutputSetting {
+struct SmcOutputPinSetting {
   u32 value;           // see HMX_board_smc_gpio_write()
   u16 output, unused;  // `output`: number of the output, 0 or 1
 };

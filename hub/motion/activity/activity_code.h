@@ -5,10 +5,9 @@
 enum ActivityCode : u32 {
   kResting = 1,  // still for a longer time
   kStill = 2,
-  kMoving = 4,      // an unrecognised movement
-  kWalking = 0x10,  // this activity is reported for up to a minute after the wearer has stopped
-  kPacedWalk =
-      0x20,  // a walk that is fast and long enough for the rule that the host has set with `SetPaceSessionRule`
+  kMoving = 4,          // an unrecognised movement
+  kWalking = 0x10,      // this activity is reported for up to a minute after the wearer has stopped
+  kWorkoutWalk = 0x20,  // a walk that is fast and long enough for the rule of `SetWorkoutWalkRule`
   kRunning = 0x40,
   kCycling = 0x80,
   kFastTravel = 0x1000,

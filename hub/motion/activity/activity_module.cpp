@@ -28,7 +28,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
     topics::recordGroup.post({result.time, result.state});
   }
   void on_steps(const StepRecord& steps) override { topics::stepGroup.post(steps); }
-  void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
+  void on_workout_break_state(u8 state) override { topics::tickGroup.post(state); }
 
   // These functions pass sensor samples to the algorithms.
   void on_acceleration(const AccelerometerSample& entry) { activity_->add(entry.acceleration, entry.time); }
@@ -105,15 +105,15 @@ void ActivityModule::send_diagnostics() {
                                         .vertical90 = band[Features::kVerticalPercentile90],
                                         .cycles_now = cycling.epoch_probability,
                                         .high_energy = band[Features::kHighBandEnergy],
-                                        .cycles = cycling.history_probability,
+                                        .cycles = cycling.probability_from_history,
                                         .vertical = band[Features::kVerticalMovement]});
 }
 
 void ActivityModule::on_rotation(const GyroscopeSample& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
-    activity_->step_detector.false_step_filter().add_rotation_rate(entry.rate.x - kDegreesPerRadian * bias.bias.x,
-                                                             entry.time);
+    activity_->step_detector.false_step_filter().add_rotation_rate(
+        entry.rate.x - kDegreesPerRadian * bias.bias.x, entry.time);
 }
 
 void ActivityModule::on_attitude(const LowRateDeviceMotionSample& entry) {
@@ -171,7 +171,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("EnableYouthFitnessMode fEnableYouthFitnessMode=%d ", youth->is_on);
     is_youth_ = youth->is_on;
     attitude_.setEnabled(is_youth_);
-  } else if (const auto* pace = command.as<SetPaceSessionRule>()) {
+  } else if (const auto* pace = command.as<SetWorkoutWalkRule>()) {
     activity_->classifier.sessions.configure({pace->window, pace->active, pace->speed});
   } else if (const auto* light = command.as<KeepLightSensorOn>()) {
     light_.setEnabled(light->is_on);

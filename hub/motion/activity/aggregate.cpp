@@ -65,7 +65,7 @@ void QVRActivityAggregate::run() {
     classifier.sessions.add_pace(front_end_.time(), accounting.pace_history());
     listener_.on_steps(record);
   }
-  listener_.on_quiet_state(step_detector.quiet_state());
+  listener_.on_workout_break_state(step_detector.workout_break_state());
 }
 
 void QVRActivityAggregate::classify() {

@@ -6,7 +6,7 @@
 #include "hub/motion/steps/accounting.h"
 
 // Receives the results of the activity algorithms. The functions are called in the order of their declaration.
-// on_result() and on_quiet_state() are called after every batch of 32 samples.
+// on_result() and on_workout_break_state() are called after every batch of 32 samples.
 class ActivityListener {
  public:
   // Called when a new epoch begins, with the result of the previous epoch.
@@ -17,7 +17,7 @@ class ActivityListener {
   virtual void on_workout_detected() {}  // a workout has probably begun, and the host should be notified
   virtual void on_result(const ActivityResult&) {}
   virtual void on_steps(const StepRecord&) {}  // called after each classification
-  virtual void on_quiet_state(u8) {}
+  virtual void on_workout_break_state(u8) {}
 
  protected:
   ~ActivityListener() = default;

@@ -15,8 +15,8 @@ struct Life : ActivityListener {
   explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7, WatchPlacement worn = {})
       : wearer(std::move(phases), seed, worn) {}
 
-  void live(double seconds) {
-    wearer.live(seconds, [&](const Wearer::Sample& sample) {
+  void simulate(double seconds) {
+    wearer.simulate(seconds, [&](const Wearer::Sample& sample) {
       activity.add_magnetometer(sample.field);
       activity.add(sample.acceleration, sample.time);
     });
@@ -50,9 +50,9 @@ class Activities : public testing::TestWithParam<Case> {};
 TEST_P(Activities, AreRecognisedAndTheirStepsCounted) {
   const auto& [name, posture, phase, code] = GetParam();
   Life life({{posture, 1}, phase, {Wrist::still, 10}});
-  life.live(1 + phase.seconds);
+  life.simulate(1 + phase.seconds);
   EXPECT_EQ(life.codes.back(), code);
-  life.live(8);
+  life.simulate(8);
   const double taken = life.wearer.wrist.step_count(100);
   EXPECT_NEAR(life.activity.stepCount(), taken, 0.05 * taken);
 }
@@ -81,7 +81,7 @@ TEST(Cycling, IsRecognisedHoweverTheWatchIsWorn) {
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       Life life({{Wrist::forward, 1}, {Wrist::cycling, 60, 0.95, 0.8}}, 7, {arm, crown});
       life.activity.set_orientation({arm, crown});
-      life.live(60);
+      life.simulate(60);
       EXPECT_EQ(life.codes.back(), kCycling) << "arm " << arm << ", crown " << crown;
     }
 }
@@ -99,7 +99,7 @@ TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
   for (const auto& [workout, phases, has_steps] : cases) {
     Life life(phases);
     life.activity.override_workout(workout);
-    life.live(70);
+    life.simulate(70);
     EXPECT_NEAR(life.activity.stepCount(), has_steps * life.wearer.wrist.step_count(100), 3) << workout;
     EXPECT_EQ(life.activity.last_record().sessionCode, 0u);
   }
@@ -109,7 +109,7 @@ TEST(Workouts, InAWheelchairCountPushStrokes) {
   for (const double pace : {0.5, 0.6, 0.8}) {
     Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, pace}, {Wrist::still, 10}});
     life.activity.set_alternate_profile(1);
-    life.live(70);
+    life.simulate(70);
     const double strokes = 60 * 1.7 * pace;
     EXPECT_NEAR(life.activity.stepCount(), strokes, 0.06 * strokes) << pace;
   }
@@ -121,14 +121,14 @@ TEST(Workouts, InAWheelchairCountPushStrokesOnBothArmsAndWithTheCrownOnEitherSid
       Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, 0.6}}, 7, {arm, crown});
       life.activity.set_orientation({arm, crown});
       life.activity.set_alternate_profile(1);
-      life.live(60);
+      life.simulate(60);
       EXPECT_NEAR(life.activity.stepCount(), 60, 5) << "arm " << arm << ", crown " << crown;
     }
 }
 
 TEST(Workouts, AreDetectedWithoutTheHost) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 60}});
-  life.live(60);
+  life.simulate(60);
   EXPECT_EQ(life.sessions, 1);
   EXPECT_EQ(life.activity.last_record().sessionCode, kRunning);
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
@@ -137,9 +137,9 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
 // During the workout, the accelerometer is suspended for an hour.
 TEST(Workouts, StartTimeIsAfterTheLastGapInSensorData) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
-  life.live(26);
+  life.simulate(26);
   life.wearer.time += kHour;
-  life.live(50);
+  life.simulate(50);
   EXPECT_EQ(life.sessions, 1);
   EXPECT_GT(life.activity.last_record().sessionStart, kHour);
 }
@@ -149,10 +149,10 @@ TEST(Steps, AreCountedInACalmWalkAfterARun) {
              {Wrist::running, 60, 1.03, 1.2},
              {Wrist::walking, 30, 0.9, 0.6},
              {Wrist::still, 15}});
-  life.live(61);
+  life.simulate(61);
   const u32 run = life.activity.stepCount();
   const double steps_run = life.wearer.wrist.step_count(61);
-  life.live(45);
+  life.simulate(45);
   const double walked = life.wearer.wrist.step_count(106) - steps_run;
   EXPECT_NEAR(life.activity.stepCount() - run, walked, 0.15 * walked);
 }
@@ -162,7 +162,7 @@ TEST(Steps, AreCountedOnceAtAnyPace) {
        {Wrist::walking, Wrist::climbing, Wrist::descending, Wrist::running}) {
     for (const double pace : {0.7, 0.75, 0.8, 1.0, 1.2}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, pace}, {Wrist::still, 10}});
-      life.live(70);
+      life.simulate(70);
       const double taken = life.wearer.wrist.step_count(70);
       EXPECT_NEAR(life.activity.stepCount(), taken, 0.05 * taken)
           << movement << " at " << taken / 60 << " a second";
@@ -175,7 +175,7 @@ TEST(Steps, AreCountedOnceOnStairsWithHeavySteps) {
   for (const auto& [movement, usual] : {std::pair(Wrist::climbing, 1.6), {Wrist::descending, 1.8}}) {
     for (const double strength : {1.0, 1.15, 1.3}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, 1.25 / usual, strength}, {Wrist::still, 10}});
-      life.live(70);
+      life.simulate(70);
       EXPECT_NEAR(life.activity.stepCount(), 75, 4) << movement << " " << strength;
     }
   }
@@ -184,7 +184,7 @@ TEST(Steps, AreCountedOnceOnStairsWithHeavySteps) {
 TEST(Steps, AreReportedWithTheirDistance) {
   Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::still, 15}});
   life.activity.step_detector.set_user_height(175);
-  life.live(75);
+  life.simulate(75);
   u32 steps = 0;
   for (const StepRecord& record : life.steps) steps += record.new_steps;
   EXPECT_EQ(steps, life.steps.back().totalSteps);
@@ -195,7 +195,7 @@ TEST(Steps, AreReportedWithTheirDistance) {
 
 TEST(Steps, HaveAUsualLengthUntilTheWearersHeightIsKnown) {
   Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}});
-  life.live(60);
+  life.simulate(60);
   EXPECT_NEAR(life.steps[15].strideAverage, 90, 10);
   EXPECT_GT(life.steps[15].calibratedPace, 0);
 }
@@ -208,7 +208,7 @@ TEST(Steps, HaveTheSameLengthHoweverTheWatchIsWorn) {
       Life life({{Wrist::raised, 1, 1, kThumbUp}, {Wrist::walking, 40}, {Wrist::walking, 60, 1, 0.3}}, 7,
                 {arm, crown});
       life.activity.set_orientation({arm, crown});
-      life.live(100);
+      life.simulate(100);
       paces.push_back(life.steps.back().calibratedPace);
     }
   for (const float pace : paces) EXPECT_NEAR(pace, paces[0], 0.003);
@@ -217,21 +217,21 @@ TEST(Steps, HaveTheSameLengthHoweverTheWatchIsWorn) {
 TEST(Activity, HostCanReplaceTheMeasuredActivityByASimulatedOne) {
   Life life({{Wrist::lowered, 1}});
   life.activity.simulate_activity(true, kCycling);
-  life.live(1);
+  life.simulate(1);
   EXPECT_EQ(life.codes, (std::vector<u32>{kCycling}));
   life.activity.simulate_activity(false, 0);
-  life.live(1);
+  life.simulate(1);
   EXPECT_TRUE(life.codes.back() & kNotMoving) << life.codes.back();
 }
 
 TEST(Activity, IsReportedAsFastTravelAtTheSpeedOfACar) {
   Life life({{Wrist::raised, 1}});
-  life.live(6);
+  life.simulate(6);
   life.activity.classifier.add_speed(25, life.wearer.time);
-  life.live(3);
+  life.simulate(3);
   EXPECT_EQ(life.codes.back(), kFastTravel);
   EXPECT_TRUE(life.activity.last_record().fastTravel);
-  life.live(15);
+  life.simulate(15);
   EXPECT_NE(life.codes.back(), kFastTravel);
 }
 }  // namespace

@@ -1,13 +1,13 @@
 #include "hub/motion/activity/band_energy.h"
 
-constexpr float kHighPassNumerator[] = {0.642589f, -0.915704f, 0.642589f},
-                kHighPassDenominator[] = {1, -1.565508f, 0.644497f};
-constexpr float kPedallingNumerator[] = {0.142885f, -0.264003f, 0.142885f},
-                kPedallingDenominator[] = {1, -1.824173f, 0.926497f};
-constinit const QVRIIRCoefficients QVRBandEnergyMeter::kHighPassFilter = {kHighPassNumerator,
-                                                                          kHighPassDenominator, 2};
-constinit const QVRIIRCoefficients QVRBandEnergyMeter::kPedallingFilter = {kPedallingNumerator,
-                                                                           kPedallingDenominator, 2};
+constexpr float kHighPassFilterNumerator[] = {0.642589f, -0.915704f, 0.642589f},
+                kHighPassFilterDenominator[] = {1, -1.565508f, 0.644497f};
+constexpr float kPedallingFilterNumerator[] = {0.142885f, -0.264003f, 0.142885f},
+                kPedallingFilterDenominator[] = {1, -1.824173f, 0.926497f};
+constinit const QVRIIRCoefficients QVRBandEnergyMeter::kHighPassFilter = {kHighPassFilterNumerator,
+                                                                          kHighPassFilterDenominator, 2};
+constinit const QVRIIRCoefficients QVRBandEnergyMeter::kPedallingFilter = {kPedallingFilterNumerator,
+                                                                           kPedallingFilterDenominator, 2};
 
 void QVRBandEnergyMeter::consumeSpectra(const QVRSpectra& spectra) {
   if (spectra.axes->rateHz != 100) return;

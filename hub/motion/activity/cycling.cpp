@@ -13,11 +13,11 @@ CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
   along_to_across_.push(band[f.kAlongToAcrossForearmRatio]);
   across_.push(band[f.kMovementAcrossForearm]);
   along_.push(band[f.kMovementAlongForearm]);
-  return {probability, history_probability(),
+  return {probability, probability_from_history(),
           band[f.kPedallingEnergy] < 76.8 && band[f.kLowBandEnergy] < 75 && band[f.kHighBandEnergy] > 0.01};
 }
 
-float CyclingDetector::history_probability() const {
+float CyclingDetector::probability_from_history() const {
   if (!tilts_.is_full()) return 0;
   const float tilt = QVR_ring_median_last8(tilts_);
   QVRRingBuffer<float, kHistoryEpochCount> deviations;

@@ -25,19 +25,21 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 class CyclingDetector {
  public:
   struct Result {
-    // The probabilities of cycling: `epoch_probability` from this epoch alone, `history_probability` from the last
+    // The probabilities of cycling: `epoch_probability` from this epoch alone, `probability_from_history` from the last
     // eight epochs.
-    float epoch_probability, history_probability;
+    float epoch_probability, probability_from_history;
     bool is_possible;
 
-    bool is_cycling() const { return is_possible && history_probability > 0.5f && epoch_probability > 0.5f; }
+    bool is_cycling() const {
+      return is_possible && probability_from_history > 0.5f && epoch_probability > 0.5f;
+    }
   };
   Result add(const ActivityFeatures& features);
 
  private:
   static constexpr u32 kHistoryEpochCount = 8;
 
-  float history_probability() const;
+  float probability_from_history() const;
 
   QVRRingBuffer<float, kHistoryEpochCount> tilts_, probabilities_;
   QVRSampleWindow<kHistoryEpochCount> energy_, along_to_vertical_, along_to_across_, across_, along_;

@@ -1,10 +1,10 @@
 #include "hub/motion/activity/forearm.h"
 
 // Band-pass filter from 0.1 to 0.77 Hz at 25 samples a second, which removes gravity and steps.
-constexpr float kSlowSwingNumerator[] = {0.077823f, 0, -0.077823f},
-                kSlowSwingDenominator[] = {1, -1.839860f, 0.844354f};
-constinit const QVRIIRCoefficients ForearmMotion::kSlowSwingFilter = {kSlowSwingNumerator,
-                                                                      kSlowSwingDenominator, 2};
+constexpr float kSlowSwingFilterNumerator[] = {0.077823f, 0, -0.077823f},
+                kSlowSwingFilterDenominator[] = {1, -1.839860f, 0.844354f};
+constinit const QVRIIRCoefficients ForearmMotion::kSlowSwingFilter = {kSlowSwingFilterNumerator,
+                                                                      kSlowSwingFilterDenominator, 2};
 
 void ForearmMotion::consumeSpectra(const QVRSpectra& spectra) {
   if (spectra.axes->rateHz == 100) fast_forearm_band_ = QVR_band_sum(1, 12, spectra.x);

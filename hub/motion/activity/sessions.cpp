@@ -3,12 +3,12 @@
 #include "common/durations.h"
 
 constexpr s64 kNoRepeat = 65'535;
-constinit const QVRActivityStartDetector::Rule ActivitySessions::kRunningRule = {kRunning, 11, 11, kNoRepeat,
-                                                                                 0};
-constinit const QVRActivityStartDetector::Rule ActivitySessions::kCyclingRule = {kCycling, 12, 6, 23,
-                                                                                 17'000'000};
-constinit const QVRActivityStartDetector::Rule ActivitySessions::kExerciseRule = {kExercise, 35, 29,
-                                                                                  kNoRepeat, 0};
+constinit const QVRActivityStartDetector::Rule ActivitySessions::kRunningStartRule = {kRunning, 11, 11,
+                                                                                      kNoRepeat, 0};
+constinit const QVRActivityStartDetector::Rule ActivitySessions::kCyclingStartRule = {kCycling, 12, 6, 23,
+                                                                                      17'000'000};
+constinit const QVRActivityStartDetector::Rule ActivitySessions::kExerciseStartRule = {kExercise, 35, 29,
+                                                                                       kNoRepeat, 0};
 
 u64 QVRActivityStartDetector::scan(const ActivityHistory& history) const {
   u32 count = 0;

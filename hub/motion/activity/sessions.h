@@ -19,7 +19,7 @@ class QVRActivityStartDetector {
  public:
   struct Rule {
     u32 code;
-    u32 window;  // number of epochs that are examined
+    u32 window;      // number of epochs that are examined
     u32 min_epochs;  // number of these epochs that must have the activity `code`
     s64 repeatEpochs;
     u64 lookback;  // how much earlier than the first of these epochs the workout began
@@ -92,14 +92,15 @@ class ActivitySessions {
   void update_exercise_hint(u64 posture_time);
   void update_report(bool is_active, u64 now);
 
-  static const QVRActivityStartDetector::Rule kRunningRule, kCyclingRule, kExerciseRule;
+  static const QVRActivityStartDetector::Rule kRunningStartRule, kCyclingStartRule, kExerciseStartRule;
 
   ActivityHistory history_;
   // Times of the epochs in which the arm was held as in a walk; 0 for other epochs.
   QVRRingBuffer<u64, 46> postures_;
   u64 exercise_hint_ = 0;
-  QVRActivityStartDetector running_{kRunningRule}, cycling_{kCyclingRule}, exercise_{kExerciseRule};
+  QVRActivityStartDetector running_{kRunningStartRule}, cycling_{kCyclingStartRule},
+      exercise_{kExerciseStartRule};
   QVRPaceSessionDetector long_walk_{kWalking, {840, 720, 2.0f}}, brisk_walk_{kWalking, {540, 420, 2.7f}};
-  QVRPaceSessionDetector paced_{kPacedWalk, {}};
+  QVRPaceSessionDetector paced_{kWorkoutWalk, {}};
   SessionReport report_;
 };

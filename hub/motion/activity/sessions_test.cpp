@@ -8,7 +8,7 @@ namespace {
 constexpr u64 kEpoch = 2'560'000;
 
 struct Sessions {
-  void live(u32 epochs, u32 code, bool has_posture = false) {
+  void simulate(u32 epochs, u32 code, bool has_posture = false) {
     for (u32 i = 0; i < epochs; ++i) {
       now += kEpoch;
       const u64 reported = sessions.report().time;
@@ -33,15 +33,15 @@ struct Sessions {
 
 TEST(ActivitySessions, StartTimeIsWhenTheActivityBegan) {
   Sessions s;
-  s.live(5, kWalking);
+  s.simulate(5, kWalking);
   const u64 start = s.now + kEpoch;
-  s.live(10, kRunning);
+  s.simulate(10, kRunning);
   EXPECT_EQ(s.sessions.report().code, 0u);
-  s.live(30, kRunning);
+  s.simulate(30, kRunning);
   EXPECT_EQ(s.sessions.report().code, kRunning);
   EXPECT_EQ(s.sessions.report().start, start);
   EXPECT_EQ(s.reports, 1);
-  s.live(12, kStill);
+  s.simulate(12, kStill);
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
@@ -49,20 +49,20 @@ TEST(ActivitySessions, AreReportedEveryMinuteDuringCycling) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {
-    s.live(1, kCycling);
-    s.live(1, kMoving);
+    s.simulate(1, kCycling);
+    s.simulate(1, kMoving);
   }
   EXPECT_EQ(s.sessions.report().start, start);
-  s.live(21, kCycling);
+  s.simulate(21, kCycling);
   EXPECT_EQ(s.reports, 1);
-  s.live(1, kCycling);
+  s.simulate(1, kCycling);
   EXPECT_EQ(s.reports, 2);
 }
 
 TEST(ActivitySessions, LongTimeInWalkingPostureIsReportedAsExercise) {
   Sessions s;
   const u64 start = s.now + kEpoch;
-  s.live(44, kWalking, true);
+  s.simulate(44, kWalking, true);
   EXPECT_EQ(s.sessions.report().code, kExercise);
   EXPECT_EQ(s.sessions.report().start, start);
 }
@@ -77,7 +77,7 @@ TEST(ActivitySessions, WalkingSessionRequiresAMinimumSpeed) {
     Sessions s;
     s.pace.is_active = true;
     s.walk(minutes * 6, decimetres, 1000);
-    s.live(1, kWalking);
+    s.simulate(1, kWalking);
     EXPECT_EQ(s.sessions.report().code, code) << decimetres << " dm, " << minutes << " min";
   }
 }
@@ -87,10 +87,10 @@ TEST(ActivitySessions, UseTheHostsMinimumSpeedAndDurationForWalks) {
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});
   s.walk(6, 80, 1000);
-  s.live(1, kWalking);
-  EXPECT_EQ(s.sessions.report().code, kPacedWalk);
+  s.simulate(1, kWalking);
+  EXPECT_EQ(s.sessions.report().code, kWorkoutWalk);
   s.sessions.configure({});
-  s.live(1, kWalking);
+  s.simulate(1, kWalking);
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 }  // namespace

@@ -154,7 +154,7 @@ bool QVRAttitudeFilter::initializeState(Vector3 north_body, Vector3 north_refere
     QVR_LOG("initializeState MaxInitialDiffUnity failed,magnitude,%f", norm);
     return false;
   }
-  TwoVectorSolution solution;
+  TwoVectorAttitude solution;
   if (!find_attitude_from_two_vectors({north_body, north_reference, 1 / std::fmax(north_variance, 0.04f)},
                                       {gravity, kDownAxis, 1 / std::fmax(square(off / norm), 0.0109f)},
                                       solution)) {

@@ -28,7 +28,7 @@ class QVRGyroBiasEstimator {
 
   bool is_ready() const { return is_ready_; }
   bool has_converged() const { return has_converged_; }
-  bool has_worst_case_accuracy() const { return is_worst_case_; }
+  bool has_only_worst_case_accuracy() const { return is_worst_case_; }
 
  private:
   struct AxisStatistics {

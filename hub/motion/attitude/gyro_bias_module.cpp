@@ -39,7 +39,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_power_status(path)); }
   void on_baseband_firmware_loading(const u32& is_loading);
   void on_speaker_use(const u32& is_in_use);
-  void on_load_timeout();
+  void on_baseband_load_timeout();
   void reset_if_disturbed(bool is_disturbed);
 
   void post();
@@ -110,7 +110,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   each_second_.init<&Self::report_estimation>(this);
   each_rest_.init<&Self::update_proactive_estimation>(this);
   each_period_.init<&Self::report_temperature>(this);
-  load_limit_.init<&Self::on_load_timeout>(this);
+  load_limit_.init<&Self::on_baseband_load_timeout>(this);
   for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &load_limit_})
     motion.addEventSource(*timer);
   each_period_.signal_every(600 * kSecond);
@@ -258,7 +258,7 @@ void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
 
 // Assumes after a time limit that the baseband has loaded its firmware, which disturbs the gyroscope: the message about
 // the end of the load may be missing.
-void QVREmbeddedBiasEstimation::on_load_timeout() {
+void QVREmbeddedBiasEstimation::on_baseband_load_timeout() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
   reset_if_disturbed(disturbances_.set_baseband_firmware_loading(false));
 }
@@ -297,7 +297,7 @@ GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
           .is_ready = estimator_.is_ready(),
           .has_converged = estimator_.has_converged(),
           .is_fixed = is_fixed_,
-          .has_worst_case_accuracy = estimator_.has_worst_case_accuracy(),
+          .has_only_worst_case_accuracy = estimator_.has_only_worst_case_accuracy(),
           .ignores_dynamic = ignores_dynamic_,
           .is_updated = is_updated_};
 }

@@ -10,7 +10,7 @@ struct GyroBiasRecord {
   Vector3 gravity;      // a unit vector in the device's frame
   float temperature;    // in degrees Celsius
   u8 coexistence;       // current disturbances, as bits of GyroDisturbances::DisturbanceFlag
-  u8 is_ready, has_converged, is_fixed, has_worst_case_accuracy;
+  u8 is_ready, has_converged, is_fixed, has_only_worst_case_accuracy;
   u8 ignores_dynamic;  // the bias contains only the part that depends on the temperature
   u8 is_updated;
 };

@@ -7,14 +7,14 @@
 bool GyroDisturbances::set_power_status(const BatteryStatus& battery) {
   QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.may_charge);
   battery_may_charge_ = battery.is_charging || battery.may_charge;
-  return update_possible_charging();
+  return update_charging_possibility();
 }
 bool GyroDisturbances::enable_charger_check(bool on) {
   checks_charger_ = on;
-  return update_possible_charging();
+  return update_charging_possibility();
 }
 
-bool GyroDisturbances::update_possible_charging() {
+bool GyroDisturbances::update_charging_possibility() {
   const bool may_charge = checks_charger_ && battery_may_charge_;
   if (std::exchange(is_charging_possible_, may_charge) == may_charge) return false;
   QVR_LOG("[GBE] coex possible %d", may_charge);

@@ -23,7 +23,7 @@ class GyroDisturbances {
 
  private:
   bool set_disturbance(u8 bit, bool on);
-  bool update_possible_charging();
+  bool update_charging_possibility();
   bool update_charger_status();
 
   u8 active_ = 0;

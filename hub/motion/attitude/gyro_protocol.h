@@ -5,8 +5,8 @@
 #include "hub/motion/core/reports.h"
 
 struct [[gnu::packed]] GyroBiasFit {
-  static constexpr u8 kCode = 10;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 10;
+  u8 code = kCommandCode;
   u8 age = 0;  // age of the fit in hours
   u8 unused[2]{};
   // `slope`: degrees a second for each degree Celsius; `intercept`: degrees a second at 0 degrees Celsius.
@@ -14,20 +14,20 @@ struct [[gnu::packed]] GyroBiasFit {
 };
 
 struct [[gnu::packed]] HoldGyroBias {
-  static constexpr u8 kCode = 45;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 45;
+  u8 code = kCommandCode;
   u8 is_on;
 };
 
 struct [[gnu::packed]] RequestGyroBias {
-  static constexpr u8 kCode = 21;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 21;
+  u8 code = kCommandCode;
   u8 is_on;
 };
 
 struct [[gnu::packed]] ClearGyroscopeStatistics {
-  static constexpr u8 kCode = 24;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 24;
+  u8 code = kCommandCode;
 };
 
 // The range of the gyroscope's temperature in the last ten minutes. `lowest` is above `highest` if it was off.

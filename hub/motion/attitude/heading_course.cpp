@@ -80,7 +80,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
   const float turning = dot(inputs_.rotationRate, down), angle = angle_between(forward, ahead);
   if (turning > kSlowTurn) variance *= std::clamp((turning - kSlowTurn) / kTurnRange * 400, 1.0f, 400.0f);
 
-  TwoVectorSolution solution;
+  TwoVectorAttitude solution;
   if (may_restart_ && angle > kFarOff &&
       find_attitude_from_two_vectors({axis, ahead, 1}, {down, {0, 0, -1}, 1}, solution)) {
     attitude_ = solution.attitude;
@@ -95,7 +95,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
 
 void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   constexpr u64 kRideEnded = 90 * kSecond, kCourseLost = 1200 * kSecond;
-  constexpr u32 kOnFoot = kWalking | kPacedWalk | kRunning;
+  constexpr u32 kOnFoot = kWalking | kWorkoutWalk | kRunning;
   if (!uses_course_) return;
   const CompassCalibration& compass = inputs_.magCalibration;
   const bool is_mounted = inputs_.vehicularMounted;

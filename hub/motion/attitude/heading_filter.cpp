@@ -48,7 +48,7 @@ float QVRHeadingFilter::magneticVariance(float disturbance) const {
 
 bool QVRHeadingFilter::updateMagneticField(Vector3 field, u64 time) {
   return uses_course_ ? is_course_recent(time) && correct_by_course(course_, course_accuracy_)
-                      : correct_by_field(field, time);
+                      : correct_with_magnetic_field(field, time);
 }
 
 void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool is_hurried) {
@@ -61,7 +61,7 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
   rotate_attitude(vertical);
 }
 
-bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
+bool QVRHeadingFilter::correct_with_magnetic_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
   // `kMaxDisturbance` is a fraction of the field's strength, and `kMinLevel` is in microtesla.
   constexpr float kMaxDisturbance = 0.2f, kMinLevel = 4;

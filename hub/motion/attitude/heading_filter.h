@@ -42,7 +42,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   bool is_compass_usable();
   float magneticVariance(float disturbance) const;
   float compass_variance() const;
-  bool correct_by_field(Vector3 field, u64 time);
+  bool correct_with_magnetic_field(Vector3 field, u64 time);
   void applyHeadingCorrection(const Correction& correction, bool is_hurried);
   float heading_accuracy();
 

@@ -35,7 +35,7 @@ QVRMatrix3 transpose(const QVRMatrix3& m) {
 }  // namespace
 
 bool find_attitude_from_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
-                                    TwoVectorSolution& solution) {
+                                    TwoVectorAttitude& solution) {
   constexpr float kMinSine = 0.17364818f;  // sine of 10 degrees
   if (vec3Norm(north.body) == 0 || vec3Norm(gravity.body) == 0) return false;
   const Vector3 g = vec3Normalize(gravity.body), east = vec3Cross(vec3Normalize(north.body), g);

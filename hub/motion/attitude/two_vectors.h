@@ -7,7 +7,7 @@ struct MeasuredVector {
   Vector3 body, reference;
   float weight;
 };
-struct TwoVectorSolution {
+struct TwoVectorAttitude {
   QVRQuaternion attitude;
   QVRMatrix3 covariance;
 };
@@ -15,4 +15,4 @@ struct TwoVectorSolution {
 // Computes the attitude. `gravity` determines the tilt, and `north` only the heading, so errors in the vertical part of
 // `north` have no effect. Returns false if the two directions are too close to each other.
 bool find_attitude_from_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
-                                    TwoVectorSolution& solution);
+                                    TwoVectorAttitude& solution);

@@ -17,7 +17,7 @@ void QVRCompassCalibrator::start(const CompassMeasuringRange& range, Publish pub
 
 void QVRCompassCalibrator::onMotionState(const MotionStateRecord& state) {
   const u8 before = std::exchange(motion_kind_, state.subStateKind);
-  is_on_foot_ = state.activityCode & (kWalking | kPacedWalk | kRunning);
+  is_on_foot_ = state.activityCode & (kWalking | kWorkoutWalk | kRunning);
   if (motion_kind_ != before)
     machine_.handleEvent(*this, kMotionChanged, {.has_motion_begun = motion_kind_ == 1});
 }

@@ -6,9 +6,9 @@
 
 namespace {
 constexpr u64 kMaxFitAge = 2 * kHour;
-constexpr float kMaxSameOffsetDistance = 17.639997f,
-                kMaxSimilarOffsetDistance = 158.75998f;  // squares of 4.2 and 12.6 microtesla
-constexpr u32 kMinAgreeingFits = 3;                   // number of fits that have to agree
+constexpr float kMaxSquaredDistanceOfSameOffsets = 17.639997f,
+                kMaxSquaredDistanceOfSimilarOffsets = 158.75998f;  // squares of 4.2 and 12.6 microtesla
+constexpr u32 kMinAgreeingFits = 3;                                // number of fits that have to agree
 
 // Returns the squared distance between the offsets of two calibrations, in squared microtesla.
 float distance(const CompassCalibration& a, const CompassCalibration& b) {
@@ -18,7 +18,7 @@ float distance(const CompassCalibration& a, const CompassCalibration& b) {
 
 bool are_similar(const CompassCalibration& a, const CompassCalibration& b) {
   const float radius = earth_field_strength(a);
-  return distance(a, b) < kMaxSameOffsetDistance &&
+  return distance(a, b) < kMaxSquaredDistanceOfSameOffsets &&
          std::fabs(earth_field_strength(b) - radius) < 0.2f * radius;
 }
 
@@ -119,9 +119,9 @@ bool CalibrationHistory::is_more_recent(const Candidate& candidate, u64 time) co
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;
   const float apart = distance(*candidate.best, current_);
-  if (apart < kMaxSameOffsetDistance)
+  if (apart < kMaxSquaredDistanceOfSameOffsets)
     return (gained_score > 0 && gained > -0.04f) || (gained_score == 0 && gained > 0);
-  if (apart < kMaxSimilarOffsetDistance && time <= current_.time + kMaxFitAge)
+  if (apart < kMaxSquaredDistanceOfSimilarOffsets && time <= current_.time + kMaxFitAge)
     return time > current_.time && (gained_score > 0 || gained > -0.1f);
   return time > current_.time;
 }

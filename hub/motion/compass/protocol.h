@@ -3,8 +3,8 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] ResetCompassSampleCount {
-  static constexpr u8 kCode = 23;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 23;
+  u8 code = kCommandCode;
 };
 
 struct [[gnu::packed]] CompassReport {

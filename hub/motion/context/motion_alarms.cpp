@@ -36,7 +36,7 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };
   const bool is_in_vehicle = is_any(0x7300);
   in_vehicle_.update(is_in_vehicle, state.classifyTime);
-  on_foot_.update(is_any(kWalking | kPacedWalk | kRunning), state.classifyTime);
+  on_foot_.update(is_any(kWalking | kWorkoutWalk | kRunning), state.classifyTime);
   resting_.update(activity == kResting || activity == kStill || activity == kMoving || activity == 12,
                   state.classifyTime);
 
@@ -53,7 +53,7 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
       {SetAlarm::kNotInVehicle, !is_in_vehicle},
       {SetAlarm::kOnFootAfterVehicle, has_left_vehicle(on_foot_, 10'000'000)},
       {SetAlarm::kRestingAfterVehicle, has_left_vehicle(resting_, 15'000'000)},
-      {SetAlarm::kOnFoot, is_any(kWalking | kPacedWalk | kRunning)},
+      {SetAlarm::kOnFoot, is_any(kWalking | kWorkoutWalk | kRunning)},
       {SetAlarm::kStanding, state.posture != 0},
       {SetAlarm::kSimulatedPosture, state.simulated_posture >= 2},
   };

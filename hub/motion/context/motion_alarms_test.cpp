@@ -9,7 +9,7 @@
 namespace {
 struct MotionAlarms : testing::Test {
   // Adds a record of the activity each second. Returns the numbers of the alarms that fired.
-  std::vector<u32> live(u32 seconds, u32 activity, u8 moving = 0) {
+  std::vector<u32> simulate(u32 seconds, u32 activity, u8 moving = 0) {
     std::vector<u32> fired;
     while (seconds-- > 0) {
       now += kSecond;
@@ -29,15 +29,15 @@ struct MotionAlarms : testing::Test {
 
 TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   alarms.arm(1, 30 * kSecond);
-  EXPECT_EQ(live(30, kStill), Fired{});
-  EXPECT_EQ(live(1, kWalking), Fired{});  // this restarts the duration
-  EXPECT_EQ(live(30, kStill), Fired{});
-  EXPECT_EQ(live(60, kStill), Fired{1});
+  EXPECT_EQ(simulate(30, kStill), Fired{});
+  EXPECT_EQ(simulate(1, kWalking), Fired{});  // this restarts the duration
+  EXPECT_EQ(simulate(30, kStill), Fired{});
+  EXPECT_EQ(simulate(60, kStill), Fired{1});
   alarms.arm(1, 30 * kSecond);
   alarms.clear(1);
   alarms.arm(0, 0);  // never fires, because no condition has this number
   alarms.arm(QVRMotionAlarms::kTriggerCount, 0);
-  EXPECT_EQ(live(60, kStill), Fired{});
+  EXPECT_EQ(simulate(60, kStill), Fired{});
 }
 
 // Until the first classification, the records contain an initial activity, whatever the wearer does.
@@ -45,29 +45,29 @@ TEST_F(MotionAlarms, IgnoreTheActivityBeforeItsFirstClassification) {
   for (const u32 trigger : {SetAlarm::kResting, SetAlarm::kNotInVehicle, SetAlarm::kAlways})
     alarms.arm(trigger, 2 * kSecond);
   valid = 0;
-  EXPECT_EQ(live(5, kStill), Fired{SetAlarm::kAlways});
+  EXPECT_EQ(simulate(5, kStill), Fired{SetAlarm::kAlways});
   valid = 2;
-  EXPECT_EQ(live(5, kFastTravel), Fired{});
+  EXPECT_EQ(simulate(5, kFastTravel), Fired{});
 }
 
 TEST_F(MotionAlarms, DoNotCountGapsInTheRecordsAsDuration) {
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
-  live(10, kFastTravel);
+  simulate(10, kFastTravel);
   now += kHour;
-  EXPECT_EQ(live(10, kFastTravel), Fired{});
-  EXPECT_EQ(live(20, kStill), Fired{}) << "no ride was long enough";
+  EXPECT_EQ(simulate(10, kFastTravel), Fired{});
+  EXPECT_EQ(simulate(20, kStill), Fired{}) << "no ride was long enough";
   now += kHour;
-  EXPECT_EQ(live(30, kStill), Fired{});
-  EXPECT_EQ(live(1, kStill), Fired{1});
+  EXPECT_EQ(simulate(30, kStill), Fired{});
+  EXPECT_EQ(simulate(1, kStill), Fired{1});
 }
 
 TEST_F(MotionAlarms, Alarm12RequiresARecordWithBothWalkingAndRunning) {
   alarms.arm(12, 5 * kSecond);
-  live(10, kWalking);
-  EXPECT_EQ(live(60, kRunning), Fired{});
+  simulate(10, kWalking);
+  EXPECT_EQ(simulate(60, kRunning), Fired{});
   alarms.arm(4, 5 * kSecond);
-  EXPECT_EQ(live(1, kRunning), Fired{4});
+  EXPECT_EQ(simulate(1, kRunning), Fired{4});
 }
 
 TEST_F(MotionAlarms, DetectTheEndOfARide) {
@@ -85,9 +85,9 @@ TEST_F(MotionAlarms, DetectTheEndOfARide) {
   for (const auto& each : cases) {
     alarms = {};
     for (const u32 trigger : {10, 11}) alarms.arm(trigger, 3 * kSecond);
-    live(each.ride, kFastTravel);
-    live(each.pause, kCycling);
-    EXPECT_EQ(live(10, each.then), each.expected) << each.what;
+    simulate(each.ride, kFastTravel);
+    simulate(each.pause, kCycling);
+    EXPECT_EQ(simulate(10, each.then), each.expected) << each.what;
   }
 }
 }  // namespace

@@ -11,12 +11,12 @@
 // follows before a report of another type or a stop. A host that starts each period itself should therefore stop the
 // stand reminder first.
 struct [[gnu::packed]] SedentaryAlarmParams {
-  static constexpr u8 kCode = 13;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 13;
+  u8 code = kCommandCode;
   s16 start_offset;               // in seconds from now
   u16 period, reminder_interval;  // in seconds
-  // Whether the next period begins when this one ends. Otherwise, a credit does not end the period: a reminder can still
-  // follow, and further credits are reported until the host stops the stand reminder.
+  // Whether the next period begins when this one ends. Otherwise, a credit does not end the period: a reminder can
+  // still follow, and further credits are reported until the host stops the stand reminder.
   u8 auto_reschedule;
   u16 window, threshold;  // in seconds
   u8 steps, pushes;

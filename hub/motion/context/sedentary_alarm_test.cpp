@@ -24,7 +24,7 @@ struct Day {
   bool in_wheelchair = false;
 };
 
-Reported live(const Day& day, u64 minutes, u64 start = 1000) {
+Reported simulate(const Day& day, u64 minutes, u64 start = 1000) {
   QVRSedentaryAlarm alarm;
   alarm.in_wheelchair = day.in_wheelchair;
   alarm.stop();  // must not change the wearer's profile
@@ -62,11 +62,11 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
        {.stands_from = 20, .stands_until = 30, .in_wheelchair = true},
        {{50, Alarm::reminder_while_idle}, {60, Alarm::expired}, {110, Alarm::reminder_while_idle}}},
   };
-  for (const auto& [what, day, reported] : cases) EXPECT_EQ(live(day, 115), reported) << what;
+  for (const auto& [what, day, reported] : cases) EXPECT_EQ(simulate(day, 115), reported) << what;
 }
 
 TEST(SedentaryAlarm, CanStartAtTimeZero) {
-  EXPECT_EQ(live({}, 55, 0), (Reported{{50, Alarm::reminder_while_idle}}));
+  EXPECT_EQ(simulate({}, 55, 0), (Reported{{50, Alarm::reminder_while_idle}}));
 }
 
 TEST(SedentaryAlarm, IgnoresStepsBeforeItsStart) {

@@ -40,14 +40,14 @@ struct MotionCommand {
 
   template <typename T>
   const T* as() const {
-    static_assert(sizeof(T) == motion_command_length(T::kCode) && alignof(T) == 1);
-    return code() == T::kCode ? reinterpret_cast<const T*>(bytes.data()) : nullptr;
+    static_assert(sizeof(T) == motion_command_length(T::kCommandCode) && alignof(T) == 1);
+    return code() == T::kCommandCode ? reinterpret_cast<const T*>(bytes.data()) : nullptr;
   }
 };
 
 struct [[gnu::packed]] Ping {
-  static constexpr u8 kCode = 1;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 1;
+  u8 code = kCommandCode;
   u32 value;
 };
 
@@ -58,15 +58,15 @@ struct [[gnu::packed]] Ping {
 //   5 to 7  a second signal, which is always 5 unless it is replaced
 //   8       no signal: `is_on` switches device motion on or off, like a request of the baseband
 struct [[gnu::packed]] SidebandOverride {
-  static constexpr u8 kCode = 2;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 2;
+  u8 code = kCommandCode;
   u8 is_on, value;
 };
 
 // Arms an alarm, or clears it. The alarm fires once, when its condition has been true for `duration` without a break.
 // The time before this command counts, too. The alarm wakes the host.
 struct [[gnu::packed]] SetAlarm {
-  static constexpr u8 kCode = 3;
+  static constexpr u8 kCommandCode = 3;
   enum Trigger : u32 {
     kResting = 1,
     kMoving = 2,
@@ -87,7 +87,7 @@ struct [[gnu::packed]] SetAlarm {
     kClimbStarted = 20,
     kClimbEnded = 21,
   };
-  u8 code = kCode;
+  u8 code = kCommandCode;
   u8 clears;
   u8 unused[2];
   u32 trigger;
@@ -95,14 +95,14 @@ struct [[gnu::packed]] SetAlarm {
 };
 
 struct [[gnu::packed]] BatteryStatus {
-  static constexpr u8 kCode = 4;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 4;
+  u8 code = kCommandCode;
   u8 is_connected, is_charging, may_charge;
 };
 
 struct [[gnu::packed]] Configuration {
-  static constexpr u8 kCode = 6;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 6;
+  u8 code = kCommandCode;
   u8 activity_reports, step_reports;
   u8 force_activity_change, force_step_change;
   u8 threshold;  // no longer supported; must be 0
@@ -128,15 +128,15 @@ struct [[gnu::packed]] Configuration {
 };
 
 struct [[gnu::packed]] OnBodyDetection {
-  static constexpr u8 kCode = 12;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 12;
+  u8 code = kCommandCode;
   u8 parameters[80];
 };
 
 // Coefficients of a pressure chip's error, which depends on the temperature.
 struct [[gnu::packed]] PressureBiasFit {
-  static constexpr u8 kCode = 14;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 14;
+  u8 code = kCommandCode;
   u8 unused[3]{};
   float slope = 0, offset = 0;  // `slope` in pascals for each degree; `offset` in pascals
   float highest_temperature = 3.4028235e38f;
@@ -144,15 +144,15 @@ struct [[gnu::packed]] PressureBiasFit {
 
 // The workout that the wearer has started.
 struct [[gnu::packed]] ActivitySession {
-  static constexpr u8 kCode = 15;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 15;
+  u8 code = kCommandCode;
   u32 activity;  // 0: no workout
   u32 kind;      // variant of `activity`
 };
 
 struct [[gnu::packed]] UserRecord {
-  static constexpr u8 kCode = 16;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 16;
+  u8 code = kCommandCode;
   // The fields named `reserved` have no effect; they are only reported back to the host.
   u8 reserved1, reserved2, in_wheelchair, reserved3[2];
   u8 unused[2];
@@ -166,15 +166,15 @@ struct [[gnu::packed]] UserRecord {
 
 // Warns that steps which are detected within the next five minutes may be false.
 struct [[gnu::packed]] FalseStepWarning {
-  static constexpr u8 kCode = 28;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 28;
+  u8 code = kCommandCode;
   u8 level;
 };
 
 // The device's attitude as the host has measured it with a camera at a place that it has recognised.
 struct [[gnu::packed]] VisualLocalization {
-  static constexpr u8 kCode = 35;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 35;
+  u8 code = kCommandCode;
   u64 time;
   float attitude[4];  // x, y, z, w
   float variance;

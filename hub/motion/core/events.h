@@ -83,9 +83,9 @@ class QVREvent {
 };
 
 // A subscription that keeps the producer running, but receives none of its results.
-class ProducerRequest : public QVREvent {
+class ProducerKeepAlive : public QVREvent {
  public:
-  constexpr explicit ProducerRequest(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
+  constexpr explicit ProducerKeepAlive(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
       : QVREvent(group, nullptr, 0, max_latency) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);

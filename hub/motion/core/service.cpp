@@ -68,7 +68,7 @@ IoStatus QVRHMXService::getProperty(u32 key, Writer& out, Client) {
 
 IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
   if (key < kChargerConnected || key > kSpeakerPlaying) return IoStatus::unsupported;
-  if (key == kChargePath) {
+  if (key == kBatteryChargePath) {
     ChargePath path{};
     std::ranges::copy(data.first(std::min(data.size(), sizeof path)), writable_bytes_of(path).begin());
     topics::charge_path.post(path);

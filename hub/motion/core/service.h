@@ -23,7 +23,7 @@ enum class WakeReason : u8 {
 enum MotionServiceProperty : u32 {
   kChargerConnected = 212,
   kCharging = 213,
-  kChargePath = 214,
+  kBatteryChargePath = 214,
   kBasebandFirmwareLoading = 215,
   kSpeakerPlaying = 216,
 };

@@ -7,17 +7,17 @@
 #include "hub/motion/core/service.h"
 
 namespace {
-struct ActivityMapping {
+struct ActivityToSidebandState {
   u32 activity;
   Sideband::State state;
 };
-constexpr ActivityMapping kActivityMappings[] = {
+constexpr ActivityToSidebandState kActivityToSidebandStates[] = {
     {16, Sideband::on_foot},
     {32, Sideband::on_foot},
     {64, Sideband::on_foot},
     {1, Sideband::still},
     {2, Sideband::still},
-    {12, Sideband::light_activity},
+    {12, Sideband::low_activity},
     {0x100, Sideband::in_vehicle},
     {0x200, Sideband::in_vehicle},
     {0x1000, Sideband::in_vehicle},
@@ -31,17 +31,17 @@ constexpr ActivityMapping kActivityMappings[] = {
     {0xA0040, Sideband::on_foot},
     {0xB0010, Sideband::on_foot},
     {0xC0010, Sideband::on_foot},
-    {0xD000C, Sideband::light_activity},
-    {0xE000C, Sideband::light_activity},
-    {0x100000, Sideband::light_activity},
+    {0xD000C, Sideband::low_activity},
+    {0xE000C, Sideband::low_activity},
+    {0x100000, Sideband::low_activity},
 };
 }  // namespace
 
 Sideband::State Sideband::state_of(const TimedMotionState& record) {
   if (!record.state.valid) return unknown;
-  const auto found =
-      std::ranges::find(kActivityMappings, record.state.activityCode, &ActivityMapping::activity);
-  return found == std::end(kActivityMappings) ? unknown : found->state;
+  const auto found = std::ranges::find(kActivityToSidebandStates, record.state.activityCode,
+                                       &ActivityToSidebandState::activity);
+  return found == std::end(kActivityToSidebandStates) ? unknown : found->state;
 }
 
 void Sideband::start(RunLoop& motion) {
@@ -83,7 +83,7 @@ void Sideband::on_motion_state(const TimedMotionState& record) {
 void Sideband::configure(u16 wanted) {
   requested_signals_ = wanted;
   setMotionGpio(overridden_ & kMotion ? override_state_ : computed_);
-  setSecondSignal(overridden_ & kSecondSignal ? override_signal_ : kNoSignal);
+  setSecondSignal(overridden_ & kSignalSetByHost ? override_signal_ : kNoSignal);
   device_motion_.setEnabled(wanted & kDeviceMotion);
 }
 
@@ -101,7 +101,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
     if (state_now_ != value) setMotionGpio(value);
   } else if (value <= kLastSignal) {
     override_signal_ = value;
-    overridden_ |= kSecondSignal;
+    overridden_ |= kSignalSetByHost;
     if (signal_now_ != value) setSecondSignal(value);
   } else {
     QVR_LOG("[Sideband], setting unsupported override %u", value);
@@ -126,9 +126,9 @@ void Sideband::setMotionGpio(u8 state) {
 }
 
 void Sideband::setSecondSignal(u8 value) {
-  if (!((requested_signals_ | overridden_) & kSecondSignal)) return;
+  if (!((requested_signals_ | overridden_) & kSignalSetByHost)) return;
   constexpr u8 kSignals[] = {129, 1};  // codes that are sent for the values 6 and 7
-  sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
+  sendSideband(SidebandPacket::kSignalSetByHost, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;
 }
 
@@ -146,5 +146,5 @@ void Sideband::sendSideband(SidebandPacket::Code code, u8 value) {
     ignore(HMX_service_write_data(pelmo_, 0, bytes_of(state), &service_));
   }
   QVR_LOG("[Sideband],setBasebandGpioMotion,context,0x%x,result,0x%08x",
-          value == light_activity ? u8{unknown} : value, kNotOffered);
+          value == low_activity ? u8{unknown} : value, kNotOffered);
 }

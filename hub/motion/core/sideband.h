@@ -24,11 +24,11 @@ class Sideband {
       u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum RequestedSignal
   void override_inputs(const SidebandOverride& command);
 
-  enum State : u8 { still = 0, unknown = 1, on_foot = 2, in_vehicle = 3, light_activity = 4 };
+  enum State : u8 { still = 0, unknown = 1, on_foot = 2, in_vehicle = 3, low_activity = 4 };
   static State state_of(const TimedMotionState& record);
 
  private:
-  enum RequestedSignal : u16 { kMotion = 1, kSecondSignal = 2, kDeviceMotion = 4 };
+  enum RequestedSignal : u16 { kMotion = 1, kSignalSetByHost = 2, kDeviceMotion = 4 };
   static constexpr u8 kNoSignal = 5;
 
   static void on_speed_report(void* self, const HMX_report& report);
@@ -41,7 +41,7 @@ class Sideband {
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
-  ProducerRequest device_motion_{channels::device_motion};
+  ProducerKeepAlive device_motion_{channels::device_motion};
   u16 requested_signals_ = 0, overridden_ = 0;  // flags of the enum RequestedSignal
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;

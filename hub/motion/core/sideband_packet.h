@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] SidebandPacket {
-  enum Code : char { kMotionState = 'A', kHello = 'B', kSecondSignal = 'C' };
+  enum Code : char { kMotionState = 'A', kHello = 'B', kSignalSetByHost = 'C' };
 
   u8 unused = 0;
   u8 size;  // size of the packet; a packet without a value ends before `value`

@@ -170,7 +170,7 @@ void ElevationModule::setOn(bool on) {
   const bool has_listeners = listeners_.pendingCount();
   if (on == is_on_ || (on && !has_listeners)) return;
   is_on_ = on;
-  estimator_.restart(has_listeners ? kRestartedWhileInUse : kRestartedWhileUnused);
+  estimator_.restart(has_listeners ? kEstimatorRestartedWhileInUse : kEstimatorRestartedWhileUnused);
   pressure_.setEnabled(on);
   steps_.setEnabled(on);
 }

@@ -81,7 +81,7 @@ bool QVRElevationEstimator::is_disturbed() {
 
   was_disturbed_ = false;
   track_.clear();
-  floors.flags = static_cast<u16>((floors.flags & 0xFF00) | kTrackRestarted);
+  floors.flags = static_cast<u16>((floors.flags & 0xFF00) | kElevationTrackRestarted);
   floors.restart();
   climbs.restart_measurement();
   return false;

@@ -7,9 +7,9 @@
 #include "hub/motion/elevation/track.h"
 
 enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncertain
-  kTrackRestarted = 0x0002,
-  kRestartedWhileInUse = 0x0004,
-  kRestartedWhileUnused = 0x0008,
+  kElevationTrackRestarted = 0x0002,
+  kEstimatorRestartedWhileInUse = 0x0004,
+  kEstimatorRestartedWhileUnused = 0x0008,
   kClimbStartedTooFast = 0x0100,
   kClimbTooLow = 0x0200,
   kTooFewSteps = 0x0400,

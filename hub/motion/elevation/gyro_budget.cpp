@@ -6,8 +6,8 @@
 #include "hub/motion/core/log.h"
 
 constexpr GyroBudget::StateMachine::Transition GyroBudget::kTransitions[] = {
-    {kOff, kStartedWalking, kOn, nullptr, &GyroBudget::turn_on},
-    {kOn, kStoppedWalking, kOff, nullptr, &GyroBudget::turn_off},
+    {kOff, kStartedWalking, kOn, nullptr, &GyroBudget::turn_on_gyro},
+    {kOn, kStoppedWalking, kOff, nullptr, &GyroBudget::turn_off_gyro},
     {kOn, kContinuedWalking, kPausedWhileWalking, nullptr, &GyroBudget::pause_while_walking},
     {kPausedWhileWalking, kStoppedWalking, kOff, nullptr, &GyroBudget::end_pause},
     {kOn, kLimitReached, kOff, nullptr, &GyroBudget::stop_at_limit},
@@ -53,12 +53,12 @@ u32 GyroBudget::count_walked_epochs(u32 epochs) const {
   return static_cast<u32>(std::popcount(history_[0] << (64 - epochs)));
 }
 
-void GyroBudget::turn_on(const NoArgument&) {
+void GyroBudget::turn_on_gyro(const NoArgument&) {
   QVR_LOG("PGE, turn gyro on, timestamp, %llu", last_epoch_);
   run_start_ = last_epoch_;
 }
 
-void GyroBudget::turn_off(const NoArgument&) {
+void GyroBudget::turn_off_gyro(const NoArgument&) {
   QVR_LOG("PGE, turn gyro off, current session cost seconds, %f, total cost seconds, %f, timestamp, %llu",
           current_run_seconds(), day_seconds_, last_epoch_);
   end_run(false);

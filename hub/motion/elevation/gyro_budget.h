@@ -29,8 +29,8 @@ class GyroBudget {
   using StateMachine = QVRStateMachine<GyroBudget, NoArgument>;
   static const StateMachine::Transition kTransitions[5];
 
-  void turn_on(const NoArgument&);
-  void turn_off(const NoArgument&);
+  void turn_on_gyro(const NoArgument&);
+  void turn_off_gyro(const NoArgument&);
   void pause_while_walking(const NoArgument&);
   void end_pause(const NoArgument&);
   void stop_at_limit(const NoArgument&);

@@ -8,7 +8,7 @@ namespace {
 constexpr u64 kEpoch = 2'560'000;
 
 struct GyroscopeBudget : testing::Test {
-  void live(u64 duration, bool walks, bool runs_for_others = false) {
+  void simulate(u64 duration, bool walks, bool runs_for_others = false) {
     for (const u64 end = now + duration; now < end; now += kEpoch) {
       budget.update(walks, runs_for_others, now);
       if (const auto ended = budget.pop_finished_run()) run = *ended;
@@ -20,33 +20,33 @@ struct GyroscopeBudget : testing::Test {
 };
 
 TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {
-  live(10 * kEpoch, false);
-  live(2 * kEpoch, true);
+  simulate(10 * kEpoch, false);
+  simulate(2 * kEpoch, true);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
-  live(20 * kEpoch, true);
+  simulate(20 * kEpoch, true);
   EXPECT_EQ(budget.state(), GyroBudget::kOn);
-  live(22 * kEpoch, false);
+  simulate(22 * kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOn);
-  live(kEpoch, false);
+  simulate(kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
   EXPECT_NEAR(run.duration, 42 * 2.56, 3);
   EXPECT_EQ(run.number, 1u);
-  live(20 * kEpoch, true, true);  // the gyroscope already runs for another client
+  simulate(20 * kEpoch, true, true);  // the gyroscope already runs for another client
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
 TEST_F(GyroscopeBudget, SwitchesTheGyroscopeOffDuringLongWalks) {
-  live(kHour, true);
+  simulate(kHour, true);
   EXPECT_EQ(budget.state(), GyroBudget::kPausedWhileWalking);
-  live(23 * kEpoch, false);
+  simulate(23 * kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
 TEST_F(GyroscopeBudget, IsLimitedToTwoHoursADay) {
   const auto stroll = [this](u64 duration) {
     for (const u64 end = now + duration; now < end;) {
-      live(10 * kEpoch, true);
-      live(15 * kEpoch, false);
+      simulate(10 * kEpoch, true);
+      simulate(15 * kEpoch, false);
     }
   };
   stroll(3 * kHour);

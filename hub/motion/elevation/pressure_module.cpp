@@ -25,7 +25,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
     const auto* wanted = command.as<Configuration>();
     if (!wanted) return;
     QVR_LOG("[BEVressure] - Device configuration - fAlwaysOnPressureSensor: %d", wanted->pressure_always_on);
-    rate_.set_always_on(wanted->pressure_always_on);
+    rate_.set_sensor_always_on(wanted->pressure_always_on);
   }
 
  private:

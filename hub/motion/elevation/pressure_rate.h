@@ -7,7 +7,7 @@ class PressureRate {
   enum Interval : u32 { kOff = 0, kShort = 40'000, kLong = 1'000'000 };  // in microseconds
 
   void set_fixed_rate(bool on) { is_fixed_ = on; }  // for chips that do not benefit from a lower rate
-  void set_always_on(bool on) { is_always_on_ = on; }
+  void set_sensor_always_on(bool on) { is_always_on_ = on; }
   void set_enabled(bool on);
   void update(const MotionStateRecord& state);
 

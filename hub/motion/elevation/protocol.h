@@ -5,14 +5,14 @@
 // Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
 // (attitude/gyro_protocol.h) and the pressure sensor's property kCompensation. The request ends when the host sleeps.
 struct [[gnu::packed]] RequestFilteredAltitude {
-  static constexpr u8 kCode = 39;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 39;
+  u8 code = kCommandCode;
   u8 only_if_others_do;
 };
 
 struct [[gnu::packed]] TrackSkier {
-  static constexpr u8 kCode = 26;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 26;
+  u8 code = kCommandCode;
   u8 wish;
 };
 

@@ -7,9 +7,9 @@
 
 namespace {
 // Terms of the regression: a constant, the time, and the acceleration on the three axes.
-constexpr u32 kTermCount = 5;
+constexpr u32 kRegressionTermCount = 5;
 constexpr u64 kDryingTime = 720'000'000;
-using RegressionTerms = std::array<float, kTermCount>;
+using RegressionTerms = std::array<float, kRegressionTermCount>;
 
 struct SamplePairs {
   const QVRPressureSmoother& pressure;
@@ -51,13 +51,14 @@ struct SamplePairs {
 
 // The sums that are needed to solve the regression for any subset of its terms.
 struct Regression {
-  float products[kTermCount][kTermCount]{}, with_pressure[kTermCount]{};
+  float products[kRegressionTermCount][kRegressionTermCount]{}, with_pressure[kRegressionTermCount]{};
   float count = 0, sum = 0;
 
   void add(const RegressionTerms& terms, float y) {
-    for (u32 row = 0; row < kTermCount; ++row) {
+    for (u32 row = 0; row < kRegressionTermCount; ++row) {
       with_pressure[row] += terms[row] * y;
-      for (u32 column = 0; column < kTermCount; ++column) products[row][column] += terms[row] * terms[column];
+      for (u32 column = 0; column < kRegressionTermCount; ++column)
+        products[row][column] += terms[row] * terms[column];
     }
     ++count;
     sum += y;
@@ -81,7 +82,7 @@ struct Regression {
 
 float predict(const RegressionTerms& weights, const RegressionTerms& terms) {
   float sum = 0;
-  for (u32 i = 0; i < kTermCount; ++i) sum += weights[i] * terms[i];
+  for (u32 i = 0; i < kRegressionTermCount; ++i) sum += weights[i] * terms[i];
   return sum;
 }
 }  // namespace
@@ -111,8 +112,8 @@ bool QVRBarometerWetDetector::evaluate_wetness(const QVRPressureSmoother& pressu
     unexplained_without_y += square(y - predict(without_y, terms));
     unexplained_without_z += square(y - predict(without_z, terms));
   });
-  const float by_y = (unexplained_without_y - unexplained) / unexplained * (n - kTermCount);
-  const float by_z = (unexplained_without_z - unexplained) / unexplained * (n - kTermCount);
+  const float by_y = (unexplained_without_y - unexplained) / unexplained * (n - kRegressionTermCount);
+  const float by_z = (unexplained_without_z - unexplained) / unexplained * (n - kRegressionTermCount);
   is_wet = 1 - unexplained / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kMinWeight;
   return true;
 }

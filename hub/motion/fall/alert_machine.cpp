@@ -4,7 +4,7 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kMinStrongImpact = 24;  // in g
+constexpr float kMinStrongImpactAcceleration = 24;  // in g
 // Number of early evaluations, ten seconds after impacts, by both state machines (for falls on foot and when cycling).
 u16 evaluations = 0;
 }  // namespace
@@ -86,7 +86,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
     return;
   }
 
-  const bool is_strong = peak >= kMinStrongImpact;
+  const bool is_strong = peak >= kMinStrongImpactAcceleration;
   impact_ = record;
   distance_.startDistance();
   still_high_ = is_strong ? 2 : 3;
@@ -265,5 +265,5 @@ void FallAlertStateMachine::logSOSEvent(const Stillness&) {
   QVR_LOG("FallAlertStateMachine::logSOSEvent,fFallTimestamp,%llu,fOperatingMode,%d,didConsiderSOS,%d", time,
           impact_.operatingMode, 1);
   if (impact_.alertSent) reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
-  report(impact_.alertSent ? kEmergency : kEmergencyCallNotSent);
+  report(impact_.alertSent ? kEmergencyCallSent : kEmergencyCallNotSent);
 }

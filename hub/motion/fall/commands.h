@@ -2,16 +2,16 @@
 #pragma once
 #include "hub/motion/fall/settings.h"
 
-struct [[gnu::packed]] RideAfterImpact {
-  static constexpr u8 kCode = 42;
-  u8 code = kCode;
+struct [[gnu::packed]] ActivityAfterImpact {
+  static constexpr u8 kCommandCode = 42;
+  u8 code = kCommandCode;
   u8 unused[3]{};
   u32 activity;
   float distance;  // distance since the impact, in metres
 };
 
 struct [[gnu::packed]] WorkoutTransition {
-  static constexpr u8 kCode = 44;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 44;
+  u8 code = kCommandCode;
   u8 transition;  // a QVRHMXFallAlertStateMachineReferee::Transition
 };

@@ -5,7 +5,7 @@
 namespace {
 // There are three kinds of falls, which differ in the direction in which the arm turned. These functions return the
 // odds of each kind, depending on the angles before and after the impact.
-float fall_prior_if_arm_turned_back(float before, float after) {
+float fall_odds_when_arm_turned_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
   if (before < 60) {
     if (after >= 85) return 7.9282f;
@@ -15,13 +15,13 @@ float fall_prior_if_arm_turned_back(float before, float after) {
   if (before >= 90) return 3.5f;
   return after < 20 ? 0.01f : 1.8641f;
 }
-float fall_prior_if_arm_turned_over(float before, float after) {
+float fall_odds_when_arm_turned_over(float before, float after) {
   if (after < 25 || after >= 90) return 0.01f;
   if (before < 60) return 1.2106f;
   if (before >= 90) return before < 110 ? 3.8264f : 0.01f;
   return after < 55 ? 2.6633f : 2.3947f;
 }
-float fall_prior_if_arm_did_not_turn(float before, float after) {
+float fall_odds_when_arm_did_not_turn(float before, float after) {
   if (before >= 100 || after >= 90) return 0.01f;
   if (before >= 15 && after >= 45) return 11.6429f;
   if (before < 15 && after >= 28) return 0.01f;
@@ -40,10 +40,10 @@ FallPrior select_fall_prior(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
-    return {kArmReturnsToDirection, fall_prior_if_arm_turned_back(before, after)};
+    return {kArmReturnsToDirection, fall_odds_when_arm_turned_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
-    return {kArmEndsReversed, fall_prior_if_arm_turned_over(before, after)};
-  return {kArmKeepsDirection, fall_prior_if_arm_did_not_turn(before, after)};
+    return {kArmReversesDirection, fall_odds_when_arm_turned_over(before, after)};
+  return {kArmKeepsDirection, fall_odds_when_arm_did_not_turn(before, after)};
 }
 
 // Returns whether the arm turned, moved violently, and stopped on the ground.

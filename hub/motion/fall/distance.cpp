@@ -7,20 +7,24 @@
 #include "hub/motion/maths/order.h"
 
 constinit const std::array<FallDistance::StateMachine::Transition, 7> FallDistance::kTransitions = {{
-    {kIdle, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingAltitudeBefore, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingAltitudeAfter, kImpact, kSearchingAltitudeBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingAltitudeBefore, kAltitudeBeforeImpactFound, kSearchingAltitudeAfter, nullptr,
+    {kIdle, kImpact, kSearchingAltitudeBeforeImpact, nullptr, &FallDistance::log_impact},
+    {kSearchingAltitudeBeforeImpact, kImpact, kSearchingAltitudeBeforeImpact, nullptr,
+     &FallDistance::log_impact},
+    {kSearchingAltitudeAfterImpact, kImpact, kSearchingAltitudeBeforeImpact, nullptr,
+     &FallDistance::log_impact},
+    {kSearchingAltitudeBeforeImpact, kAltitudeBeforeImpactFound, kSearchingAltitudeAfterImpact, nullptr,
      &FallDistance::log_altitude_before_impact},
-    {kSearchingAltitudeBefore, kNoAltitudeBeforeImpact, kIdle, nullptr,
+    {kSearchingAltitudeBeforeImpact, kNoAltitudeBeforeImpact, kIdle, nullptr,
      &FallDistance::report_no_altitude_before_impact},
-    {kSearchingAltitudeAfter, kAltitudeAfterImpactFound, kIdle, nullptr, &FallDistance::report_distance},
-    {kSearchingAltitudeAfter, kNoAltitudeAfterImpact, kIdle, nullptr, &FallDistance::report_no_altitude_after_impact},
+    {kSearchingAltitudeAfterImpact, kAltitudeAfterImpactFound, kIdle, nullptr,
+     &FallDistance::report_distance},
+    {kSearchingAltitudeAfterImpact, kNoAltitudeAfterImpact, kIdle, nullptr,
+     &FallDistance::report_no_altitude_after_impact},
 }};
 
 namespace {
 constexpr u32 kWindowSampleCount = 5;  // in samples: one second of pressure samples
-constexpr u64 kSearchWindow = 5'000'000;
+constexpr u64 kAltitudeSearchDuration = 5'000'000;
 
 // Returns the median altitude of the second that begins at `from`, or NaN if the pressure was not constant.
 float stable_altitude_from(const PressureHistory& history, u32 from) {
@@ -42,15 +46,15 @@ void FallDistance::startDistance() {
 void FallDistance::add(const PressureHistory& history) {
   if (!history.count()) return;
   const u64 newest = history.newest().time;
-  if (machine_.state() == kSearchingAltitudeBefore) {
+  if (machine_.state() == kSearchingAltitudeBeforeImpact) {
     if (find_altitude_before_impact(history))
       machine_.handleEvent(*this, kAltitudeBeforeImpactFound);
     else if (newest > peak_)
       machine_.handleEvent(*this, kNoAltitudeBeforeImpact);
-  } else if (machine_.state() == kSearchingAltitudeAfter) {
+  } else if (machine_.state() == kSearchingAltitudeAfterImpact) {
     if (find_altitude_after_impact(history))
       machine_.handleEvent(*this, kAltitudeAfterImpactFound);
-    else if (newest > peak_ + kSearchWindow)
+    else if (newest > peak_ + kAltitudeSearchDuration)
       machine_.handleEvent(*this, kNoAltitudeAfterImpact);
   }
 }
@@ -59,7 +63,8 @@ void FallDistance::add(const PressureHistory& history) {
 bool FallDistance::find_altitude_before_impact(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
     if (i + kWindowSampleCount > history.count()) continue;
-    if (history.at(i + kWindowSampleCount - 1).time >= peak_ || history.at(i).time + kSearchWindow <= peak_)
+    if (history.at(i + kWindowSampleCount - 1).time >= peak_ ||
+        history.at(i).time + kAltitudeSearchDuration <= peak_)
       continue;
     before_ = {history.at(i).time, stable_altitude_from(history, i)};
     if (!std::isnan(before_.altitude)) return true;

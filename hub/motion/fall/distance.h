@@ -30,7 +30,7 @@ class FallDistance {
   void add(const PressureHistory& history);
 
  private:
-  enum State : u8 { kIdle, kSearchingAltitudeBefore, kSearchingAltitudeAfter };
+  enum State : u8 { kIdle, kSearchingAltitudeBeforeImpact, kSearchingAltitudeAfterImpact };
   enum Event : u8 {
     kImpact,
     kAltitudeBeforeImpactFound,

@@ -21,8 +21,8 @@ class FallModule final : public QVRMotionModule, public FallReportReceiver {
   void publish(std::span<const std::byte> report) override {
     HMX_service_publish_data(service_->record, kKeepForHost, HMX_get_time(), report);
   }
-  void wake_for_fall() override { wake(WakeReason::fall); }
-  void wake_for_recording() override { wake(WakeReason::recording); }
+  void wake_host_for_fall() override { wake(WakeReason::fall); }
+  void wake_host_for_recording() override { wake(WakeReason::recording); }
   bool is_awake() const override { return service_->is_host_awake(); }
   u64 now() const override { return HMX_get_time(); }
 
@@ -88,7 +88,7 @@ void FallModule::onCommand(const MotionCommand& command) {
     fall_->set_user_record_value(user->for_falls);
   } else if (const auto* settings = command.as<FallSettings>()) {
     fall_->set_thresholds(*settings);
-  } else if (const auto* ride = command.as<RideAfterImpact>()) {
+  } else if (const auto* ride = command.as<ActivityAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
   } else if (const auto* session = command.as<ActivitySession>()) {
     // The session is passed directly instead of through the topic `activity_session`, whose subscribers are called

@@ -15,7 +15,7 @@ struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
   // Simulates all sensors during the given movements. The simulated device motion has no errors.
-  void live(std::vector<Wrist::Phase> phases, WatchPlacement worn = {}) {
+  void simulate(std::vector<Wrist::Phase> phases, WatchPlacement worn = {}) {
     constexpr double kRange = 32;
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
@@ -69,7 +69,7 @@ struct FallScenarios : Fall, testing::WithParamInterface<Story> {};
 TEST_P(FallScenarios, EndWithTheExpectedAlert) {
   const auto& [name, phases, end, reason, simulated] = GetParam();
   fall.visitConfigure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
-  live(phases);
+  simulate(phases);
   FallAlert alert = FallAlert::none;
   for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;
   EXPECT_EQ(alert, end);
@@ -83,7 +83,7 @@ TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       host.reports.clear();
       fall.set_wrist_turned(arm != crown);
-      live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}}, {arm, crown});
+      simulate({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}}, {arm, crown});
       begin = host.time + 60'000'000;
       const auto impacts = host.all<ImpactReport>();
       ASSERT_FALSE(impacts.empty());
@@ -93,24 +93,24 @@ TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
 }
 
 TEST_F(Fall, IsDiscardedWhenTheDetectionIsSwitchedOff) {
-  live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 7}});
+  simulate({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 7}});
   EXPECT_TRUE(fall.needs_gyroscope());
   fall.visitConfigure(Configuration{.fall_statistics = 3});
   EXPECT_FALSE(fall.needs_gyroscope());
   host.reports.clear();
   begin = host.time + 60'000'000;
   fall.visitConfigure(Configuration{.last_fall_answer = 1, .fall_statistics = 3, .detects_falls = 1});
-  live({{Wrist::still, 30}});
+  simulate({{Wrist::still, 30}});
   EXPECT_TRUE(host.all<MotionAlarmReport>().empty());
   EXPECT_TRUE(host.all<ImpactReport>().empty());
 }
 
 // The accelerometer is suspended for an hour after the fall.
 TEST_F(Fall, IsDiscardedAfterALongGapInTheSamples) {
-  live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 8}});
+  simulate({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 8}});
   ASSERT_TRUE(host.all<MotionAlarmReport>().empty());
   begin = host.time + 3'600'000'000;
-  live({{Wrist::still, 30}});
+  simulate({{Wrist::still, 30}});
   EXPECT_TRUE(host.all<MotionAlarmReport>().empty());
 }
 
@@ -128,7 +128,7 @@ TEST_F(Fall, CanBeSimulatedByTheHost) {
     host.reports.clear();
     fall.visitConfigure(Configuration{
         .last_fall_answer = 1, .fall_statistics = 3, .simulates_fall = event, .detects_falls = 1});
-    live({{Wrist::still, 0.1}});
+    simulate({{Wrist::still, 0.1}});
     const auto impacts = host.all<ImpactReport>();
     ASSERT_EQ(impacts.size(), 1u) << int{event};
     EXPECT_EQ(impacts[0].impact.alertStatus, alert);
@@ -144,7 +144,7 @@ INSTANTIATE_TEST_SUITE_P(
         Story{"lies",
               {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}},
               FallAlert::sent,
-              kEmergency},
+              kEmergencyCallSent},
         Story{"lies at first",
               {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 25}, {Wrist::walking, 20}},
               FallAlert::cancelled,
@@ -163,6 +163,6 @@ INSTANTIATE_TEST_SUITE_P(
               kNoReason},
         Story{"drops it", {{Wrist::still, 8}, {Wrist::falling, 20}}, FallAlert::none, kNoReason},
         Story{"lies somewhere", {{Wrist::still, 50}}, FallAlert::none, kNoMotionAtAll, 6},
-        Story{"lies somewhere, but counts", {{Wrist::still, 50}}, FallAlert::sent, kEmergency, 7}),
+        Story{"lies somewhere, but counts", {{Wrist::still, 50}}, FallAlert::sent, kEmergencyCallSent, 7}),
     [](const auto& info) { return "Story" + std::to_string(info.index); });
 }  // namespace

@@ -10,7 +10,7 @@ constexpr float kNotComputedValue =
 constexpr float kUnknownDistance = std::numeric_limits<float>::lowest();
 
 enum class FallAlert : u8 { none, sent, cancelled, simulated };
-enum FallSituation : u8 {
+enum FallDetectionMode : u8 {
   kOnFoot = 1,
   kWalkingWorkout = 2,
   kCyclingMode = 3,

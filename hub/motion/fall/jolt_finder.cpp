@@ -72,7 +72,7 @@ void JoltFinder::fill_features(FallImpactRecord& impact) const {
   impact.jolts = sum;
   impact.unrest = sum - around;
   impact.evenness = evenness_of(changes);
-  impact.rhythm = rhythm_of(changes);
+  impact.rhythm = min_autocorrelation(changes);
   impact.spread = relative_deviation(changes);
 }
 
@@ -103,7 +103,7 @@ void JoltFinder::classify_jolt() {
         difference_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     if (changes[i] > changes[hardest]) hardest = i;
   }
-  if (evenness_of(changes) < 0.47f && rhythm_of(changes) < 0.15f)
+  if (evenness_of(changes) < 0.47f && min_autocorrelation(changes) < 0.15f)
     impacts_.jolts.push({candidate_.time, history_.at(first + hardest).time, changes[hardest]});
   candidate_ = {};
 }

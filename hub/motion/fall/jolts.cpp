@@ -13,7 +13,7 @@ float evenness_of(std::span<const float> changes) {
   return static_cast<float>(changes.size() / kBlock) / reciprocals;
 }
 
-float rhythm_of(std::span<const float> changes) {
+float min_autocorrelation(std::span<const float> changes) {
   constexpr u32 kLags = 15;
   const auto correlation = [&](u32 lag) {
     return std::inner_product(changes.begin() + lag, changes.end(), changes.begin(), 0.f);

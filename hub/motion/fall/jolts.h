@@ -12,6 +12,6 @@ inline float difference_magnitude(Vector3 a, Vector3 b) { return sumAbs(b - a); 
 float evenness_of(std::span<const float> changes);
 // Returns the smallest autocorrelation for shifts of up to 14 samples, relative to the autocorrelation without a shift.
 // The result is low for a short jolt, and high for changes that go on without a pause.
-float rhythm_of(std::span<const float> changes);
+float min_autocorrelation(std::span<const float> changes);
 // Returns the variance of the positions of the large changes, in samples squared.
 float relative_deviation(std::span<const float> changes);

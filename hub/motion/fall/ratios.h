@@ -6,7 +6,7 @@
 
 enum FallKind : u8 {
   kArmReturnsToDirection,
-  kArmEndsReversed,
+  kArmReversesDirection,
   kArmKeepsDirection,
   kFallKindCount
 };  // how the arm turned during the fall

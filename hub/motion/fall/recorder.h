@@ -41,7 +41,7 @@ class FallRecorder {
   };
 
   void send(const auto& report) {
-    host_.wake_for_recording();
+    host_.wake_host_for_recording();
     host_.send(report);
   }
   void finish();

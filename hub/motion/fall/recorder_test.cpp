@@ -7,7 +7,7 @@
 
 namespace {
 struct ImpactRecorder : testing::Test {
-  void live(u32 batches) {
+  void simulate(u32 batches) {
     for (u32 i = 0; i < batches; ++i) {
       recorder.add_fast_samples(samples, times);
       for (u32 k = 0; k < HighRateRecording::kSampleCount; ++k)
@@ -24,9 +24,9 @@ struct ImpactRecorder : testing::Test {
 };
 
 TEST_F(ImpactRecorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
-  live(20);
+  simulate(20);
   recorder.start();
-  live(20);
+  simulate(20);
   EXPECT_EQ(host.reports.size(), 11u);
   const auto recorded = host.all<HighRateRecording>();
   ASSERT_EQ(recorded.size(), 10u);
@@ -58,7 +58,7 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   EXPECT_EQ(pressures[0].time, 9'910'000u);
   measure(5'500);
   EXPECT_GT(host.all<RecordingReport>().size(), 5u);
-  live(1);
+  simulate(1);
   EXPECT_FALSE(recorder.is_running());
   EXPECT_EQ(std::to_integer<u8>(host.reports.back()[0]), ShortReport::kRecordingEnds);
 }

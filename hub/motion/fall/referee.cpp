@@ -6,7 +6,7 @@
 #include "hub/motion/core/samples.h"
 
 namespace {
-FallSituation mode_of(u8 workout) {
+FallDetectionMode mode_of(u8 workout) {
   if (workout == kNoWorkout) return kOnFoot;
   if (workout == kCyclingWorkout) return kCyclingMode;
   return is_walking_workout(workout) ? kWalkingWorkout : kOtherWorkout;

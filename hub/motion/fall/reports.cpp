@@ -17,7 +17,7 @@ void FallReporter::sendImpact(FallImpactRecord& record, bool newImpact, float mi
   record.sentAt = host.now();
   const bool is_first = record.updateIndex == 0;
   if (record.isFall || alwaysWake || (record.isNearFall && is_first)) {
-    host.wake_for_fall();
+    host.wake_host_for_fall();
     if (record.isFall && is_sent && keepLastFall) last_fall = record;
   }
   host.send(ImpactReport{.impact = record});

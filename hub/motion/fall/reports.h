@@ -30,7 +30,7 @@ enum FallDecisionReason : u64 {
   kKeptCycling = 0x10000000000,
   kCancelledUnsent = 0x800000000000,
   kEmergencyCallNotSent = 0x100000000000000,
-  kEmergency = 0x2000000000000000,
+  kEmergencyCallSent = 0x2000000000000000,
 };
 
 struct [[gnu::packed]] ImpactReport {
@@ -70,8 +70,8 @@ static_assert(sizeof(EarlyEvaluationReport) == 69 && sizeof(FallDistanceReport) 
 class FallReportReceiver {
  public:
   virtual void publish(std::span<const std::byte> report) = 0;
-  virtual void wake_for_fall() = 0;  // wakes the host unless it is awake
-  virtual void wake_for_recording() = 0;
+  virtual void wake_host_for_fall() = 0;  // wakes the host unless it is awake
+  virtual void wake_host_for_recording() = 0;
   virtual bool is_awake() const = 0;
   virtual u64 now() const = 0;  // in microseconds
 

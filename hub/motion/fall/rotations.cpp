@@ -16,7 +16,7 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
   }
   pointings_.push({axis, time});
   if (pointings_.is_full()) update_turn();
-  return classify_turns();
+  return find_turn_window();
 }
 
 void RotationTracker::update_turn() {
@@ -49,7 +49,7 @@ void RotationTracker::finish_turn() {
   count_ = 0;
 }
 
-EventWindow RotationTracker::classify_turns() const {
+EventWindow RotationTracker::find_turn_window() const {
   EventWindow window;
   if (!turns_.is_full()) return window;
   const Turn &e0 = turns_.at(0), &e1 = turns_.at(1), &e2 = turns_.at(2), &e3 = turns_.at(3);

@@ -24,7 +24,7 @@ class RotationTracker {
 
   void update_turn();
   void finish_turn();
-  EventWindow classify_turns() const;
+  EventWindow find_turn_window() const;
 
   QVRRingBuffer<ArmDirection, 5> pointings_;
   QVRRingBuffer<Turn, 4> turns_;

@@ -3,8 +3,8 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] FallSettings {
-  static constexpr u8 kCode = 32;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 32;
+  u8 code = kCommandCode;
 
   float fallPeakMinimum = 50;      // in g; weaker impacts are no falls
   float impactReportMinimum = 16;  // in g; weaker impacts are not reported

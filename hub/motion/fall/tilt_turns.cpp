@@ -10,7 +10,7 @@ class TiltReversals {
   explicit TiltReversals(const TiltHistory& history)
       : history_(history), last_(static_cast<u8>(history.count() - 1)) {
     detect_turning_points();
-    detect_turns();
+    detect_reversals();
   }
   void fill_features(FallImpactRecord& impact) const;
 
@@ -21,14 +21,14 @@ class TiltReversals {
   bool is_turning_point_candidate(u32 i) const;
   bool is_turning_point(u32 last, u32 candidate, u32 next) const;
   void detect_turning_points();
-  void detect_turns();
-  u32 nearest_turn(u32 impact) const;
+  void detect_reversals();
+  u32 nearest_reversal(u32 impact) const;
   void fill_features_around(u32 impact, FallImpactRecord& out) const;
 
   const TiltHistory& history_;
   const u8 last_;
   SampleIndices turning_points_;  // where straight segments meet
-  SampleIndices turns_;           // where the direction of the turn reverses
+  SampleIndices reversals_;       // where the direction of the turn reverses
 };
 
 bool TiltReversals::is_turning_point_candidate(u32 i) const {
@@ -66,12 +66,12 @@ void TiltReversals::detect_turning_points() {
 
 // Finds the places where the forearm reverses the direction of its turn. A segment with hardly any change is added to
 // its neighbours.
-void TiltReversals::detect_turns() {
+void TiltReversals::detect_reversals() {
   constexpr float kLittle = 10;
   const u32 n = turning_points_.count() - 1;
   const auto stretch = [&](u32 i) { return tilt_change(turning_points_.at(i), turning_points_.at(i + 1)); };
   float before = 0;
-  turns_.push(0);
+  reversals_.push(0);
   for (u32 i = 0; i < n; ++i) {
     float turned = stretch(i);
     if (std::fabs(turned) < kLittle) {
@@ -80,18 +80,18 @@ void TiltReversals::detect_turns() {
       else if (i + 1 == n || before * stretch(i + 1) > 0)
         turned = before;
     }
-    if (i && before * turned < 0) turns_.push(turning_points_.at(i));
+    if (i && before * turned < 0) reversals_.push(turning_points_.at(i));
     before = turned;
   }
-  turns_.push(last_);
+  reversals_.push(last_);
 }
 
-u32 TiltReversals::nearest_turn(u32 impact) const {
+u32 TiltReversals::nearest_reversal(u32 impact) const {
   const auto distance = [&](u32 turn) {
-    return std::abs(static_cast<int>(turns_.at(turn)) - static_cast<int>(impact));
+    return std::abs(static_cast<int>(reversals_.at(turn)) - static_cast<int>(impact));
   };
   u32 nearest = 0;
-  for (u32 i = 1; i < turns_.count(); ++i)
+  for (u32 i = 1; i < reversals_.count(); ++i)
     if (distance(i) < distance(nearest)) nearest = i;
   return nearest;
 }
@@ -104,7 +104,7 @@ void TiltReversals::fill_features(FallImpactRecord& out) const {
   for (u32 i = 1; i <= last_; ++i)
     if (distance(i) < distance(impact)) impact = i;
   out.tilt_at_impact = at(impact);
-  if (turns_.count() >= 3) {
+  if (reversals_.count() >= 3) {
     fill_features_around(impact, out);
     return;
   }
@@ -116,31 +116,31 @@ void TiltReversals::fill_features(FallImpactRecord& out) const {
 
 void TiltReversals::fill_features_around(u32 impact, FallImpactRecord& out) const {
   constexpr int kNear = 30;  // in samples
-  const u32 turn = nearest_turn(impact), index = turns_.at(turn), n = turns_.count();
+  const u32 turn = nearest_reversal(impact), index = reversals_.at(turn), n = reversals_.count();
   const bool is_near = std::abs(static_cast<int>(index) - static_cast<int>(impact)) <= kNear;
   const bool is_first = turn == 0, is_last = turn + 1 == n;
   // Numbers of the movements next to the impact; movement k is from turn k - 1 to turn k.
   u32 first_after = turn + 1, last_before = turn;
 
   if (is_near && !is_first && !is_last) {  // the arm reversed its turn at the impact
-    out.tilt_before = tilt_change(turns_.at(turn - 1), index);
-    out.tilt_after = tilt_change(index, turns_.at(turn + 1));
+    out.tilt_before = tilt_change(reversals_.at(turn - 1), index);
+    out.tilt_after = tilt_change(index, reversals_.at(turn + 1));
     out.tilt_at_impact = at(index);
   } else if (is_last || (!is_near && index > impact)) {
-    out.tilt_before = tilt_change(turns_.at(turn - 1), impact);
+    out.tilt_before = tilt_change(reversals_.at(turn - 1), impact);
     out.tilt_after = tilt_change(impact, index);
     last_before = turn - 1;
     if (is_last) first_after = n;
   } else {
     out.tilt_before = tilt_change(index, impact);
-    out.tilt_after = tilt_change(impact, turns_.at(turn + 1));
+    out.tilt_after = tilt_change(impact, reversals_.at(turn + 1));
     first_after = turn + 2;
   }
 
   out.max_before = std::fabs(out.tilt_before);
   out.max_after = std::fabs(out.tilt_after);
   for (u32 k = 1; k < n; ++k) {
-    const float turned = std::fabs(tilt_change(turns_.at(k - 1), turns_.at(k)));
+    const float turned = std::fabs(tilt_change(reversals_.at(k - 1), reversals_.at(k)));
     if (k <= last_before) out.max_before = std::max(out.max_before, turned);
     if (k >= first_after) out.max_after = std::max(out.max_after, turned);
   }

@@ -3,8 +3,8 @@
 
 namespace {
 struct [[gnu::packed]] FastAccelerometerSettings {
-  static constexpr u8 kCode = 40;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 40;
+  u8 code = kCommandCode;
   u8 bandwidth, unused1, range, unused2;
 };
 

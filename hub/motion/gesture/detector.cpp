@@ -29,7 +29,7 @@ void QVRGestureDetector::resetRaiseBookkeeping() {
   if (mode_ == kWristRaisesWhileActive || in_session_) signals_.restart_gyroscope();
 }
 
-void QVRGestureDetector::set_wrist_turning_workout_active(bool active) {
+void QVRGestureDetector::set_in_workout_with_wrist_turns(bool active) {
   in_session_ = active;
   if (!active) return;
   if (mode_ != kWristRaises) return_to_raise_mode();
@@ -116,7 +116,7 @@ void QVRGestureDetector::force() {
 GestureType QVRGestureDetector::type_of_raise() const {
   if (mode_ == kWristRaisesWhileActive) return GestureType::wrist_raise_by_gyroscope;
   if (in_session_) return GestureType::wrist_raise_during_workout;
-  if (mode_ >= kMotionBursts) return mode_ == kMotionBursts ? GestureType::burst : GestureType::none;
+  if (mode_ >= kMotionBursts) return mode_ == kMotionBursts ? GestureType::motion_burst : GestureType::none;
   const float pitch = signals_.pitch, rise = pitch - memory_.posture.raise_pitch;
   if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small_raise;
   if (rise <= 70) return GestureType::medium_raise;

@@ -32,7 +32,7 @@ class QVRGestureDetector {
   u64 levelSince() const { return memory_.level_since; }
   u64 time() const { return signals_.time; }
   bool is_session_active() const { return in_session_; }
-  void set_wrist_turning_workout_active(bool active);
+  void set_in_workout_with_wrist_turns(bool active);
 
   Activity activity;
   MotionBurstStateMachine bursts;

@@ -17,9 +17,9 @@ struct Life {
     detector->setMode(kWristRaises);
   }
 
-  States live(double seconds) {
+  States simulate(double seconds) {
     States states;
-    wearer.live(seconds, [&](const Wearer::Sample& sample) {
+    wearer.simulate(seconds, [&](const Wearer::Sample& sample) {
       if (detector->selected_mode() == kWristRaisesWhileActive || detector->is_session_active())
         detector->add_rotation(sample.rotation, sample.time);
       if (detector->add(sample.acceleration, sample.time)) states.push_back(detector->state());
@@ -49,11 +49,11 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
     Life life(phases);
     double start = 0;
     for (const auto& phase : before) start += phase.seconds;
-    EXPECT_EQ(life.live(start), States()) << name;
-    EXPECT_EQ(life.live(seconds + 1), (States{raised, held})) << name;
+    EXPECT_EQ(life.simulate(start), States()) << name;
+    EXPECT_EQ(life.simulate(seconds + 1), (States{raised, held})) << name;
     EXPECT_EQ(life.detector->type(), type) << name;
-    EXPECT_EQ(life.live(2.9), States()) << name;
-    EXPECT_EQ(life.live(3), (States{lowered})) << name;
+    EXPECT_EQ(life.simulate(2.9), States()) << name;
+    EXPECT_EQ(life.simulate(3), (States{lowered})) << name;
   }
 }
 
@@ -68,8 +68,8 @@ TEST(Gestures, AreDetectedOnBothArmsHoweverFarTheDisplayIsTilted) {
                  {Wrist::lowered, 0.8},
                  {Wrist::still, 3}},
                 {.arm = arm});
-      EXPECT_EQ(life.live(5.8), (States{raised, held})) << tilt << " degrees, arm " << arm;
-      EXPECT_EQ(life.live(5), (States{lowered})) << tilt << " degrees, arm " << arm;
+      EXPECT_EQ(life.simulate(5.8), (States{raised, held})) << tilt << " degrees, arm " << arm;
+      EXPECT_EQ(life.simulate(5), (States{lowered})) << tilt << " degrees, arm " << arm;
     }
 }
 
@@ -84,20 +84,20 @@ TEST(Gestures, AreNotDetectedInOtherMovements) {
   for (const auto& [posture, movements] : cases)
     for (const auto movement : movements) {
       Life life({{posture, 2}, {Wrist::still, 2}, {movement, 30}});
-      life.live(4);
-      EXPECT_EQ(life.live(30), States()) << posture << " and " << movement;
+      life.simulate(4);
+      EXPECT_EQ(life.simulate(30), States()) << posture << " and " << movement;
     }
 }
 
 TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
   life.detector->activity = {0x40, true};
-  life.live(16);
+  life.simulate(16);
   EXPECT_EQ(life.detector->selected_mode(), kWristRaisesWhileActive);
-  EXPECT_EQ(life.live(2), (States{raised, held}));
+  EXPECT_EQ(life.simulate(2), (States{raised, held}));
   EXPECT_EQ(life.detector->type(), GestureType::wrist_raise_by_gyroscope);
   life.detector->activity.code = 4;
-  life.live(0.01);
+  life.simulate(0.01);
   EXPECT_EQ(life.detector->selected_mode(), kWristRaises);
 }
 
@@ -121,28 +121,28 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
                    {while_up == kRuns ? Wrist::running : Wrist::still, 3}},
                   {.arm = arm});
         life.detector->activity = {before, true};
-        life.live(7);
-        EXPECT_EQ(life.live(2.1), (States{raised, held}));
+        life.simulate(7);
+        EXPECT_EQ(life.simulate(2.1), (States{raised, held}));
         life.detector->activity.code = while_up;
-        EXPECT_EQ(life.live(3.5), States());
-        EXPECT_EQ(life.live(3), (States{lowered}));
+        EXPECT_EQ(life.simulate(3.5), States());
+        EXPECT_EQ(life.simulate(3), (States{lowered}));
       }
 }
 
 TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_wrist_turning_workout_active(true);
-  life.live(4);
-  EXPECT_EQ(life.live(1.5).front(), raised);
+  life.detector->set_in_workout_with_wrist_turns(true);
+  life.simulate(4);
+  EXPECT_EQ(life.simulate(1.5).front(), raised);
 }
 
 TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_wrist_turning_workout_active(true);
-  life.live(2);
-  life.detector->set_wrist_turning_workout_active(false);
-  life.live(2);
-  EXPECT_EQ(life.live(1.8), (States{raised, held}));
+  life.detector->set_in_workout_with_wrist_turns(true);
+  life.simulate(2);
+  life.detector->set_in_workout_with_wrist_turns(false);
+  life.simulate(2);
+  EXPECT_EQ(life.simulate(1.8), (States{raised, held}));
   EXPECT_EQ(life.detector->type(), GestureType::large_wrist_raise);
 }
 
@@ -150,12 +150,12 @@ TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
   life.detector->setMode(kMotionBursts);
   life.detector->activity = {1, true};
-  EXPECT_EQ(life.live(5), States());
-  EXPECT_EQ(life.live(5), (States{held, none, held, none, held}));
-  EXPECT_EQ(life.detector->type(), GestureType::burst);
-  life.detector->set_wrist_turning_workout_active(true);
+  EXPECT_EQ(life.simulate(5), States());
+  EXPECT_EQ(life.simulate(5), (States{held, none, held, none, held}));
+  EXPECT_EQ(life.detector->type(), GestureType::motion_burst);
+  life.detector->set_in_workout_with_wrist_turns(true);
   life.detector->setMode(kMotionBursts);
-  life.live(0.02);
+  life.simulate(0.02);
   EXPECT_EQ(life.detector->selected_mode(), kWristRaises) << "who works out means something else";
 }
 
@@ -166,14 +166,14 @@ TEST(Gestures, HostCannotStartAGestureWhileTheWristIsDown) {
              {Wrist::still, 5},
              {Wrist::lowered, 1},
              {Wrist::still, 5}});
-  life.live(4);
+  life.simulate(4);
   life.detector->force();
   EXPECT_EQ(life.detector->state(), none);
-  life.live(5);
+  life.simulate(5);
   life.detector->resetGesture();
   life.detector->force();
   EXPECT_EQ(life.detector->state(), held);
   EXPECT_EQ(life.detector->type(), GestureType::forced);
-  EXPECT_EQ(life.live(8), (States{lowered}));
+  EXPECT_EQ(life.simulate(8), (States{lowered}));
 }
 }  // namespace

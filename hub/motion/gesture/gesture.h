@@ -16,7 +16,7 @@ enum class GestureType : u8 {
   large_wrist_raise,
   wrist_raise_by_gyroscope,
   forced,
-  burst = 7,
+  motion_burst = 7,
   wrist_raise_during_workout
 };
 

@@ -34,7 +34,7 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
   if (m_.state == GestureState::held) return kNotRaising;
   if (m_.evidence == 0 && !has_recent_raise_start() && needs_more_samples()) return kWait;
 
-  measure_rise();
+  measure_wrist_rise();
   if (!late_ && (is_steady_raise() || is_quick_raise())) return kClassified;
   if (m_.evidence == 0)
     start_raise();
@@ -143,7 +143,7 @@ bool RaiseEvidence::needs_more_samples() {
   return n - peak < 20 || s_.pitch_change < -10 || s_.pitch_change > 40;
 }
 
-void RaiseEvidence::measure_rise() {
+void RaiseEvidence::measure_wrist_rise() {
   const auto& pitches = s_.pitches.values();
   const u32 n = pitches.count();
   ArmPosture& posture = m_.posture;

@@ -33,7 +33,7 @@ class RaiseEvidence {
   bool can_begin_raise() const;
   bool matches_raise_shape() const;
   bool needs_more_samples();
-  void measure_rise();
+  void measure_wrist_rise();
   bool is_steady_raise();
   bool is_quick_raise();
   void start_raise();

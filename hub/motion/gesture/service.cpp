@@ -195,7 +195,7 @@ void QVRHMXGestureService::on_activity(const ActivityResult& result) {
 void QVRHMXGestureService::on_session(const ActivitySession& session) {
   constexpr u8 kWithTurns = 0x13;
   const bool is_active = static_cast<u8>(session.activity) == kWithTurns;
-  detector_.set_wrist_turning_workout_active(is_active);
+  detector_.set_in_workout_with_wrist_turns(is_active);
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 

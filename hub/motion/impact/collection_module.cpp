@@ -20,7 +20,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     field_.attach<&Self::on_magnetic_field>(this);
     pressure_.attach<&Self::on_pressure>(this);
     motion_.attach<&Self::on_motion>(this);
-    axes_.attach<&Self::on_axis>(this);
+    axes_.attach<&Self::on_axis_record>(this);
     dispatcher_.init<&Self::on_new_entries>(this);
     trigger_.attach<&Self::on_trigger>(this, HMX_main_runloop);
   }
@@ -53,8 +53,8 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
 
   void on_new_entries() {
     const DRAMScratch mapped;
-    // The entries of a second do not fit into the memory that stores the reports for a sleeping host. They are therefore
-    // written to the host's memory immediately, after the reports that are already stored.
+    // The entries of a second do not fit into the memory that stores the reports for a sleeping host. They are
+    // therefore written to the host's memory immediately, after the reports that are already stored.
     if (!service_->is_host_awake())
       for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
     is_dram_powered_ = true;
@@ -73,7 +73,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   void on_magnetic_field(const CompassSample& entry) { collection_.add_magnetic_field(entry, now_); }
   void on_pressure(const PressureSample& entry) { collection_.add_pressure(entry, now_); }
   void on_motion(const DeviceMotionSample& entry) { collection_.add_motion(entry, now_); }
-  void on_axis(const TesselAxisRecord& record) { collection_.add_axis(record, now_); }
+  void on_axis_record(const TesselAxisRecord& record) { collection_.add_axis(record, now_); }
 
   QVRHMXService* service_ = nullptr;
   ImpactCollection collection_{rings, *this};

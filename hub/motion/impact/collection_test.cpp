@@ -16,7 +16,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
   void enable_sample_streams(bool on) override { is_on = on; }
 
   void command(ImpactCommand::Kind kind) { collection.command({.kind = kind}, now); }
-  void live(u32 seconds) {
+  void simulate(u32 seconds) {
     for (; seconds; --seconds) {
       collection.begin_update();
       for (u32 i = 0; i < 800; ++i, now += kSecond / 800) {
@@ -53,16 +53,16 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
 TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   command(ImpactCommand::kEnable);
   EXPECT_TRUE(is_on);
-  live(20);
+  simulate(20);
   command(ImpactCommand::kArm);
   EXPECT_EQ(wakes, 0u);
-  live(1);
+  simulate(1);
   records.clear();
   const u64 impact = now;
   collection.trigger({.path = 2, .time = impact}, now);
   ASSERT_EQ(records.back().stream, TesselRecord::kTrigger);
   EXPECT_EQ(records.back().data[0], 2);
-  live(90);
+  simulate(90);
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 2100u + 6000);
   EXPECT_EQ(entries(TesselRecord::kMagneticField), 2100u + 6000);
   EXPECT_EQ(entries(TesselRecord::kDeviceMotion), 4200u + 12000);
@@ -83,9 +83,9 @@ TEST_F(ImpactCollectionTest, SendsAllSamplesIfTheMaximumCountIsNegative) {
   collection.command(
       ImpactCommand::make(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
       now);
-  live(2);
+  simulate(2);
   collection.trigger({}, now);
-  live(70);
+  simulate(70);
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 200u + 6000);
 }
 
@@ -93,9 +93,9 @@ TEST_F(ImpactCollectionTest, TimesOutIfSamplesAreMissing) {
   command(ImpactCommand::kEnable);
   collection.command(ImpactCommand::make(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
                      now);
-  live(1);
+  simulate(1);
   collection.trigger({}, now);
-  live(1);
+  simulate(1);
   EXPECT_EQ(collection.state(), ImpactCollection::kTimedOut);
   EXPECT_EQ(sent(TesselRecord::kTimedOut), 1u);
   EXPECT_FALSE(is_on);

@@ -1,6 +1,6 @@
 // Messages between the host and the modules that detect and collect impacts. No impact is detected before the host has
-// sent GyroBiasFit (attitude/gyro_protocol.h), and there is no pressure before it has set the pressure sensor's property
-// kCompensation (hub/sensors/kinds/pressure.h).
+// sent GyroBiasFit (attitude/gyro_protocol.h), and there is no pressure before it has set the pressure sensor's
+// property kCompensation (hub/sensors/kinds/pressure.h).
 #pragma once
 #include <cstring>
 
@@ -26,8 +26,8 @@ struct [[gnu::packed]] ImpactCommand {
     kSimulateImpact = 5,  // followed by a u8: simulates an impact with this TesselTriggerResult::path
     kSetThresholds = 7,   // followed by ImpactThresholds
   };
-  static constexpr u8 kCode = 65;
-  u8 code = kCode;
+  static constexpr u8 kCommandCode = 65;
+  u8 code = kCommandCode;
   Kind kind;
   u8 argument[195]{};
 

@@ -61,7 +61,7 @@ void ImpactTrigger::add_motion(const DeviceMotionSample& motion) {
 }
 
 std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerSample& sample) {
-  const bool continues = check_sample_time(sample);
+  const bool continues = bridge_gap_before(sample);
   last_ = sample;
   if (!continues) return {};
   accelerations_.push(sample);
@@ -72,7 +72,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const Acceler
 }
 
 // Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
-bool ImpactTrigger::check_sample_time(const AccelerometerSample& sample) {
+bool ImpactTrigger::bridge_gap_before(const AccelerometerSample& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
   const u64 passed = sample.time - last_.time;

@@ -39,7 +39,7 @@ class ImpactTrigger {
     u64 time = 0;
   };
 
-  bool check_sample_time(const AccelerometerSample& sample);
+  bool bridge_gap_before(const AccelerometerSample& sample);
   bool alignAccelDM();
   u32 find_first_motion_from(u64 time) const;
   bool evaluate_sample(const AccelerometerSample& sample, const Attitude& attitude);

@@ -26,10 +26,10 @@ void QVRSpectralPeakFinder::consumeSpectra(const QVRSpectra& spectra) {
   findPeaks(set[1], spectra.y, rate, band, kAxisFloor);
   findPeaks(set[2], spectra.z, rate, band, kAxisFloor);
   findPeaks(set[kSumSpectrumIndex], spectra.sum, rate, band, kSumFloor);
-  if (rate == 50) sum_amplitudes(spectra.sum);
+  if (rate == 50) sum_amplitudes_by_band(spectra.sum);
 }
 
-void QVRSpectralPeakFinder::sum_amplitudes(const Spectrum& sum) {
+void QVRSpectralPeakFinder::sum_amplitudes_by_band(const Spectrum& sum) {
   constexpr u32 kFirst = 2, kThreeHz = 15, kNineHz = 46;
   const auto amplitudes = [&](u32 from, u32 to) {
     float total = 0;

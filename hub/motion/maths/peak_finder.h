@@ -51,5 +51,5 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
   static void clearSet(SpectralPeakSet& set) { set = {}; }
 
  private:
-  void sum_amplitudes(const Spectrum& sum);
+  void sum_amplitudes_by_band(const Spectrum& sum);
 };

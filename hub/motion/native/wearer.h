@@ -15,7 +15,7 @@ class Wearer {
     u64 time;                               // in microseconds
   };
   template <typename OnSample>
-  void live(double seconds, OnSample on_sample) {
+  void simulate(double seconds, OnSample on_sample) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kSampleInterval) {
       const soc::Wrist::Readings readings = wrist.readings_at(static_cast<double>(time) / 1e6);
       on_sample(Sample{add_noise(readings.acceleration, 0.002), add_noise(57.29578 * readings.rotation, 0.1),

@@ -5,9 +5,9 @@
 // The samples are sent in blocks of almost a thousand bytes. An incomplete block is only sent when later samples have
 // filled it, even if the recording was off in between.
 struct [[gnu::packed]] RecordSensors {
-  static constexpr u8 kCode = 18;
+  static constexpr u8 kCommandCode = 18;
   static constexpr u32 kUnchanged = 1;
-  u8 code = kCode;
+  u8 code = kCommandCode;
   u32 accelerometer = kUnchanged,
       gyroscope = kUnchanged;  // in samples a second; 0: off, kUnchanged: unchanged
   u32 pressure = kUnchanged;   // 0: off, kUnchanged: unchanged, other values: records all samples

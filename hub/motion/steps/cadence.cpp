@@ -10,7 +10,7 @@ void StepCadence::estimate_cadence(bool is_counting) {
 }
 
 bool StepCadence::update_mode() {
-  has_new_axis_ = has_better_axis_ = false;
+  has_new_axis_ = is_other_axis_better_ = false;
   if (profile_.alternateProfile()) {
     select_alternate_axis();
   } else {
@@ -184,8 +184,8 @@ bool StepCadence::select_axis() {
     if (score(axis) > score(best_axis_)) best_axis_ = axis;
   if (latest_peak(best_axis_).frequency <= 0) return false;
 
-  has_better_axis_ = axis_ != best_axis_;
-  if (has_better_axis_) {
+  is_other_axis_better_ = axis_ != best_axis_;
+  if (is_other_axis_better_) {
     const float faster = latest_peak(best_axis_).frequency - latest_peak(axis_).frequency;
     const float factor = faster > kWideFrequencyTolerance    ? 1.25f
                          : faster < -kWideFrequencyTolerance ? 0.75f

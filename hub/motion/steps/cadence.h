@@ -28,7 +28,9 @@ class StepCadence {
   void set_mode(Mode mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
-  bool has_better_axis() const { return has_better_axis_; }  // whether another axis shows the steps better
+  bool is_other_axis_better() const {
+    return is_other_axis_better_;
+  }  // whether another axis shows the steps better
   const QVRSpectralPeak& axis_peak() const { return latest_peak(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
@@ -78,7 +80,7 @@ class StepCadence {
 
   Mode mode_ = kNoSteps;
   s32 axis_ = -1, best_axis_ = 0;
-  bool has_new_axis_ = false, has_better_axis_ = false;
+  bool has_new_axis_ = false, is_other_axis_better_ = false;
   bool use_quarter_rate_ = false, both_strong_ = false, is_consistent_ = false;
   float harmonic_ratio_ = 0;
   Result result_ = kNone;

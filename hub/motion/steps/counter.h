@@ -71,7 +71,7 @@ class StepCounter {
 
   State state_ = kIdle;
   s32 pending_ = 0;
-  enum TimingTrend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
+  enum StepTiming : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
   float slack_ = 0;  // sum of the seconds by which the last oscillations were too early or too late
 
   u64 first_pending_ = 0, bout_start_ = 0, bout_end_ = 0;

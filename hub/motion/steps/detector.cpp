@@ -15,12 +15,12 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   steps_this_epoch_ = 0;
   if (!cadence_.update_mode()) {
     reset();
-    if (epoch == 64) update_quiet_state(0);
+    if (epoch == 64) update_workout_break_state(0);
     return;
   }
 
   if (cadence_.has_new_axis()) counter_.switch_axis();
-  if (cadence_.has_better_axis()) counter_.reset_threshold();
+  if (cadence_.is_other_axis_better()) counter_.reset_threshold();
   const s32 before = counter_.totalSteps();
   const u32 end = counter_.processSamples(sample_period);
   const u32 counted = static_cast<u32>(counter_.totalSteps() - before);
@@ -35,8 +35,8 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   totals_.energy_class = energy_class;
   steps_this_epoch_ = is_false ? 0 : counted;
   measure_stride(end - std::min(end, epoch), std::min(end, epoch));
-  add_to_totals();
-  if (epoch == 64) update_quiet_state(steps_this_epoch_);
+  add_epoch_to_totals();
+  if (epoch == 64) update_workout_break_state(steps_this_epoch_);
   cadence_.store_peaks();
 }
 
@@ -105,7 +105,7 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
   epoch_distance_ = stride_.adapted_length() * steps / 100;
 }
 
-void QVRStepDetector::add_to_totals() {
+void QVRStepDetector::add_epoch_to_totals() {
   const float seconds = counter_.stepping_seconds();
   totals_.steps = static_cast<u32>(counter_.totalSteps());
   totals_.seconds += seconds;
@@ -132,6 +132,6 @@ StepTotals QVRStepDetector::consume_totals() {
   return taken;
 }
 
-void QVRStepDetector::update_quiet_state(u32 steps) {
+void QVRStepDetector::update_workout_break_state(u32 steps) {
   if (quiet_.is_quiet(front_end_.time(), steps, static_cast<u32>(counter_.pendingSteps()))) reset();
 }

@@ -44,7 +44,7 @@ class QVRStepDetector {
   const StepProfile& profile() const { return profile_; }
   s32 epochLength() const { return profile_.epochLength(); }
   s32 totalSteps() const { return counter_.totalSteps(); }
-  u8 quiet_state() const { return quiet_.state(); }
+  u8 workout_break_state() const { return quiet_.state(); }
   const StepCadence& cadence() const { return cadence_; }
   const StepTotals& totals() const { return totals_; }
   StepTotals consume_totals();
@@ -56,8 +56,8 @@ class QVRStepDetector {
   void reset();
   u8 classify_energy();
   void measure_stride(u32 first, u32 samples);
-  void add_to_totals();
-  void update_quiet_state(u32 steps);
+  void add_epoch_to_totals();
+  void update_workout_break_state(u32 steps);
 
   const QVRMotionFrontEnd& front_end_;
   StepProfile profile_;

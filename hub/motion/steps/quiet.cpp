@@ -1,7 +1,7 @@
 #include "hub/motion/steps/quiet.h"
 
 namespace {
-enum State : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
+enum WorkoutBreakState : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
 enum Event : u8 { kStart, kStop, kEpochEnded };
 }  // namespace
 

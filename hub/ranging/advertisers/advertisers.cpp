@@ -56,13 +56,13 @@ RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
 
 namespace {
 constexpr u32 kMaxFailedAttempts = 7;
-constexpr u64 kBlockDuration = 2'000'000;  // in microseconds since the first strike (failed attempt)
+constexpr u64 kDisallowedDuration = 2'000'000;  // in microseconds since the first strike (failed attempt)
 }  // namespace
 
 bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
   Entry* const entry = find(address);
   if (!entry) return false;
-  if (now - entry->since <= kBlockDuration) return entry->strikes == kMaxFailedAttempts;
+  if (now - entry->since <= kDisallowedDuration) return entry->strikes == kMaxFailedAttempts;
   RHUNE_LOG("-- Released from disallow list: 0x%llx", to_long_long(address));
   entry->strikes = 0;
   return false;

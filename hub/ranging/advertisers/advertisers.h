@@ -15,7 +15,7 @@ struct RhuneAdvertisementEvent {
   u8 channel;
 
   static constexpr u8 kSharingPacketType = 15;
-  bool is_sharing_request() const { return packet[0] == kSharingPacketType && packet[3] == 0x35; }
+  bool is_request_to_share() const { return packet[0] == kSharingPacketType && packet[3] == 0x35; }
 };
 
 class RhuneAdvertisers {

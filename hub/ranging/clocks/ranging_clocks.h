@@ -47,9 +47,11 @@ class RangingClocks {
   std::optional<BluetoothTimePair> pop_time_pair();
   void _onBluetoothTimeSyncTimeout();
 
-  static constexpr double kRate = 1 / kRadioTicksPerMicrosecond;
-  TimeSyncHistory hub_{"RH", {kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
-  TimeSyncHistory bluetooth_{"RB", {kRate, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
+  static constexpr double kMicrosecondsPerRadioTick = 1 / kRadioTicksPerMicrosecond;
+  TimeSyncHistory hub_{"RH",
+                       {kMicrosecondsPerRadioTick, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  TimeSyncHistory bluetooth_{
+      "RB", {kMicrosecondsPerRadioTick, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
   u64 last_radio_time_ = 0;
   PendingTimePair pending_{};
   TimerRunLoopEventSource bluetooth_timeout_{};

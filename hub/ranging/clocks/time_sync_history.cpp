@@ -35,11 +35,11 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   count_ = std::min(count_ + 1, 2u);
 }
 
-bool TimeSyncHistory::mark_error_logged() const { return !std::exchange(has_logged_error_, true); }
+bool TimeSyncHistory::should_log_error() const { return !std::exchange(has_logged_error_, true); }
 
 // Logs why a time cannot be converted, but only once after each call of addTimeSyncEvent().
 #define LOG_ONCE(...) \
-  if (mark_error_logged()) RHUNE_ERROR(__VA_ARGS__)
+  if (should_log_error()) RHUNE_ERROR(__VA_ARGS__)
 
 bool TimeSyncHistory::convert_time(u32 from, u64 time, u64& result) const {
   const u32 to = 1 - from;
@@ -71,7 +71,7 @@ bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 
                                             u64& result) const {
   if (!check_time_difference(t1, t2, "> t2", target, limit)) return false;
   if (t2 <= t1 || s2 <= s1) {
-    if (!mark_error_logged()) return false;
+    if (!should_log_error()) return false;
     RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, to_long_long(t2), to_long_long(t1));
     RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, to_long_long(s2), to_long_long(s1));
     return false;

@@ -36,7 +36,7 @@ class TimeSyncHistory {
   bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
   bool check_time_difference(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
   bool extrapolate(u64 s1, double rate, u64 distance, u64& result) const;  // `distance` may be negative
-  bool mark_error_logged() const;
+  bool should_log_error() const;
 
   const char* const name_;  // name of the history in log messages
   const Limits limits_;

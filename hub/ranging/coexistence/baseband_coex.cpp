@@ -198,7 +198,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
     case State::inactive:
       // The unsent packet is obsolete. A release is sent instead of it, because the baseband may already have received
       // and applied an earlier packet with the request.
-      if (unsent_) unsent_ = deactivation_packet(request);
+      if (unsent_) unsent_ = deactivation_packet_word(request);
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;
     case State::activation_requested:
@@ -207,7 +207,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
     case State::active: break;
   }
   request.state = State::deactivation_requested;
-  const IoStatus status = sendCoexRequest(deactivation_packet(request));
+  const IoStatus status = sendCoexRequest(deactivation_packet_word(request));
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", log_code_for(status));
   return status == IoStatus::ok;

@@ -49,7 +49,7 @@ class BasebandCoexState {
     u32 packet;
     BasebandCoexRequest* preempted;
   };
-  static u32 deactivation_packet(const BasebandCoexRequest& request) {
+  static u32 deactivation_packet_word(const BasebandCoexRequest& request) {
     CoexRequestPacket packet{request.packet};
     packet.is_on = 0;
     return packet.word;

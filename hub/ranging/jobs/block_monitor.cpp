@@ -35,7 +35,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::add_
   count(block);
   const bool has_changed = update_health(block.successes && !block.has_failed);
   if (const auto reason = check_for_alert(block)) return reason;
-  return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
+  return has_changed ? std::optional(Reason::session_health_changed) : std::nullopt;
 }
 
 bool BEVRhuneTovikBlockMonitor::is_log_due() {

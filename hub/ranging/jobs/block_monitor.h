@@ -37,7 +37,7 @@ class BEVRhuneTovikBlockMonitor {
     std::optional<s16> metric;  // highest (best) valid metric from the radio for this block; empty: none
   };
   enum class Reason : u8 {
-    health_changed = 1,
+    session_health_changed = 1,
     no_successful_measurement = 2,
     too_long_since_start = 3,
     repeat_limit_reached = 4

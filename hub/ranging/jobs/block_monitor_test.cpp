@@ -33,7 +33,7 @@ struct BlockMonitor : testing::Test {
 TEST_F(BlockMonitor, RatesTheSessionByItsSuccessfulBlocks) {
   monitor.reset({.block_multiplier = 4, .without_success = 600, .since_start = 6000});
   EXPECT_EQ(run(12, 1), std::vector<Report>());
-  EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::health_changed}})) << "5 s of 384 ms";
+  EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::session_health_changed}})) << "5 s of 384 ms";
   EXPECT_EQ(health(), BlockStatistics::good);
   run(12, 0);
   EXPECT_EQ(health(), BlockStatistics::good) << "13 of 25 are more than half";
@@ -56,7 +56,7 @@ TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
   run(20, 1);
   std::vector<Report> alerts;
   for (const Report& report : run(40, 0))
-    if (report.second != Reason::health_changed) alerts.push_back(report);
+    if (report.second != Reason::session_health_changed) alerts.push_back(report);
   ASSERT_GE(alerts.size(), 5u);
   alerts.resize(5);
   EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_successful_measurement},
@@ -79,7 +79,7 @@ TEST_F(BlockMonitor, WrapAroundOfTheBlockIndexCausesNoFalseAlert) {
   EXPECT_EQ(run(1, 1), std::vector<Report>());
   std::vector<Report> alerts;
   for (const Report& report : run(626, 0))
-    if (report.second != Reason::health_changed) alerts.push_back(report);
+    if (report.second != Reason::session_health_changed) alerts.push_back(report);
   EXPECT_EQ(alerts, (std::vector<Report>{
                         {static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_successful_measurement}}));
 }

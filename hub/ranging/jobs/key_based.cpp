@@ -50,7 +50,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   bool is_responder() const { return request.byte(55) == 1; }
   std::optional<u64> determine_start_time(const RangingTrigger& trigger);
   std::optional<u64> convert_start_time(const RangingTrigger& trigger);
-  bool check_state(State state);
+  bool require_state(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
   void report_end(u16 reason);
   void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
@@ -67,7 +67,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   BEVRhuneTovikBlockMonitor monitor_;
 };
 
-bool BEVRhuneTovikJob::check_state(State state) {
+bool BEVRhuneTovikJob::require_state(State state) {
   if (state_ == state) return true;
   constexpr const char* kComplaints[] = {"not waiting trigger", "Not WaitRngEnblConf", "wasn't running"};
   RHUNE_ERROR("#tovik %s. Ticket: %d", kComplaints[static_cast<u32>(state) - 1], request.ticket);
@@ -79,7 +79,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   RHUNE_DEBUG("#tovik startJob. Ticket: %d", request.ticket);
   constexpr u8 kBluetoothTimebase = 2;
   if (trigger.ticket != request.ticket) return IoStatus::error;
-  if (!check_state(State::waiting_for_trigger)) return IoStatus::error;
+  if (!require_state(State::waiting_for_trigger)) return IoStatus::error;
   if (!ensure_task()) {
     RHUNE_ERROR("#tovik failed to init task. Ticket: %d", request.ticket);
     return IoStatus::no_resources;
@@ -141,13 +141,13 @@ IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
-  if (!check_state(State::running)) return IoStatus::error;
+  if (!require_state(State::running)) return IoStatus::error;
   if (!response.status) state_ = State::waiting_for_trigger;
   return check_stop_response(response);
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
-  if (!check_state(State::waiting_for_confirmation)) return IoStatus::error;
+  if (!require_state(State::waiting_for_confirmation)) return IoStatus::error;
   const u64 start = std::exchange(start_, 0);
   const bool is_known = is_known_radio_status(response.status);
   if (!is_known) RHUNE_LOG("#tovik unknown error code: %u", response.status);
@@ -238,7 +238,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.add_block(block);
   const bool is_due = monitor_.is_log_due();
-  if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
+  if (is_due || (reason && *reason != Reason::session_health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;
 }

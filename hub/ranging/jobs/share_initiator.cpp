@@ -8,7 +8,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   using BEVRhuneJob::BEVRhuneJob;
 
   bool accepts_advertisement(const RhuneAdvertisementEvent& event) override {
-    return !event.is_received && event.is_sharing_request();
+    return !event.is_received && event.is_request_to_share();
   }
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {

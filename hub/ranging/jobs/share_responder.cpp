@@ -8,7 +8,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   using BEVRhuneJob::BEVRhuneJob;
 
   bool accepts_advertisement(const RhuneAdvertisementEvent& event) override {
-    return event.is_received && event.is_sharing_request();
+    return event.is_received && event.is_request_to_share();
   }
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
@@ -132,7 +132,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   void remove_oldest_session(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : context_.scheduler.tasks())
-      if (is_own_task(task) && task.target != RhuneSchedulerTask::TargetState::removal &&
+      if (is_own_task(task) && task.target != RhuneSchedulerTask::DesiredState::removal &&
           (!oldest || task.start < oldest->start))
         oldest = &task;
     if (oldest) {

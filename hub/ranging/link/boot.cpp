@@ -62,12 +62,12 @@ void RhuneService::_fsmHandleEvent(WakeReason cause, RadioStatusWord status) {
       if (status.wants_data) send_segment(0);
       return advance_if(status.wants_data);
     case State::first_firmware_segment_sent: return advance_if(status.has_received);
-    case State::first_segment_accepted: return advance_if(true);
+    case State::first_firmware_segment_accepted: return advance_if(true);
     case State::second_firmware_segment:
       if (status.wants_data) send_segment(1);
       return advance_if(status.wants_data);
     case State::second_firmware_segment_sent: return advance_if(status.is_proven);
-    case State::verified: return advance_if(status.checked);
+    case State::second_firmware_segment_verified: return advance_if(status.checked);
     case State::starting_firmware:
       return advance_if(is_signalled && status.stage == 2 && status.application_checked);
     case State::third_firmware_segment:
@@ -88,8 +88,8 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
       return;
     case State::first_firmware_segment:
       return send_boot_command(RadioBootCommandCode::first_firmware_segment, segments[0].parameter);
-    case State::first_segment_accepted:
-    case State::verified: return internal_.signal();
+    case State::first_firmware_segment_accepted:
+    case State::second_firmware_segment_verified: return internal_.signal();
     case State::second_firmware_segment:
       return send_boot_command(RadioBootCommandCode::second_firmware_segment, segments[1].parameter);
     case State::starting_firmware: return send_boot_command(RadioBootCommandCode::start);

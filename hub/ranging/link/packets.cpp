@@ -11,13 +11,13 @@
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWakeUp = 5 };
 // With this many invalid frames in one call of handleReceivedFrames(), the radio counts as failed.
-constexpr u32 kMaxErrors = 7;
+constexpr u32 kMaxInvalidFrames = 7;
 
 bool is_single_destination(u8 route) { return route == kToHost || route == kToHub; }
 
 // Returns the status with which an invalid packet is logged. Returns `ok` if only the packet's sequence number is
 // unexpected.
-IoStatus to_logged_status(RadioPacketError error) {
+IoStatus status_for_log(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::wrong_magic: return IoStatus::wrong_magic;
     case RadioPacketError::too_long: return IoStatus::no_space;
@@ -99,11 +99,11 @@ void RhuneService::handleReceivedFrames() {
     const RadioPacketError error = process_frame(frame, time);
     if (error == RadioPacketError::none) continue;
     reject_frame(error, frame, time);
-    if (++errors >= kMaxErrors) host_wake_.enable();
+    if (++errors >= kMaxInvalidFrames) host_wake_.enable();
     if (error == RadioPacketError::wrong_magic) has_reset |= detectReset();
   }
   if (state_ != State::running) return;
-  if (errors >= kMaxErrors) {
+  if (errors >= kMaxInvalidFrames) {
     publish_state(kRadioNeedsFirmware, kWakeHostFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
     HMX_os_log(kLogError, "rhune catastrophic error detected (loop err %d)", errors);
@@ -161,7 +161,7 @@ void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
 
 void RhuneService::reject_frame(RadioPacketError error, const RadioFrame& frame, u64 time) {
   constexpr u8 kNoEndpoint = 6;
-  if (const IoStatus status = to_logged_status(error); status != IoStatus::ok) ignore(HMX_failure(status));
+  if (const IoStatus status = status_for_log(error); status != IoStatus::ok) ignore(HMX_failure(status));
   ++counters_.errors[static_cast<u32>(error)];
   publishErrorRecord(error, 0, frame);
   publishMonitorRecord(kNoEndpoint, false, time, bytes_of(frame.packet));

@@ -48,7 +48,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
     case kRadioIsReady: _fsmEnterState(State::running, {}); return IoStatus::ok;
     case kSynchroniseRadio: return time_sync_.startPulse();
     case kBeginBoot: return handle_begin_boot();
-    case kSetRadioLog: {
+    case kSetRadioLogMemory: {
       const auto memory = reader.read<RadioLogMemory>();
       return reader.failed() ? HMX_failure(IoStatus::bad_argument) : log_.set_memory(memory);
     }

@@ -11,7 +11,7 @@ enum RadioTransportCommand : u32 {
   kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
-  kSetRadioLog = 0x27,         // followed by RadioLogMemory
+  kSetRadioLogMemory = 0x27,   // followed by RadioLogMemory
   kSendToRadio = 0x28,         // followed by RadioTransportRequest
   kReportClientStatus = 0x29,  // followed by RadioClientStatus
 };

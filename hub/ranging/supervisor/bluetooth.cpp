@@ -12,7 +12,7 @@ constexpr u64 kMinPayloadSizes[] = {0, 8, 46, 11, 47}, kHeaderSize = 4;
 }  // namespace
 
 void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
-  if (command.code != kRecord) return HMXService::handleMessage(command);
+  if (command.code != kPeerRecord) return HMXService::handleMessage(command);
   const bool is_allowed = bluetooth_ && command.client == bluetooth_;
   HMX_command_complete(command, is_allowed ? handle_bluetooth_packet(command.data) : IoStatus::not_permitted);
 }

@@ -8,12 +8,12 @@
 #include "hub/ranging/supervisor/supervisor.h"
 
 namespace {
-IoStatus refuse(Writer& reply, IoStatus status, const RhuneErrorRecord& why) {
+IoStatus reject_command(Writer& reply, IoStatus status, const RhuneErrorRecord& why) {
   reply.write(why);
   return status;
 }
-IoStatus refuse_size(Writer& reply, u64 size, u64 wanted) {
-  return refuse(
+IoStatus reject_payload_size(Writer& reply, u64 size, u64 wanted) {
+  return reject_command(
       reply, IoStatus::bad_argument,
       {.status = RangingStatus::wrong_size, .arguments = {static_cast<s64>(size), static_cast<s64>(wanted)}});
 }
@@ -22,7 +22,7 @@ IoStatus refuse_size(Writer& reply, u64 size, u64 wanted) {
 template <typename Packet, typename Handler>
 IoStatus with_packet(Bytes data, Writer& reply, Handler handle) {
   return data.size() == sizeof(Packet) ? handle(Reader(data).read<Packet>())
-                                       : refuse_size(reply, data.size(), sizeof(Packet));
+                                       : reject_payload_size(reply, data.size(), sizeof(Packet));
 }
 
 // Returns the line that is logged when a command arrives.
@@ -76,20 +76,20 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kGetPowerStatsCommand:
       return radio_.send_if_allowed(RadioQuery<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: _resetJobs(false); return IoStatus::ok;
-    case kGetLastRHTimeSync:
+    case kGetLastRadioHubTimeSync:
       if (reply.remaining() >= sizeof(u64)) reply.write(clocks_.last_radio_clock_value());
       return IoStatus::ok;
     case kApGoodbye: _apGoodbye(); return IoStatus::ok;
     case kUpdateSessionData:
       if (data.size() >= sizeof(SessionData)) return update_session(Reader(data).read<SessionData>());
       RHUNE_ERROR("UpdSesDta| bad packet size");
-      return refuse_size(reply, data.size(), sizeof(SessionData));
+      return reject_payload_size(reply, data.size(), sizeof(SessionData));
     case kSPMIPassthrough:
       return settings_.spmi & kSPMIAllowed ? handleSPMIMessage(data) : IoStatus::unsupported;
     case kUpdateSubrate:
       if (data.size() >= sizeof(SubrateRequest)) return update_subrate(Reader(data).read<SubrateRequest>());
       RHUNE_ERROR("UpdSubrate| bad packet size");
-      return refuse_size(reply, data.size(), sizeof(SubrateRequest));
+      return reject_payload_size(reply, data.size(), sizeof(SubrateRequest));
     case kGetCapabilities:
       return radio_.send_if_allowed(RadioQuery<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
     case kTovikGetKey: return get_key(data);
@@ -119,31 +119,32 @@ IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer&
   const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
   const u16 ticket = request.kind == ServiceRequest::key_based ? request.ticket : request.request_ticket;
-  return refuse(reply, status, {.status = RangingStatus::job_not_created, .arguments = {ticket}});
+  return reject_command(reply, status, {.status = RangingStatus::job_not_created, .arguments = {ticket}});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::trigger(const RangingTrigger& trigger, Writer& reply) {
   BEVRhuneJob* const job = findJobByTicket(trigger.ticket);
   const IoStatus status = job ? job->startJob(trigger) : IoStatus::not_found;
   if (status == IoStatus::ok) return status;
-  return refuse(reply, status,
-                {.status = status == IoStatus::not_found ? RangingStatus::job_not_found
-                                                         : RangingStatus::job_not_started,
-                 .arguments = {trigger.ticket}});
+  return reject_command(reply, status,
+                        {.status = status == IoStatus::not_found ? RangingStatus::job_not_found
+                                                                 : RangingStatus::job_not_started,
+                         .arguments = {trigger.ticket}});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::stop(u16 ticket, Writer& reply) {
   BEVRhuneJob* const job = findJobByTicket(ticket);
   const IoStatus status = job ? job->stopJob() : IoStatus::not_found;
   if (status == IoStatus::ok) return status;
-  return refuse(
+  return reject_command(
       reply, status,
       {.status = job ? RangingStatus::job_not_stopped : RangingStatus::job_not_found, .arguments = {ticket}});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::cancel(u16 ticket, Writer& reply) {
   if (removeJobByTicket(ticket)) return IoStatus::ok;
-  return refuse(reply, IoStatus::error, {.status = RangingStatus::job_not_removed, .arguments = {ticket}});
+  return reject_command(reply, IoStatus::error,
+                        {.status = RangingStatus::job_not_removed, .arguments = {ticket}});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::update_session(const SessionData& data) {

@@ -126,17 +126,17 @@ IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& r
     case kRadioGetKey:
       if (!is_known) RHUNE_LOG("#tovik get key rsp unknown error code: 0x%x", status);
       if (is_known && status)
-        publish(HostReportKind::key_operation, KeyOperation::retrieve, RecordPrefix<26>(record));
+        publish(HostReportKind::ranging_key_operation, KeyOperation::retrieve, RecordPrefix<26>(record));
       break;
     case kRadioSetKey:
       if (is_known)
-        publish(HostReportKind::key_operation, KeyOperation::set, RecordPrefix<26>(record));
+        publish(HostReportKind::ranging_key_operation, KeyOperation::set, RecordPrefix<26>(record));
       else
         RHUNE_LOG("#tovik debug set key rsp unknown error code: 0x%x", status);
       break;
     default:
       if (is_known)
-        publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPrefix<66>(record));
+        publish(HostReportKind::ranging_key_operation, KeyOperation::deleted, RecordPrefix<66>(record));
       else
         RHUNE_LOG("#tovik delete keys rsp unknown error code: 0x%x", status);
   }
@@ -189,10 +189,10 @@ IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, 
       return IoStatus::ok;
     }
     case kKeyCreated:
-      publish(HostReportKind::key_operation, KeyOperation::created, RecordPrefix<68>(record));
+      publish(HostReportKind::ranging_key_operation, KeyOperation::created, RecordPrefix<68>(record));
       return IoStatus::ok;
     case kKeyChanged:
-      publish(HostReportKind::key_operation, KeyOperation::changed, RecordPrefix<68>(record));
+      publish(HostReportKind::ranging_key_operation, KeyOperation::changed, RecordPrefix<68>(record));
       return IoStatus::ok;
     case kInitiatorBlockComplete:
     case kResponderBlockComplete: return handle_ranging_block(record, size);

@@ -8,7 +8,7 @@
 
 namespace {
 using SessionState = RhuneSchedulerTask::SessionState;
-using TargetState = RhuneSchedulerTask::TargetState;
+using DesiredState = RhuneSchedulerTask::DesiredState;
 
 // The layout of the radio's command that starts a session, which depends on the session type: the size of the command,
 // and the offsets of the start time and of its uncertainty.
@@ -84,7 +84,7 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
     report_error(RangingErrorDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
   }
-  task.target = TargetState::ranging;
+  task.target = DesiredState::ranging;
   task.pending_command = id;
   return IoStatus::ok;
 }
@@ -95,7 +95,7 @@ void RhuneScheduler::report_error(RangingErrorDetail detail, s64 argument) {
 }
 
 bool RhuneScheduler::stop(RhuneSchedulerTask& task) {
-  const bool is_final = task.target == TargetState::removal;
+  const bool is_final = task.target == DesiredState::removal;
   if (radio_.sendRangeDisable(task.id, is_final) != IoStatus::ok) return false;
   task.pending_command = kDisableRanging;
   return true;
@@ -111,7 +111,7 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
-  const TargetState before = std::exchange(task.target, TargetState::none);
+  const DesiredState before = std::exchange(task.target, DesiredState::none);
   if (stop(task)) return IoStatus::ok;
   task.target = before;
   report_error(RangingErrorDetail::suspend_not_sent, task.id);
@@ -125,7 +125,7 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     RHUNE_ERROR("_invalidateTask: _task_list == nullptr");
     return IoStatus::error;
   }
-  task.target = TargetState::removal;
+  task.target = DesiredState::removal;
   if (task.pending_command) {
     RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::ok;
@@ -136,11 +136,11 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     return IoStatus::ok;
   }
   if (task.session != SessionState::ranging || stop(task)) return IoStatus::ok;
-  report_error(RangingErrorDetail::removal_not_sent, task.id);
+  report_error(RangingErrorDetail::session_removal_not_sent, task.id);
   return IoStatus::error;
 }
 
-void RhuneScheduler::retry_ending_sessions() {
+void RhuneScheduler::retry_to_end_sessions() {
   for (RhuneSchedulerTask& task : tasks_)
     if (task.is_stopping() && !task.pending_command && !stop(task)) return;
 }
@@ -205,7 +205,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
   task->pending_command.reset();
   if (!is_start) return;
   if (failure == CommandFailure::no_response) task->session = SessionState::ranging;
-  if (task->target == TargetState::ranging) task->target = TargetState::none;
+  if (task->target == DesiredState::ranging) task->target = DesiredState::none;
   if (task->owner)
     task->owner->onTaskStopped(*task);
   else if (task->session == SessionState::none)
@@ -215,7 +215,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
 // not sent or had no effect, so it is sent again.
 void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
-  if (task.pending_command || task.target == TargetState::ranging || task.session == SessionState::none)
+  if (task.pending_command || task.target == DesiredState::ranging || task.session == SessionState::none)
     return;
   task.session = SessionState::ranging;
   stop(task);

@@ -21,14 +21,14 @@ enum class RhuneTaskState : u8 { none, waiting_for_trigger, waiting_for_firmware
 
 struct RhuneSchedulerTask {
   enum class SessionState : u8 { none, ranging, ending };  // ending: the radio may still send the final event
-  enum class TargetState : u8 { none, ranging, removal };
+  enum class DesiredState : u8 { none, ranging, removal };
 
   bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
   u16 id = 0;  // the number of the radio's session
   u16 ticket = 0;
   SessionState session = SessionState::none;
-  TargetState target = TargetState::none;
+  DesiredState target = DesiredState::none;
   std::optional<u32> pending_command;  // the command that the radio has not answered yet
   u32 session_type = 0;
   u64 start = 0;  // start time in ticks of the radio
@@ -40,7 +40,7 @@ struct RhuneSchedulerTask {
     return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_for_trigger;
   }
   bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
-  bool is_stopping() const { return target != TargetState::ranging && session == SessionState::ranging; }
+  bool is_stopping() const { return target != DesiredState::ranging && session == SessionState::ranging; }
 
   u64 peer_address() const {
     u64 address;
@@ -85,7 +85,7 @@ class RhuneScheduler {
   void resetAllTasks();
 
   // Ends the sessions that could not be ended before because the command queue was full.
-  void retry_ending_sessions();
+  void retry_to_end_sessions();
 
  private:
   RhuneSchedulerTask* find_free_task();

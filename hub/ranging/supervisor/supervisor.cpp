@@ -137,7 +137,7 @@ void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandFai
   scheduler_.on_command_dropped(id, session, failure);
 }
 void VelkoBEVRhuneSupervisor::on_command_queue_space() {
-  scheduler_.retry_ending_sessions();
+  scheduler_.retry_to_end_sessions();
   send_sleep_setting();
 }
 

@@ -30,7 +30,7 @@ class ADCChannel final : public FervonSensor {
   const IsEnabled is_enabled_;
   const char* const error_text_;
   ServiceRecord* converter_ = nullptr;
-  ControllerWithClients<SensorController, 8> controller_{*this};
+  ControllerWithClientStorage<SensorController, 8> controller_{*this};
 };
 
 extern ADCChannel battery_channel, display_channel;

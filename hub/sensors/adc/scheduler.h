@@ -32,5 +32,5 @@ class ADCScheduler : public SensorWithRegisterPort<FervonSensor, u16> {
 
   const std::span<VirtualChannel> channels_;
   VirtualChannel* selected_ = nullptr;
-  ControllerWithClients<SensorController, 1> idle_controller_{*this};
+  ControllerWithClientStorage<SensorController, 1> idle_controller_{*this};
 };

@@ -20,7 +20,7 @@ template <typename Object>
 class AttachmentList {
  public:
   void attach(Object& object, const void* owner) { list_.append(new Attachment(object, owner)); }
-  void remove_others(const void* owner) {
+  void remove_all_not_owned_by(const void* owner) {
     for (Attachment& attachment : list_) {
       if (attachment.owner == owner) continue;
       list_.remove(&attachment);

@@ -114,7 +114,7 @@ class SensorController {
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
-  enum NoiseKind : u32 { kConstantNoise, kRandomNoise };
+  enum TestNoiseKind : u32 { kConstantNoise, kRandomNoise };
   static constexpr u32 kDefaultNoiseLevel = 32768;
   u32 noise_kind = kConstantNoise;       // only used by the noise test
   u32 noise_level = kDefaultNoiseLevel;  // the noise test can change it temporarily
@@ -140,7 +140,7 @@ class SensorController {
 };
 
 // A controller that selects mode 2 if no client requests a mode.
-class DefaultModeController : public SensorController {
+class ControllerWithDefaultMode : public SensorController {
  public:
   using SensorController::SensorController;
   u32 modeRequest() override {
@@ -151,15 +151,15 @@ class DefaultModeController : public SensorController {
 
 // A controller with storage for its clients:
 //
-//   ControllerWithClients<SensorController, 8> controller_{*this};
+//   ControllerWithClientStorage<SensorController, 8> controller_{*this};
 template <u32 count>
 struct SensorClients {
   SensorClient records[count];
 };
 template <typename Controller, u32 count>
-class ControllerWithClients final : private SensorClients<count>, public Controller {
+class ControllerWithClientStorage final : private SensorClients<count>, public Controller {
  public:
   template <typename... Arguments>
-  constexpr explicit ControllerWithClients(FervonSensor& sensor, Arguments... arguments)
+  constexpr explicit ControllerWithClientStorage(FervonSensor& sensor, Arguments... arguments)
       : Controller(sensor, std::span(this->records), arguments...) {}
 };

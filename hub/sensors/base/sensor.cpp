@@ -62,9 +62,9 @@ void FervonSensor::initPipeline(u32 report_size) {
 }
 
 void FervonSensor::keepAttachmentsOf(const void* owner) {
-  followers.remove_others(owner);
-  raw_followers.remove_others(owner);
-  stages.remove_others(owner);
+  followers.remove_all_not_owned_by(owner);
+  raw_followers.remove_all_not_owned_by(owner);
+  stages.remove_all_not_owned_by(owner);
 }
 
 // Functions that handle the requests of clients.

@@ -200,7 +200,7 @@ class FervonSensor : public HMXService {
 
   IoStatus set_latency(u32 latency, Client client);
   bool update_latency();  // returns false if the latency has not changed
-  IoStatus set_secondary_interval(u32 interval, Client client);
+  IoStatus request_chip_sample_interval(u32 interval, Client client);
   IoStatus set_controller_flag(SensorController::Flag flag, bool on);
   IoStatus update_mode();
   u32 required_mode() { return mode_override_ ? mode_override_ : controller->modeRequest(); }

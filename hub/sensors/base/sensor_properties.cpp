@@ -150,7 +150,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
     case kUnknownSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
     case kModeOverride: mode_override_ = value; return update_mode();
-    case kSampleInterval: return set_secondary_interval(value, client);
+    case kSampleInterval: return request_chip_sample_interval(value, client);
     default: return HMXService::setProperty(key, data, client);
   }
 }
@@ -184,7 +184,7 @@ IoStatus FervonSensor::update_mode() {
   return has_changed && is_running_ ? configure() : IoStatus::ok;
 }
 
-IoStatus FervonSensor::set_secondary_interval(u32 interval, Client client) {
+IoStatus FervonSensor::request_chip_sample_interval(u32 interval, Client client) {
   if (!controller->set(client, SensorClient::kSecondaryInterval, interval))
     return HMX_failure(IoStatus::no_resources);
   const bool has_changed = std::exchange(rates.secondary, controller->secondaryInterval()) != rates.secondary;

@@ -29,7 +29,7 @@ class FakeSensor final : public FakeChip<FervonSensor> {
   bool is_dead = false;
 
  private:
-  ControllerWithClients<SensorController, 3> controller_{*this};
+  ControllerWithClientStorage<SensorController, 3> controller_{*this};
 };
 constinit FakeSensor sensor;
 

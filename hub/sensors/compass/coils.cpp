@@ -51,16 +51,17 @@ IoStatus Tld3170::magnetize(u8 first, u8 last) {
   for (u8 coil = first; coil <= last && !has_own_coil_settings_; ++coil)
     if (const IoStatus status = write(kCoilSettings + coil - 1u, kDefaultSetting); status != IoStatus::ok)
       return status;
-  if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
+  if (const IoStatus status = read(compass::kCoilControl, coils); status != IoStatus::ok) return status;
   for (u8 coil = first; coil <= last; ++coil) {
     const u8 bit = static_cast<u8>(coil_bit(coil) << kFirstCoilBit);
-    if (const IoStatus status = write(compass::kCoils, (coils & kNonCoilBits) | bit); status != IoStatus::ok)
+    if (const IoStatus status = write(compass::kCoilControl, (coils & kNonCoilBits) | bit);
+        status != IoStatus::ok)
       return status;
     HMX_sleep_us(kCoilTime);
     tested |= bit;
   }
   for (const u64 end = HMX_get_time() + kLimit;;) {
-    if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
+    if (const IoStatus status = read(compass::kCoilControl, coils); status != IoStatus::ok) return status;
     if (!(coils & tested)) return IoStatus::ok;
     if (HMX_get_time() > end) return IoStatus::timed_out;
   }

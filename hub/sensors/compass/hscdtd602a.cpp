@@ -50,7 +50,7 @@ IoStatus Hscdtd602a::wake() {
   has_coarse_steps_ = true;
   IoStatus status = read_cross_axis_matrix();
   if (status == IoStatus::ok) status = write_settings();
-  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
+  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control_value());
   control_.word = kPreservedBits;
   if (status == IoStatus::ok) status = write_control();
   if (status != IoStatus::ok) return status;
@@ -73,22 +73,22 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
   if (!on) {
     const IoStatus status = write_control();
     flush_fifo();
-    discard_last_field();
+    discard_previous_sample();
     return status;
   }
   // The driver does not notice a power loss while the chip is off, so the settings are always written.
   IoStatus status = write_settings();
-  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
+  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control_value());
   if (status != IoStatus::ok) return status;
   control_.rate = expected_rate_;
   control_.mode = kMode1;
   return write_control();
 }
 
-void Hscdtd602a::stop_fifo() { ignore(write(kFifoControl, fifo_control() | kFifoResetBit)); }
+void Hscdtd602a::stop_fifo() { ignore(write(kFifoControl, fifo_control_value() | kFifoResetBit)); }
 void Hscdtd602a::flush_fifo() {
   stop_fifo();
-  ignore(write(kFifoControl, fifo_control()));
+  ignore(write(kFifoControl, fifo_control_value()));
 }
 
 void Hscdtd602a::on_mode_changed(u32 interval) {

@@ -143,7 +143,7 @@ void Magnetometer::start_fifo(u32 watermark) {
   frames_.disarm();
   watermark_ = static_cast<u8>(watermark);
   arm_fifo_reads();
-  if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok)
+  if (const IoStatus status = write(kFifoControl, fifo_control_value()); status != IoStatus::ok)
     ignore(HMX_failure(status));
 }
 
@@ -182,7 +182,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
     HMX_log(kLogError, "Compass Data Packet valid but compass field invalid");
     return;
   }
-  update_correction_before_output();
+  prepare_field_correction();
   Axes values;
   const MagneticField field =
       output_mode == OutputMode::processed
@@ -207,7 +207,7 @@ Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
     ++counters_.wrong_rates;
     return used;
   }
-  if (frame.ones != kAllOnesPattern || frame.pattern != kAlternatingPattern) {
+  if (frame.ones != kFrameCheckOnes || frame.pattern != kFrameCheckPattern) {
     ++counters_.reserved;
     return FrameContent::bad;
   }

@@ -75,14 +75,14 @@ class Magnetometer : public SensorWithRegisterPort<Compass, u8> {
   virtual void stop_fifo() = 0;  // must be called before the watermark is changed
   virtual void on_mode_changed(u32 /*interval*/) {}
   virtual MagneticField correct(MagneticField field, s16 temperature) = 0;
-  virtual void update_correction_before_output() {}
+  virtual void prepare_field_correction() {}
   virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
   virtual void on_good_frame() {}
   virtual MagneticField default_coefficients_for_positive_current() const { return {}; }
 
-  u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOnBit; }
+  u32 fifo_control_value() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOnBit; }
   void report_counter(const char* name, u64& counter);
-  void discard_last_field() { has_last_ = false; }
+  void discard_previous_sample() { has_last_ = false; }
   void discard_samples_for(u32 duration) { discard_until(HMX_get_time() + duration); }
   s32 temperature_of(const compass::Frame& frame) const;
 
@@ -123,7 +123,7 @@ class Magnetometer : public SensorWithRegisterPort<Compass, u8> {
 
   static constexpr u32 kMaxSamples = 1, kRingCapacity = 32;
 
-  ControllerWithClients<SensorController, 8> controller_{*this};
+  ControllerWithClientStorage<SensorController, 8> controller_{*this};
   HostCorrection host_;
   MagneticField last_{};  // last valid sample, for the detection of jumps
   s32 last_temperature_ = 0;

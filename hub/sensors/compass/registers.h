@@ -10,7 +10,7 @@ enum Register : u32 {
   kSecondDeviceId = 0x00,
   kDeviceId = 0x01,
   kRevision = 0x02,
-  kCoils = 0x11,
+  kCoilControl = 0x11,
   kTestControl = 0x12,
   kUnknownSetting14 = 0x14,
   kUnknownSetting15 = 0x15,
@@ -45,7 +45,7 @@ struct Frame {
   std::array<s16, 3> field;
 };
 static_assert(sizeof(Frame) == 16);
-constexpr u16 kAllOnesPattern = 0xFFFF, kAlternatingPattern = 0xAAAA;
+constexpr u16 kFrameCheckOnes = 0xFFFF, kFrameCheckPattern = 0xAAAA;
 
 union FrameStatus {
   u8 word = 0;

@@ -27,7 +27,7 @@ constexpr Magnetometer::Model Tld3170::kModel{.name = "TLD3170TE00",
                                               .temperature_at_0 = 25 << 16,
                                               .logs_tag = false};
 
-IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
+IoStatus Tld3170::write_register_and_wait(u32 number, u32 value) {
   constexpr u32 kSettling = 30;
   const IoStatus status = write(number, value);
   HMX_sleep_us(kSettling);
@@ -37,8 +37,8 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
 // Functions that start the chip.
 
 IoStatus Tld3170::write_initial_settings() {
-  const IoStatus status = write_and_wait(kUnknownSetting14, 7);
-  return status == IoStatus::ok ? write_and_wait(kUnknownSetting15, 4) : status;
+  const IoStatus status = write_register_and_wait(kUnknownSetting14, 7);
+  return status == IoStatus::ok ? write_register_and_wait(kUnknownSetting15, 4) : status;
 }
 IoStatus Tld3170::write_final_settings() {
   constexpr std::pair<u32, u32> kSettings[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};
@@ -53,7 +53,7 @@ IoStatus Tld3170::write_settings() {
 
 IoStatus Tld3170::initialize() {
   IoStatus status = write_initial_settings();
-  if (status == IoStatus::ok) status = write_and_wait(kFifoControl, fifo_control());
+  if (status == IoStatus::ok) status = write_register_and_wait(kFifoControl, fifo_control_value());
   if (status != IoStatus::ok) return status;
   control_.word = kPreservedBits;
   sensitivity_ = 0.075f;
@@ -64,7 +64,8 @@ IoStatus Tld3170::initialize() {
 
 IoStatus Tld3170::begin_measuring() {
   if (const IoStatus status = write_final_settings(); status != IoStatus::ok) return status;
-  if (const IoStatus status = write_and_wait(kFifoControl, fifo_control()); status != IoStatus::ok)
+  if (const IoStatus status = write_register_and_wait(kFifoControl, fifo_control_value());
+      status != IoStatus::ok)
     return status;
   control_.word &= 0xF0;
   control_.rate = expected_rate_;
@@ -76,9 +77,9 @@ void Tld3170::enter_idle(u8 kept_bits) {
   control_.word &= kept_bits;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
   discard_samples_for(kStopDelay);
-  ignore(write_and_wait(kFifoControl, watermark_ & kWatermarkMask));
-  ignore(write_and_wait(kFifoControl, fifo_control()));
-  discard_last_field();
+  ignore(write_register_and_wait(kFifoControl, watermark_ & kWatermarkMask));
+  ignore(write_register_and_wait(kFifoControl, fifo_control_value()));
+  discard_previous_sample();
 }
 
 IoStatus Tld3170::wake() {
@@ -106,7 +107,7 @@ void Tld3170::on_mode_changed(u32) { discard_samples_for(kModeSettleTime); }
 
 // Functions that process samples.
 
-void Tld3170::update_correction_before_output() {
+void Tld3170::prepare_field_correction() {
   if (battery_ && is_battery_streaming_ != is_host_awake()) subscribe_to_battery(!is_battery_streaming_);
 }
 

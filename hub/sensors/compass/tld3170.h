@@ -26,8 +26,8 @@ class Tld3170 final : public Magnetometer {
  private:
   static const Model kModel;
 
-  IoStatus write_and_wait(u32 number, u32 value);
-  IoStatus write_control() override { return write_and_wait(compass::kControl, control_.word); }
+  IoStatus write_register_and_wait(u32 number, u32 value);
+  IoStatus write_control() override { return write_register_and_wait(compass::kControl, control_.word); }
   IoStatus wake() override;
   IoStatus write_settings() override;
   IoStatus write_initial_settings();
@@ -38,7 +38,7 @@ class Tld3170 final : public Magnetometer {
   void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
   void on_mode_changed(u32 interval) override;
   MagneticField correct(MagneticField field, s16 temperature) override;
-  void update_correction_before_output() override;
+  void prepare_field_correction() override;
   MagneticField default_coefficients_for_positive_current() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.

@@ -145,7 +145,8 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
   constexpr u32 kInterrupts = 4;
   if (!model_.data_interrupt) return IoStatus::ok;
   interrupt_users_ = on ? interrupt_users_ | 1u << part : interrupt_users_ & ~(1u << part);
-  const IoStatus status = registers_.write_changed(model_.data_interrupt, interrupt_users_ ? kInterrupts : 0);
+  const IoStatus status =
+      registers_.write_if_changed(model_.data_interrupt, interrupt_users_ ? kInterrupts : 0);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
@@ -167,7 +168,7 @@ u32 FifoImu::divisor(u32 interval) const {
 
 IoStatus FifoImu::apply_rates(u32 code, u32 latency) {
   IoStatus status = write_rates(code);
-  if (status == IoStatus::ok) status = update_fifo(latency);
+  if (status == IoStatus::ok) status = update_fifo_settings(latency);
   if (status != IoStatus::ok) return HMX_failure(status);
   notify_sensors();
   return IoStatus::ok;
@@ -185,18 +186,18 @@ IoStatus FifoImu::write_rates(u32 code) {
   power.gyroscope_decimated = rotation != 1;
   if (acceleration != 1) decimation.accelerometer = code_of(acceleration);
   if (rotation != 1) decimation.gyroscope = code_of(rotation);
-  const IoStatus status = registers_.write_changed(model_.decimation, decimation.word);
-  return status == IoStatus::ok ? registers_.write_changed(model_.power, power.word) : status;
+  const IoStatus status = registers_.write_if_changed(model_.decimation, decimation.word);
+  return status == IoStatus::ok ? registers_.write_if_changed(model_.power, power.word) : status;
 }
 
 u32 FifoImu::fifo_divisor() const {
   const auto [acceleration, rotation] = divisors_;
-  if (is_on(kAccelerometer) && is_on(kGyroscope)) return std::min(acceleration, rotation);
-  if (is_on(kAccelerometer)) return acceleration;
-  return is_on(kGyroscope) ? rotation : 1;
+  if (is_part_enabled(kAccelerometer) && is_part_enabled(kGyroscope)) return std::min(acceleration, rotation);
+  if (is_part_enabled(kAccelerometer)) return acceleration;
+  return is_part_enabled(kGyroscope) ? rotation : 1;
 }
 
-IoStatus FifoImu::update_fifo(u32 latency) {
+IoStatus FifoImu::update_fifo_settings(u32 latency) {
   const u32 before = std::exchange(fifo_divisor_, fifo_divisor());
   const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restart_fifo();
   fifo_.request_watermark(latency / fifo_entry_interval());
@@ -210,8 +211,9 @@ IoStatus FifoImu::update_fifo(u32 latency) {
 }
 
 void FifoImu::notify_sensors() {
-  for_each_enabled_part(
-      [this](InertialSensor& sensor, u32 part) { notify_clients_of_intervals(sensor, divisors_[part]); });
+  for_each_enabled_part([this](InertialSensor& sensor, u32 part) {
+    notify_clients_of_sample_intervals(sensor, divisors_[part]);
+  });
   if (std::exchange(notifies_batch_period_, false)) notify_batch_period();
 }
 
@@ -275,7 +277,7 @@ bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.rates.max_latency < accelerometer_.rates.max_latency).controller->count_wakeup();
   if (const DrainedBatch drained = drain(); drained.first_frame) notify_sample_time(drained);
-  return fifo_.is_read_early() || !apply_watermark();
+  return fifo_.is_reading_before_watermark() || !apply_watermark();
 }
 void FifoImu::notify_sample_time(const DrainedBatch& drained) {
   for_each_enabled_part([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });

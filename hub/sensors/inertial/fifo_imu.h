@@ -88,8 +88,8 @@ class FifoImu : public HMXImuDriver {
     u32 interval, secondary, latency;
   };
 
-  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
-                    ImuGyroPart& gyroscope, const TimeBase::Values& time_base)
+  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelerometer& accelerometer,
+                    ImuGyroscope& gyroscope, const TimeBase::Values& time_base)
       : model_(model),
         port_(port),
         accelerometer_(accelerometer),
@@ -111,7 +111,7 @@ class FifoImu : public HMXImuDriver {
   }
   virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
-  virtual void notify_clients_of_intervals(InertialSensor& sensor, u32 divisor) const {
+  virtual void notify_clients_of_sample_intervals(InertialSensor& sensor, u32 divisor) const {
     sensor.notifyStateChange(divisor * base_interval_, base_interval_, sensor_state_for(divisor));
   }
   static HMX_sensor_state sensor_state_for(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
@@ -119,12 +119,12 @@ class FifoImu : public HMXImuDriver {
   InertialSensor& sensor(u32 part) {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
   }
-  bool is_on(u32 part) const { return enabled_ >> part & 1; }
-  bool is_powered(u32 part) const { return powered_ >> part & 1; }
+  bool is_part_enabled(u32 part) const { return enabled_ >> part & 1; }
+  bool is_part_powered(u32 part) const { return powered_ >> part & 1; }
   template <typename Use>
   void for_each_enabled_part(Use use) {
     for (u32 part = 0; part < kPartCount; ++part)
-      if (is_on(part)) use(sensor(part), part);
+      if (is_part_enabled(part)) use(sensor(part), part);
   }
 
   void detach_sensor_parts();  // called if the chip is missing or damaged
@@ -162,8 +162,8 @@ class FifoImu : public HMXImuDriver {
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
-  ImuAccelPart& accelerometer_;
-  ImuGyroPart& gyroscope_;
+  ImuAccelerometer& accelerometer_;
+  ImuGyroscope& gyroscope_;
   RegisterShadow registers_;
   FifoReader fifo_;
   TimeBase time_base_;
@@ -184,7 +184,7 @@ class FifoImu : public HMXImuDriver {
   bool has_lost_settings();
   IoStatus switch_power(u32 parts);
   IoStatus write_rates(u32 code);
-  IoStatus update_fifo(u32 latency);
+  IoStatus update_fifo_settings(u32 latency);
   void notify_sensors();
   bool drainFifo();
   void recover_silent_chip();

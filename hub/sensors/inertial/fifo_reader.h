@@ -37,7 +37,7 @@ class FifoReader {
     return interrupt_.read_registers(port, number, out);
   }
   bool has_woken_core() const { return interrupt_.has_woken_core(); }
-  bool is_read_early() const { return interrupt_.is_early(); }
+  bool is_reading_before_watermark() const { return interrupt_.is_early(); }
   Bytes entry(u32 index) const {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }

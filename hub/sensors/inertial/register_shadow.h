@@ -21,7 +21,7 @@ class RegisterShadow {
     return status;
   }
   IoStatus write(std::span<const std::pair<u32, u32>> settings);  // stops at the first failure
-  IoStatus write_changed(u32 number, u32 value) {
+  IoStatus write_if_changed(u32 number, u32 value) {
     return (*this)[number] == value ? IoStatus::ok : write(number, value);
   }
   IoStatus restore();

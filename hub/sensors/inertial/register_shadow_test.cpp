@@ -26,12 +26,12 @@ TEST(RegisterShadow, DoesNotSkipAWriteThatFailedBefore) {
   HMXBusChannel channels[1] = {{.channel = 0, .bus_address = 0}};
   HMXRegisterPort port(bus, channels, {});
   RegisterShadow shadow(port, 1, kRegisterNumberMask);
-  EXPECT_EQ(shadow.write_changed(0x17, 3), IoStatus::ok);
+  EXPECT_EQ(shadow.write_if_changed(0x17, 3), IoStatus::ok);
   bus.answers = false;
-  EXPECT_EQ(shadow.write_changed(0x17, 4), IoStatus::timed_out);
+  EXPECT_EQ(shadow.write_if_changed(0x17, 4), IoStatus::timed_out);
   EXPECT_EQ(shadow[0x17], 3);
   bus.answers = true;
-  EXPECT_EQ(shadow.write_changed(0x17, 4), IoStatus::ok);
+  EXPECT_EQ(shadow.write_if_changed(0x17, 4), IoStatus::ok);
   EXPECT_EQ(bus.registers[0x17], 4);
 
   bus.registers.clear();

@@ -29,7 +29,7 @@ class FakeAccel final : public FakeChip<Accel> {
   bool has_noise = false;
 
  private:
-  ControllerWithClients<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+  ControllerWithClientStorage<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
 };
 constinit FakeAccel accel;
 

@@ -16,7 +16,7 @@ class FakeCompass final : public FakeChip<Compass> {
   Axes counts{};
 
  private:
-  ControllerWithClients<DefaultModeController, 8> controller_{*this};
+  ControllerWithClientStorage<ControllerWithDefaultMode, 8> controller_{*this};
 };
 constinit FakeCompass compass;
 

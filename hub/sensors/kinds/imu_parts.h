@@ -6,9 +6,9 @@
 #include "hub/sensors/kinds/gyro.h"
 
 template <typename Kind, HMXImuDriver::Part part>
-class ImuPart : public Kind {
+class ImuSensorBase : public Kind {
  public:
-  constexpr ImuPart(HMXImuDriver& driver, SensorController& controller)
+  constexpr ImuSensorBase(HMXImuDriver& driver, SensorController& controller)
       : Kind(controller), driver_(&driver) {}
 
   void detach() { driver_ = nullptr; }
@@ -96,37 +96,37 @@ class ImuPart : public Kind {
   HMXImuDriver* driver_;
 };
 
-class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
+class ImuAccelerometer final : public ImuSensorBase<Accel, HMXImuDriver::kAccelerometer> {
  public:
-  constexpr explicit ImuAccelPart(HMXImuDriver& driver,
-                                  AccelController::Filters filters = AccelController::kSelectableFilters)
-      : ImuPart(driver, controller_), controller_(*this, filters) {}
+  constexpr explicit ImuAccelerometer(HMXImuDriver& driver,
+                                      AccelController::Filters filters = AccelController::kSelectableFilters)
+      : ImuSensorBase(driver, controller_), controller_(*this, filters) {}
 
  private:
   // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
   // host.
   static constexpr u32 kMaxServiceClients = 12;
-  ControllerWithClients<AccelController, kMaxHostProcessClients + kMaxServiceClients> controller_;
+  ControllerWithClientStorage<AccelController, kMaxHostProcessClients + kMaxServiceClients> controller_;
 };
 
-class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
+class ImuGyroscope : public ImuSensorBase<Gyro, HMXImuDriver::kGyroscope> {
  public:
   IoStatus getRangeTable(Writer& out) override {
     return call_driver([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
   }
 
  protected:
-  using ImuPart::ImuPart;
-  ~ImuGyroPart() = default;
+  using ImuSensorBase::ImuSensorBase;
+  ~ImuGyroscope() = default;
 };
 
 template <typename Controller>
-class ImuGyroPartWithController final : public ImuGyroPart {
+class ImuGyroscopeWithController final : public ImuGyroscope {
  public:
   template <typename... Arguments>
-  constexpr explicit ImuGyroPartWithController(HMXImuDriver& driver, Arguments... arguments)
-      : ImuGyroPart(driver, controller_), controller_(*this, arguments...) {}
+  constexpr explicit ImuGyroscopeWithController(HMXImuDriver& driver, Arguments... arguments)
+      : ImuGyroscope(driver, controller_), controller_(*this, arguments...) {}
 
  private:
-  ControllerWithClients<Controller, 8> controller_;
+  ControllerWithClientStorage<Controller, 8> controller_;
 };

@@ -62,7 +62,7 @@ class VelkoImuSensor : public FervonSensor {
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
   // Sets whether emit_periodic_sample() passes samples to the pipeline (true) or directly to the sensor's controller
   // (false).
-  void use_pipeline(bool on) { uses_pipeline_ = on; }
+  void send_samples_to_pipeline(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }

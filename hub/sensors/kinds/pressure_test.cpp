@@ -14,7 +14,7 @@ class FakePressure final : public FakeChip<Pressure> {
   void measure(u64) override {}
 
  private:
-  ControllerWithClients<PressureController, 8> controller_{*this};
+  ControllerWithClientStorage<PressureController, 8> controller_{*this};
 };
 class FakeAccel final : public FakeChip<Accel> {
  public:
@@ -22,7 +22,7 @@ class FakeAccel final : public FakeChip<Accel> {
   void measure(u64) override {}
 
  private:
-  ControllerWithClients<AccelController, 8> controller_{*this, AccelController::kSelectableFilters};
+  ControllerWithClientStorage<AccelController, 8> controller_{*this, AccelController::kSelectableFilters};
 };
 constinit FakePressure pressure;
 constinit FakeAccel accel;

@@ -111,7 +111,7 @@ IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-IoStatus AmbientLight::select_gain(u32 allowed) {
+IoStatus AmbientLight::select_highest_allowed_gain(u32 allowed) {
   constexpr u32 kGains = 4;
   gain_index_ = std::max(static_cast<s32>(std::bit_width(allowed % (1u << kGains))) - 1, 0);
   if (!gainControl) return IoStatus::ok;
@@ -120,11 +120,11 @@ IoStatus AmbientLight::select_gain(u32 allowed) {
   return IoStatus::ok;
 }
 
-IoStatus AmbientLight::set_shared_word(u32 index, Bytes data) {
+IoStatus AmbientLight::set_word_for_host(u32 index, Bytes data) {
   Reader reader(data);
   const u16 value = reader.read<u16>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  if (index < shared_words_.size()) shared_words_[index] = {value, true};
+  if (index < words_for_host_.size()) words_for_host_[index] = {value, true};
   return IoStatus::ok;
 }
 
@@ -143,7 +143,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       updatePowerAccounting(is_needed);
       return is_needed ? setInterval(value / 1000) : enable(0);
     }
-    case kAllowedGains: return select_gain(value);
+    case kAllowedGains: return select_highest_allowed_gain(value);
     case kLightRawMode: rawMode = static_cast<u8>(value); return IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
@@ -154,14 +154,14 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       apMode = static_cast<u8>(value);
       return IoStatus::ok;
     case kUnknownLightSetting217: setting217_ = static_cast<u8>(value); return IoStatus::ok;
-    case kFirstSharedWord:
-    case kSecondSharedWord: return set_shared_word(key - kFirstSharedWord, data);
+    case kFirstWordForHost:
+    case kSecondWordForHost: return set_word_for_host(key - kFirstWordForHost, data);
     case kLogLevel:
       logLevel = value;
       ALS_LOG("%s Setting log level = %d", "setProperty", value);
       return IoStatus::ok;
     case kLuxOverride: {
-      if (data.size() != sizeof(LuxOverride::Record)) return set_shared_word(0, data);
+      if (data.size() != sizeof(LuxOverride::Record)) return set_word_for_host(0, data);
       const bool is_added = override_.add(Reader(data).read<LuxOverride::Record>());
       return is_added ? IoStatus::ok : HMX_failure(IoStatus::no_space);
     }

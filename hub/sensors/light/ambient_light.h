@@ -39,7 +39,7 @@ class AmbientLight : public HMXService {
   ~AmbientLight() = default;
 
   void setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version);
-  void attach_words_for_host(std::span<WordForHost> words) { shared_words_ = words; }
+  void attach_words_for_host(std::span<WordForHost> words) { words_for_host_ = words; }
   void updatePowerAccounting(bool is_on) { _hmx_state_time_accumulate(power_log_, is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
@@ -66,8 +66,8 @@ class AmbientLight : public HMXService {
   bool shouldDeliver(Client client);
   Listener* find(Client client);
   void set_primary_client(Client client);
-  IoStatus select_gain(u32 allowed);
-  IoStatus set_shared_word(u32 index, Bytes data);
+  IoStatus select_highest_allowed_gain(u32 allowed);
+  IoStatus set_word_for_host(u32 index, Bytes data);
   static void on_wake_hint(void* self, const HMX_report& report);
 
   struct {
@@ -78,7 +78,7 @@ class AmbientLight : public HMXService {
   u64 last_report_ = 0;
   s32 gain_index_ = 0;
   u8 setting217_ = 0;
-  std::span<WordForHost> shared_words_;
+  std::span<WordForHost> words_for_host_;
   RunLoopEventSource wake_hint_{};
   HMXStateTime power_log_{false};
 };

@@ -44,7 +44,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
 
 // Handles messages. The display's messages are reports of the light that the display emits, not commands.
 void LightCrosstalk::handleMessage(HMX_command& command) {
-  if (command.code != kReport) return HMXService::handleMessage(command);
+  if (command.code != kPeerReport) return HMXService::handleMessage(command);
   const bool is_light = command.packet.type == kStatistics;
   if (is_light && command.data.size() != sizeof(DisplayLight))
     HMX_log(3, "Invalid ALSStats, pSubPacket->header.payloadSize: %d", static_cast<int>(command.data.size()));

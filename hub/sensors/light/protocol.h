@@ -15,8 +15,8 @@ enum LightProperty : u32 {
   kLightConstant46 = 46,
   kApMode = 215,
   kUnknownLightSetting217 = 217,
-  kFirstSharedWord = 218,
-  kSecondSharedWord = 219,
+  kFirstWordForHost = 218,
+  kSecondWordForHost = 219,
   kLogLevel = 225,
   kLuxOverride = 239,  // value: LuxOverride::Record
 };

@@ -76,7 +76,7 @@ class Bap482Family : public SensorWithRegisterPort<Pressure, u8> {
   void record_configuration_change(const Request& request);
 
   const u16 vendor_, product_;
-  ControllerWithClients<PressureController, 8> controller_{*this};
+  ControllerWithClientStorage<PressureController, 8> controller_{*this};
   TimerRunLoopEventSource retry_{};
   Request wanted_;
   double offset_ = 0;  // in pascal; subtracted from the measured pressure

@@ -50,7 +50,7 @@ class Tmp117 final : public SensorWithRegisterPort<FervonSensor, u16> {
   enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kDeviceId = 0x0F };
   enum Mode : u16 { kContinuousConversion = 0, kShutdown = 1, kOneShot = 3 };
 
-  ControllerWithClients<SensorController, 8> controller_{*this};
+  ControllerWithClientStorage<SensorController, 8> controller_{*this};
   Configuration configuration_;  // last read or written value
   Calibration calibration_{};
   TimerRunLoopEventSource timer_{};

@@ -99,11 +99,11 @@ class VaddeBEVService final : public HMXService {
   u32 is_enabled_ = 0;
   bool is_running_ = false, is_debugging_ = false;
   u32 wrist_ = kLeft, crown_ = kRight;
-  u32 rate_ = MotionStatisticsOf150Samples::kRate;
+  u32 rate_ = AccelerationStatistics::kRate;
   u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
   u64 samples_ = 0;
   u64 last_logged_ = 0;
-  MotionStatisticsOf150Samples statistics_;
+  AccelerationStatistics statistics_;
   WakePolicy policy_;
   LastSample last_sample_;
   LastResult last_result_;
@@ -161,7 +161,7 @@ void VaddeBEVService::set_sample_rate(u32 rate) {
   constexpr u32 kMin = 2;
   const bool was_running = is_running_;
   stop_detector();
-  rate_ = std::clamp(rate, kMin, MotionStatisticsOf150Samples::kRate);
+  rate_ = std::clamp(rate, kMin, AccelerationStatistics::kRate);
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
   if (was_running) start_detector();
@@ -191,7 +191,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   for (u32 i = 0; i < values.size(); ++i) values[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) values[0] = -values[0];
   if (crown_ == kLeft) values[1] = -values[1];
-  statistics_.interpolate(values, MotionStatisticsOf150Samples::kRate / rate_);
+  statistics_.interpolate(values, AccelerationStatistics::kRate / rate_);
   store_acceleration(acceleration);
 
   const u64 now = HMX_get_time();

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-s16 WakeModel::Tree::evaluate(const MotionStatisticsOf150Samples::Features& features) const {
+s16 WakeModel::Tree::evaluate(const AccelerationStatistics::Features& features) const {
   u32 node = 0, leaf = 0;
   for (u32 below = 4; below; below /= 2) {  // number of leaves below each branch of the current node
     const bool is_right = features[nodes[node].feature] > nodes[node].threshold;
@@ -12,7 +12,7 @@ s16 WakeModel::Tree::evaluate(const MotionStatisticsOf150Samples::Features& feat
   return leaves[leaf];
 }
 
-float WakeModel::probability(const MotionStatisticsOf150Samples::Features& features) const {
+float WakeModel::probability(const AccelerationStatistics::Features& features) const {
   float sum = -5.551119887686111e-16f;
   for (const Tree& tree : trees)
     sum = static_cast<float>(sum + tree.evaluate(features) * kLeaf * kLearningRate);

@@ -13,12 +13,12 @@ struct WakeModel {
     std::array<Node, 7> nodes;  // in preorder: each node, its left branch, its right branch
     std::array<s16, 8> leaves;  // results of the leaves, from left to right
 
-    s16 evaluate(const MotionStatisticsOf150Samples::Features& features) const;
+    s16 evaluate(const AccelerationStatistics::Features& features) const;
   };
   // A leaf has 12 fractional bits, and each tree only corrects a tenth of the error of the previous trees.
   static constexpr double kLeaf = 1.0 / 4096, kLearningRate = 0.1;
 
-  float probability(const MotionStatisticsOf150Samples::Features& features) const;
+  float probability(const AccelerationStatistics::Features& features) const;
 
   std::array<Tree, 60> trees;
 };

@@ -16,7 +16,7 @@ using soc::Wrist;
 
 // Compares the incrementally calculated features with their definitions.
 TEST(MotionStatistics, DescribeTheNewestAccelerations) {
-  MotionStatisticsOf150Samples statistics;
+  AccelerationStatistics statistics;
   std::vector<s16> x;
   for (int i = 0; i < 400; ++i) {
     const Point point{std::sin(0.1f * static_cast<float>(i)), 0.25f, -1};
@@ -44,13 +44,13 @@ TEST(MotionStatistics, DescribeTheNewestAccelerations) {
 
 // Returns how long the host is woken while the wearer moves, in seconds.
 double time_awake(const std::vector<Wrist::Phase>& phases) {
-  MotionStatisticsOf150Samples statistics;
+  AccelerationStatistics statistics;
   WakePolicy policy;
   Wearer wearer(phases);
   u32 samples = 0;
   double seconds = 0;
   for (const Wrist::Phase& phase : phases) seconds += phase.seconds;
-  wearer.live(seconds, [&](const Wearer::Sample& sample) {
+  wearer.simulate(seconds, [&](const Wearer::Sample& sample) {
     const auto [x, y, z] = sample.acceleration;
     statistics.add({x, y, z});
     samples += policy.decide_wake(kWakeModel.probability(statistics.features()), sample.time);

@@ -18,8 +18,8 @@ enum WindowIndex : u32 {
   k80Samples
 };
 constexpr u32 kWindowLengths[] = {10, 100, 120, 150, 20, 50, 80};
-constexpr u32 kWindowsInOrderOfLength[] = {k10Samples,  k20Samples,  k50Samples, k80Samples,
-                                           k100Samples, k120Samples, k150Samples};
+constexpr u32 kWindowsByAscendingLength[] = {k10Samples,  k20Samples,  k50Samples, k80Samples,
+                                             k100Samples, k120Samples, k150Samples};
 constexpr struct {
   u32 a, b;
 } kComparedWindows[] = {{k100Samples, k150Samples}, {k10Samples, k100Samples}, {k10Samples, k150Samples},
@@ -36,7 +36,7 @@ constexpr u32 kMeanFeatureIndices[] = {0, 7, 14}, kMagnitudeFeatureIndex = 21,
 s16 saturated(double value) { return static_cast<s16>(std::clamp(value, -32768.0, 32767.0)); }
 }  // namespace
 
-void MotionStatisticsOf150Samples::add(const std::array<float, 3>& acceleration) {
+void AccelerationStatistics::add(const std::array<float, 3>& acceleration) {
   float squares = 0;
   for (u32 i = 0; i < axes_.size(); ++i) {
     const s16 value = saturated(kFixedPointOne * acceleration[i]);
@@ -50,7 +50,7 @@ void MotionStatisticsOf150Samples::add(const std::array<float, 3>& acceleration)
   features_[kMagnitudeFeatureIndex] = saturated(std::sqrt(squares / 3));
 }
 
-void MotionStatisticsOf150Samples::interpolate(const std::array<float, 3>& acceleration, u32 points) {
+void AccelerationStatistics::interpolate(const std::array<float, 3>& acceleration, u32 points) {
   for (u32 point = 1; point <= points; ++point) {
     std::array<float, 3> between;
     for (u32 i = 0; i < between.size(); ++i)
@@ -61,7 +61,7 @@ void MotionStatisticsOf150Samples::interpolate(const std::array<float, 3>& accel
   previous_ = acceleration;
 }
 
-void MotionStatisticsOf150Samples::Axis::sum(s16 value) {
+void AccelerationStatistics::Axis::sum(s16 value) {
   count = std::min(count + 1, kHistoryLength);
   for (u32 i = 0; i < kWindowCount; ++i) {
     const u32 length = kWindowLengths[i];
@@ -71,12 +71,12 @@ void MotionStatisticsOf150Samples::Axis::sum(s16 value) {
   }
 }
 
-void MotionStatisticsOf150Samples::Axis::add_to_history(s16 value) {
+void AccelerationStatistics::Axis::add_to_history(s16 value) {
   std::copy_backward(history.begin(), history.end() - 1, history.end());
   history[0] = value;
 }
 
-void MotionStatisticsOf150Samples::update_means(const Axis& axis, u32 axis_index) {
+void AccelerationStatistics::update_means(const Axis& axis, u32 axis_index) {
   constexpr float kMin = 0.0001f;
   constexpr double kMinVariance = 1e-10;
   std::array<double, kWindowCount> means;
@@ -103,10 +103,10 @@ void MotionStatisticsOf150Samples::update_means(const Axis& axis, u32 axis_index
   }
 }
 
-void MotionStatisticsOf150Samples::update_extremes(const Axis& axis, u32 axis_index) {
+void AccelerationStatistics::update_extremes(const Axis& axis, u32 axis_index) {
   s16 least = 32767, most = -32768;
   u32 seen = 0;
-  for (const u32 window : kWindowsInOrderOfLength) {
+  for (const u32 window : kWindowsByAscendingLength) {
     for (; seen < kWindowLengths[window]; ++seen) {
       least = std::min(least, axis.history[seen]);
       most = std::max(most, axis.history[seen]);

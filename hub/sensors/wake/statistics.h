@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-class MotionStatisticsOf150Samples {
+class AccelerationStatistics {
  public:
   static constexpr u32 kFeatureCount = 157;
   static constexpr u32 kRate = 100;  // samples a second that add() expects

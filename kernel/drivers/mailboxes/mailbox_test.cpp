@@ -92,7 +92,7 @@ class MailboxTest : public testing::Test {
   soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
   soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
   soc::MailboxPeer host{from_host, to_host};
-  soc::Link link{from_peer, kDepth, interrupts, chip::link_has_space_interrupt(kLink)};
+  soc::MailboxLink link{from_peer, kDepth, interrupts, chip::link_has_space_interrupt(kLink)};
 
   NativeRegisterWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
   NativeRegisterWindow host_window{kHostSide, 0x4000, host_side},

@@ -31,8 +31,8 @@ union Enable {
 
 // Events. Writing them back clears them, except for those that show a current state. The same bits enable interrupts.
 enum Event : u32 {
-  kDataHeld = 1 << 3,   // state: the data line is low although the master has released it
-  kClockHeld = 1 << 4,  // state: the clock line is low although the master has released it
+  kDataHeldLow = 1 << 3,   // state: the data line is low although the master has released it
+  kClockHeldLow = 1 << 4,  // state: the clock line is low although the master has released it
   kClockTimeout = 1 << 6,
   kCommandsDone = 1 << 16,
   kByteReceived = 1 << 19,

@@ -229,8 +229,8 @@ KSQ_status CommandBus::busState(bool* data_held, bool* clock_held) {
   const Reservation reservation(*this);
   if (reservation.status) return reservation.status;
   const u32 status = read<Status>(*this).word;
-  *data_held = status & kDataHeld;
-  *clock_held = status & kClockHeld;
+  *data_held = status & kDataHeldLow;
+  *clock_held = status & kClockHeldLow;
   return KSQ_ST_OK;
 }
 

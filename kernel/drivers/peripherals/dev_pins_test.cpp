@@ -29,8 +29,8 @@ struct PinTest : testing::Test {
 
   NativeChip board;
   soc::Pins model{board, kFirstLine};
-  NativeRegisterWindow window{kWindow, soc::Pins::kWindowSize, model};
-  PinController pins{{kWindow, soc::Pins::kWindowSize}, {.reserved_groups = 0x77}};
+  NativeRegisterWindow window{kWindow, soc::Pins::kRegisterWindowSize, model};
+  PinController pins{{kWindow, soc::Pins::kRegisterWindowSize}, {.reserved_groups = 0x77}};
   int calls = 0;
 };
 

@@ -35,7 +35,7 @@ class DmaShimTest : public testing::Test {
 
   NativeChip chip;
   soc::Shim model{chip, {kUnavailable, kDone, kRequest}, soc::Shim::kFirstBankOffset};
-  NativeRegisterWindow window{kBase, soc::Shim::kWindowSize, model};
+  NativeRegisterWindow window{kBase, soc::Shim::kRegisterWindowSize, model};
   DmaShim shim{{kBase, 0x2000}, 7, {kRequest, kDone, kUnavailable}};
   DmaShimChannel receiver{kChannel, shim, {.number = kNumber, .fifo_size = 32, .threshold = 16}};
   DmaShimChannel transmitter{

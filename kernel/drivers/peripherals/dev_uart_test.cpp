@@ -124,7 +124,7 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
     sleep_for(20);
     EXPECT_EQ(events[event], 1u);
   }
-  model.change_modem_lines();
+  model.simulate_modem_line_change();
   chip.run_for(0);
   EXPECT_EQ(events[Uart::modem_lines_changed], 1u);
 }

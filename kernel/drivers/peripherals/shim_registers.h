@@ -39,7 +39,7 @@ constexpr u32 kMaxFifoSize = decltype(FifoLevel::bytes)::mask & ~3u;
 // receive channels.
 constexpr u64 kInterruptWordOffset[] = {4, 0};  // offset of the word for each direction
 
-using PendingClear = WordRegister<0x00>;
+using PendingInterruptClear = WordRegister<0x00>;
 using RawStatus = WordRegister<0x08>;    // raw interrupt status when read
 using ChannelMask = WordRegister<0x08>;  // masks channels when written
 using ChannelUnmask = WordRegister<0x10>;

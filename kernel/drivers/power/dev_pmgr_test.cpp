@@ -106,7 +106,7 @@ TEST_F(PowerManagerTest, ResetsDevicesForTheRequestedTime) {
   const u64 start = native_ticks;
   EXPECT_EQ(call(16, 5, 100, true), KSQ_ST_OK);
   EXPECT_GE(native_ticks - start, 2400u);
-  EXPECT_EQ(model.writes, (std::vector<soc::Storage::Write>{
+  EXPECT_EQ(model.writes, (std::vector<soc::RegisterStorage::Write>{
                               {kState, 4, 1u << 31}, {kState, 4, 1u << 31 | 0xF}, {kState, 4, 0xFF}}));
 }
 }  // namespace

@@ -30,7 +30,7 @@ constexpr PowerDomainSettings kShown{.on_mask = 0x1,
                                      .transient_window = true};
 
 // Shows the domain as ready after the given number of reads.
-struct Status : soc::Storage {
+struct Status : soc::RegisterStorage {
   u64 read(u64, int) override { return ++looks >= ready_at ? 0x4 : 0x2; }
   u32 looks = 0, ready_at = 1;
 };
@@ -43,7 +43,7 @@ class PowerDomainTest : public testing::Test {
   }
   u64 gates() const { return control.get(0); }
 
-  soc::Storage control;
+  soc::RegisterStorage control;
   Status status;
   NativeRegisterWindow control_window{kControl, 4, control}, status_window{kStatus, 4, status};
 };

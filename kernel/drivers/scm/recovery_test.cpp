@@ -72,10 +72,10 @@ struct RecoveryTest : testing::Test {
   soc::TwoWireBus wires;
   soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines};
-  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
-      bus_window{kBusWindow, soc::CommandBus::kWindowSize, bus_model};
-  TwoWireInterface bus{{kBusWindow, soc::CommandBus::kWindowSize}, kBusLine};
-  Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kRegisterWindowSize, model},
+      bus_window{kBusWindow, soc::CommandBus::kRegisterWindowSize, bus_model};
+  TwoWireInterface bus{{kBusWindow, soc::CommandBus::kRegisterWindowSize}, kBusLine};
+  Sequencer scm{{kWindow, soc::Sequencer::kRegisterWindowSize},
                 {.parent = &bus,
                  .mode = Sequencer::kNotifiesParent,
                  .done_line = kLines.done,

@@ -75,12 +75,12 @@ struct SequencerTest : testing::Test {
   NativeChip board;
   Echo chip;
   soc::SpiLink link{chip};
-  soc::Storage serial_model;
+  soc::RegisterStorage serial_model;
   soc::Sequencer model{board, kLines, &serial_model};
-  NativeRegisterWindow window{kWindow, soc::Sequencer::kWindowSize, model},
+  NativeRegisterWindow window{kWindow, soc::Sequencer::kRegisterWindowSize, model},
       serial_window{kSerialWindow, 0x100, serial_model};
   SerialInterface serial{{kSerialWindow, 0x100}};
-  Sequencer scm{{kWindow, soc::Sequencer::kWindowSize},
+  Sequencer scm{{kWindow, soc::Sequencer::kRegisterWindowSize},
                 {.parent = &serial,
                  .done_line = kLines.done,
                  .threshold_line = kLines.threshold,

@@ -11,7 +11,7 @@ struct SerialInterfaceTest : testing::Test {
   KSQ_status encode(const scm_serial_request& request) {
     return _ksq_dev_control(&device, KSQ_SCM_ENCODE, reinterpret_cast<u64>(&request), &block);
   }
-  soc::Storage model;
+  soc::RegisterStorage model;
   NativeRegisterWindow window{0x1000, 0x100, model};
   SerialInterface device{{0x1000, 0x100}};
   scm_serial_block block{};

@@ -76,7 +76,7 @@ void CQTXController::set_run_mode(const RunMode& record) {
   log_command("[%s]  CMD = %#04x [%s] : MODE = 0x%x\n", record.mode);
 }
 
-void CQTXController::set_short_power_manager(const ShortPowerManagerAddress& record) {
+void CQTXController::set_power_manager32(const PowerManagerAddress32& record) {
   Print("PMU base is 0x%x\n", record.address);
   use_power_manager(record.address);
 }

@@ -84,7 +84,7 @@ class CQTXController : public CController {
   void stop_profile();
   void show_profile();
   void set_run_mode(const RunMode& record);
-  void set_short_power_manager(const ShortPowerManagerAddress& record);
+  void set_power_manager32(const PowerManagerAddress32& record);
   void set_power_manager(const PowerManagerAddress& record);
   void use_power_manager(u64 address);
   void check_files(const FileCheckRequest& record);
@@ -101,13 +101,13 @@ class CQTXController : public CController {
   void start_secure_mode();
   void stop_secure_mode();
   void set_power_gate(const PowerGate& record);
-  Acknowledgement refuse() { return kFailed; }
+  Acknowledgement refuse_command() { return kFailed; }
   bool wait_until_idle();
   void propertyWrite(u32 property, u32 value);
 
   // Handlers of commands about programs.
-  Acknowledgement load_program(ProgramLoad& record);
-  void log_sections(const ProgramLoad& record) const;
+  Acknowledgement load_program(ProgramLoadCommand& record);
+  void log_sections(const ProgramLoadCommand& record) const;
   Acknowledgement unload_program(const ProgramCommand& record);
   Acknowledgement create_process(ProcessCommand& record);
   Acknowledgement terminate_process(const ProcessCommand& record);

@@ -10,7 +10,7 @@ bool CQTXController::is_ignored_command(u32 id) const {
   return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
 }
 
-void CQTXController::log_sections(const ProgramLoad& record) const {
+void CQTXController::log_sections(const ProgramLoadCommand& record) const {
   const struct {
     const char* name;
     const ProgramBuffer& section;
@@ -28,7 +28,7 @@ void CQTXController::log_sections(const ProgramLoad& record) const {
           static_cast<long long>(section.size));
 }
 
-Acknowledgement CQTXController::load_program(ProgramLoad& record) {
+Acknowledgement CQTXController::load_program(ProgramLoadCommand& record) {
   trace(CommandTrace::kLoadBegin, record.program);
   if (prints_) log_sections(record);
   isProgramLoaded = true;
@@ -55,10 +55,10 @@ Acknowledgement CQTXController::create_process(ProcessCommand& record) {
 }
 
 Acknowledgement CQTXController::terminate_process(const ProcessCommand& record) {
-  trace(CommandTrace::kTerminateBegin, record.program, record.process);
+  trace(CommandTrace::kTerminateProcessBegin, record.program, record.process);
   calls_.flushRequest();
   const bool is_done = programs_.TerminateProcess(record.program, record.process);
-  trace(CommandTrace::kTerminateEnd, record.program, record.process);
+  trace(CommandTrace::kTerminateProcessEnd, record.program, record.process);
   return is_done ? kDone : kFailed;
 }
 

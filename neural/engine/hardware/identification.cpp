@@ -29,14 +29,14 @@ Chip identify_chip() {
 }
 
 // Some identifications cover several steppings, which the chip's minor revision distinguishes.
-struct Engine {
+struct EngineVersions {
   u32 identification;
   eQtxVersionID version;  // used unless the minor revision selects one of `versions`
   int first_minor = 0;
   u8 count = 0;
   u8 versions[5] = {};
 };
-constexpr Engine kEngines[] = {
+constexpr EngineVersions kEngineVersions[] = {
     {0x0008'0000, 4},
     {0x0008'0010, 5},
     {0x0009'0000, 1},
@@ -57,8 +57,9 @@ u32 ChipRevGet() { return identify_chip().revision; }
 u32 ChipIDGet() { return identify_chip().id; }
 
 eQtxVersionID QtxVersionGet() {
-  const auto* const known = std::ranges::find(kEngines, read_identification().word, &Engine::identification);
-  ZQM_ASSERT_TEXT(known != std::end(kEngines), "Pre-Tamsin is not supported !!!");
+  const auto* const known =
+      std::ranges::find(kEngineVersions, read_identification().word, &EngineVersions::identification);
+  ZQM_ASSERT_TEXT(known != std::end(kEngineVersions), "Pre-Tamsin is not supported !!!");
   const int stepping = CPlatformEnvironment::instance->ChipMinorRev() - known->first_minor;
   return stepping >= 0 && stepping < known->count ? known->versions[stepping] : known->version;
 }

@@ -9,7 +9,7 @@ CQtxProgram::CQtxProgram(const char* name, CObject* parent) : CObject(name, pare
 }
 CQtxProgram::~CQtxProgram() { trace(ProgramTraceEvent::kProgramDestroyed); }
 
-bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
+bool CQtxProgram::SetProgram(const ProgramLoadCommand& record, bool checkTaskIds) {
   sections_.record = record;
   if (!record.generic.size || !record.text.size || !record.descriptors.size)
     return REFUSED("pbuf->size != 0");

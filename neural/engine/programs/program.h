@@ -29,7 +29,7 @@ class CQtxProgram : public CObject {
   }
 
   // Returns false if the program is refused, and logs why. UnSetProgram() must be called in either case.
-  bool SetProgram(const ProgramLoad& record, bool checkTaskIds);
+  bool SetProgram(const ProgramLoadCommand& record, bool checkTaskIds);
   void UnSetProgram();
 
   const ProgramSections& sections() const { return sections_; }

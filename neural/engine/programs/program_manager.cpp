@@ -81,7 +81,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
 
 // Fills in the new program without holding the lock, so that calls of other programs can end meanwhile. No other thread
 // uses the new program yet.
-u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
+u32 CQtxProgramManager::AddProgram(const ProgramLoadCommand& record) {
   if (!verifyProgramSection(record)) return kNoId;
   trace(ProgramTraceEvent::kLoadBegin, record.program);
   if (saves_calls_) SaveProgram(record);
@@ -106,7 +106,7 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   return static_cast<u32>(id);
 }
 
-bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& record) const {
+bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoadCommand& record) const {
   program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummaryListingMode);
   program.enableTDReadOnly(is_read_only_, checks_read_only_);
   return program.SetProgram(record, checkTaskIds) && (!verifyOnLoad || verifyProgram(program.sections()));
@@ -224,7 +224,7 @@ void CQtxProgramManager::release_process(u32 process, u32 program) {
 }
 
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
-  trace(ProgramTraceEvent::kTerminateBegin, program, number);
+  trace(ProgramTraceEvent::kTerminateProcessBegin, program, number);
   Process* process;
   {
     const CScopedLock guard(mutex);
@@ -243,7 +243,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     wait_until(process, kTimeout, [process] { return process->free_calls == kAllCallsMask; });
   }
   release_process(number, program);
-  trace(ProgramTraceEvent::kTerminateEnd, program, number);
+  trace(ProgramTraceEvent::kTerminateProcessEnd, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;
 }

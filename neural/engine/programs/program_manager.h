@@ -22,8 +22,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   void loadProgram();  // sends a message to the manager's task, which does nothing with it yet
 
   // Unknown program and process numbers are refused and logged.
-  u32 AddProgram(const ProgramLoad& record);  // returns the program's number, or kNoId
-  bool DeleteProgram(u32 program);            // false: the program still has processes
+  u32 AddProgram(const ProgramLoadCommand& record);  // returns the program's number, or kNoId
+  bool DeleteProgram(u32 program);                   // false: the program still has processes
   u32 CreateProcess(u32 program);
   bool TerminateProcess(u32 program, u32 process);  // aborts the process's calls and waits for their end
   u32 getProcedureCallType(u32 program, u32 procedure) const;
@@ -80,7 +80,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   void msgHandler(_sMessage& message, u64 size) override;
   const ProgramEntry* GetProgInfo(u32 program) const;
   Process* GetProcInfo(u32 process, u32 program) const;
-  bool set_program(CQtxProgram& program, const ProgramLoad& record) const;
+  bool set_program(CQtxProgram& program, const ProgramLoadCommand& record) const;
   u32 allocate_process(u32 program);
   void release_process(u32 process, u32 program);
 

@@ -43,7 +43,7 @@ Table CQtxProgram::copy_table(const ProgramBuffer& section, const char* name, Se
 }
 
 void CQtxProgram::MapProgram() {
-  const ProgramLoad& record = sections_.record;
+  const ProgramLoadCommand& record = sections_.record;
   const auto map = [this](const ProgramBuffer& section, const char* name, std::optional<HostMemory>& memory) {
     memory.emplace(section.address, section.size);
     is_mapped(*memory, section, name);

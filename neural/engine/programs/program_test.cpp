@@ -31,7 +31,7 @@ TEST(Program, CopiesProceduresFromTheHostsMemory) {
     file.property(i).task = i;
     file.header(i).chain.word = 100 + i;
   }
-  ProgramLoad record{};
+  ProgramLoadCommand record{};
   const auto place = [](ProgramBuffer& section, host::NeuralFileContent& bytes) {
     section = host::describe_buffer(0, 0, reinterpret_cast<u64>(bytes.data()), bytes.size());
   };

@@ -14,7 +14,7 @@ std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
   return {call.buffers, call.buffer_count};
 }
 
-void log_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
+void log_missing_buffer(const ProgramLoadCommand& record, const Operation& operation, u32 current,
                         std::span<const SoftwareOperationBuffer> buffers) {
   const auto count = static_cast<u32>(buffers.size());
   ZQM_LOG("ERR: ", "Error! The bufIdx in the operation doesn't exist");
@@ -123,7 +123,7 @@ bool CQtxProgramManager::fill_base_addresses(u32* bars, const CQtxProgram& progr
                                              std::span<const SoftwareOperationBuffer> buffers) const {
   if (operation.bar_count > Operation::kMaxBaseAddresses)
     return REFUSED("pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
-  const ProgramLoad& record = program.sections().record;
+  const ProgramLoadCommand& record = program.sections().record;
   for (u32 i = 0; i < operation.bar_count; ++i) {
     const auto [bar, index] = operation.bars[i];
     if (bar >= Operation::kMaxBaseAddresses) return REFUSED("barIndex < 8");

@@ -23,7 +23,7 @@ using KernelPropertyTable = SectionTable<KernelPropertySection, KernelProperty>;
 using DescriptorTable = SectionTable<DescriptorSection, DescriptorProperty>;
 
 struct ProgramSections {
-  ProgramLoad record{};  // the sections' addresses and buffer indices
+  ProgramLoadCommand record{};  // the sections' addresses and buffer indices
   BufferTable generic;
   OperationTable operations;
   ProcedureTable procedures;

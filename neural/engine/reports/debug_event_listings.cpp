@@ -10,7 +10,7 @@ namespace {
 using DebugEventRecords = std::span<PerformanceRecord>;
 using Tick = long long;  // matches %lld
 
-enum ListingMode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kNetworkTotal = 5 };
+enum ListingMode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kTaskSwitches = 4, kNetworkTotal = 5 };
 
 u32 microseconds(u64 ticks) { return ClockToMicroSecondConvert(static_cast<u32>(ticks)); }
 Tick to_long_long(u64 time) { return static_cast<Tick>(time); }
@@ -133,7 +133,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
       print_task_durations(all);
       if (is_complete(own)) print_total(own);
       return;
-    case kSwitches: return print_switches(own, all);
+    case kTaskSwitches: return print_switches(own, all);
     case kNetworkTotal: return print_network_duration(own);
     default: return;
   }

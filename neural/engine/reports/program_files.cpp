@@ -20,7 +20,7 @@ void save_record(CommandHeader header, const Record& record, const char* name, V
 }
 }  // namespace
 
-void SaveProgram(const ProgramLoad& prog) {
+void SaveProgram(const ProgramLoadCommand& prog) {
   save_record({0, CVRB_CMD_LOAD_PROGRAM, kDone}, prog, "./program/program.bin");
   const struct {
     const ProgramBuffer& section;

@@ -2,6 +2,6 @@
 #pragma once
 #include "neural/protocol/program.h"
 
-void SaveProgram(const ProgramLoad& prog);
+void SaveProgram(const ProgramLoadCommand& prog);
 void SaveProcedureCall(const ProcedureCall& call);
 void SaveStatsBuffer(const ProcedureCall& call);

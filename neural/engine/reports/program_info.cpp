@@ -33,7 +33,7 @@ void CQtxProgramInfo::print(u32 value) {
 void CQtxProgramInfo::printCommandInfo(u32 command, const void* record) const {
   if (!prints_commands_) return;
   switch (command) {
-    case CVRB_CMD_LOAD_PROGRAM: return printProgramSection(*static_cast<const ProgramLoad*>(record));
+    case CVRB_CMD_LOAD_PROGRAM: return printProgramSection(*static_cast<const ProgramLoadCommand*>(record));
     case CVRB_CMD_CREATE_PROCESS: return;
     case CVRB_CMD_PROCEDURE_CALL: {
       const auto& call = *static_cast<const ProcedureCall*>(record);
@@ -45,19 +45,19 @@ void CQtxProgramInfo::printCommandInfo(u32 command, const void* record) const {
   }
 }
 
-void CQtxProgramInfo::printInfo(const ProgramLoad& program) const {
+void CQtxProgramInfo::printInfo(const ProgramLoadCommand& program) const {
   if (prints_on_unload_) printProgramSection(program);
   if (prints_on_unload_ || prints_descriptors_[0] || prints_descriptors_[1]) printTD(program);
 }
 
 // Only logs which parts are missing; this generation does not print the descriptors themselves.
-void CQtxProgramInfo::printTD(const ProgramLoad& load) const {
+void CQtxProgramInfo::printTD(const ProgramLoadCommand& load) const {
   if (!is_present(load.descriptors)) ZQM_MESSAGE("pTdProp");
   if (!is_present(load.operations)) ZQM_MESSAGE("pOp");
   if (!is_present(load.text)) ZQM_MESSAGE("pTdBase");
 }
 
-void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
+void CQtxProgramInfo::printProgramSection(const ProgramLoadCommand& load) const {
   PrintBufDesc(load.generic, "genericSection");
   PrintBufDesc(load.kernel, "kernelSection");
   PrintBufDesc(load.text, "textSection");
@@ -71,7 +71,7 @@ void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
 }
 
 // Checks and prints the sections up to the first invalid one.
-void CQtxProgramInfo::check_sections(const ProgramLoad& load) const {
+void CQtxProgramInfo::check_sections(const ProgramLoadCommand& load) const {
   const auto is_right = [](const ProgramBuffer& section, auto check) {
     return !is_present(section) || check(HostMemory(section.address, section.size));
   };
@@ -110,6 +110,7 @@ void CQtxProgramInfo::PrintBufDesc(const ProgramBuffer& descriptor, const char* 
     ZQM_ERROR(*this, "CDebugUtility null");
     return;
   }
-  CDebugUtility::instance->saveDataFile(Text<kMaxNameLength + 1>().add("%s.bin", name), kMaxNameLength,
-                                        descriptor.address, static_cast<u32>(descriptor.size));
+  CDebugUtility::instance->saveDataFile(FormattedText<kMaxNameLength + 1>().add("%s.bin", name),
+                                        kMaxNameLength, descriptor.address,
+                                        static_cast<u32>(descriptor.size));
 }

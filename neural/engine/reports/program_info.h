@@ -31,13 +31,13 @@ class CQtxProgramInfo : public CDebugBase {
   // `value` selects an output: even values switch it on, the following odd value switches it off.
   void print(u32 value);
   void printCommandInfo(u32 command, const void* record) const;
-  void printInfo(const ProgramLoad& program) const;  // called when the program is unloaded
-  void printProgramSection(const ProgramLoad& load) const;
-  void printTD(const ProgramLoad& load) const;
+  void printInfo(const ProgramLoadCommand& program) const;  // called when the program is unloaded
+  void printProgramSection(const ProgramLoadCommand& load) const;
+  void printTD(const ProgramLoadCommand& load) const;
 
  private:
   void PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const;
-  void check_sections(const ProgramLoad& load) const;
+  void check_sections(const ProgramLoadCommand& load) const;
   // This function and the next one return false if the section is invalid.
   bool print_buffers(const BufferTable& buffers) const;
   static bool PrintOperation(const OperationTable& operations);

@@ -16,11 +16,11 @@ CQtxSwEngineMaster::CQtxSwEngineMaster(const Config& cfg) : pProfiler_(kNodeName
   ZQM_ASSERT_TEXT(cfg.numWorkers <= kWorkerCount, "cfg.numWorkers <= (8)");
   ZQM_ASSERT(!pInstance_);
   for (u32 i = 0; i < cfg.numWorkers; ++i)
-    workers_[i].emplace(Text<32>().add("worker%d", i), nullptr,
+    workers_[i].emplace(FormattedText<32>().add("worker%d", i), nullptr,
                         kHighestPriority + kPriorityStep * static_cast<int>(i), cfg.pipe_depth,
                         cfg.queue_depth, kStackSize);
   for (u32 i = 0; i < kMaxJobs; ++i)
-    jobs_[i].emplace(Text<32>().add("job%d", i), nullptr, completed, this, i);
+    jobs_[i].emplace(FormattedText<32>().add("job%d", i), nullptr, completed, this, i);
   pInstance_ = this;
 }
 

@@ -47,7 +47,7 @@ void CBufferPoolDynamic::Remove(CBuffer& buffer) {
   empty_.push(&buffer);
 }
 
-void CBufferPoolDynamic::add_callback(Callback callback, void* argument) {
+void CBufferPoolDynamic::add_buffer_arrival_callback(Callback callback, void* argument) {
   const CScopedLock guard(&mutex_);
   ZQM_ASSERT(listener_count_ < kMaxListeners);
   listeners_[listener_count_++] = {callback, argument};

@@ -47,7 +47,7 @@ class CBufferPoolDynamic : public CBufferPool {
   bool IsRecycleModeSupported() const { return !options.calls_back; }
 
   using Callback = void (*)(void* argument, CBuffer& buffer);
-  void add_callback(Callback callback, void* argument);
+  void add_buffer_arrival_callback(Callback callback, void* argument);
   const Options options;
 
  private:

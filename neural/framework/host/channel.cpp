@@ -53,5 +53,5 @@ void Channel::set_listener(_ksq_semaphore* semaphore) {
 
 Channel::Statistics Channel::statistics() const {
   const UnmeasuredInterruptGuard alone;
-  return {sent_, received_, ring_.next_sent_index(), ring_.next_received_index()};
+  return {sent_, received_, ring_.next_index_to_send(), ring_.next_index_to_receive()};
 }

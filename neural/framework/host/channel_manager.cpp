@@ -17,7 +17,7 @@ void CChannelManager::close() {
   end();
 }
 
-void CChannelManager::Init(u64 index, const ChannelPlan& plan) {
+void CChannelManager::Init(u64 index, const ChannelParameters& plan) {
   Entry& entry = entries_[index];
   std::strncpy(entry.name, plan.name, sizeof entry.name - 1);
   entry.direction = plan.direction;

@@ -17,7 +17,7 @@ class CChannelManager : public CObject, SignalledTask {
   ~CChannelManager() override;
 
   void DoorBellSet(DoorBell doorbell) { doorbell_ = doorbell; }
-  void Init(u64 index, const ChannelPlan& plan);
+  void Init(u64 index, const ChannelParameters& plan);
   void Spawn(int priority, int interrupt);  // -1: no interrupt
   void Start();                             // enables the host's doorbell
   void Stop();

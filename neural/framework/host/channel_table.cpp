@@ -50,7 +50,7 @@ ChannelRow* ChannelTableCreate(u64 memory) {
   return rows;
 }
 
-ChannelPlan channel_plan(ChannelRow* table, u32 channel) {
+ChannelParameters channel_parameters(ChannelRow* table, u32 channel) {
   const auto& row = kChannelTable[channel];
   auto* const entries = reinterpret_cast<ChannelEntry*>(reinterpret_cast<u64>(table) + ring_offset(channel));
   return {row.name, row.direction, channel, {entries, row.entries}};

@@ -5,7 +5,7 @@
 #include "neural/protocol/boot.h"
 
 // The parameters of a channel. They are kept separately, since the host can change the table's rows.
-struct ChannelPlan {
+struct ChannelParameters {
   const char* name;
   ChannelDirection direction;
   u32 doorbell;
@@ -14,4 +14,4 @@ struct ChannelPlan {
 
 u64 ChannelTableSizeGet(u32* rows);  // total size of table and rings; `rows` receives the number of channels
 ChannelRow* ChannelTableCreate(u64 memory);  // returns the table's first row
-ChannelPlan channel_plan(ChannelRow* table, u32 channel);
+ChannelParameters channel_parameters(ChannelRow* table, u32 channel);

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-Channels::Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority)
+Channels::Channels(CObject* parent, std::span<const ChannelParameters> plans, int priority)
     : count_(plans.size()),
       places_(new ChannelLocation[count_]()),
       managers_(new std::unique_ptr<CRealChannel>[count_]) {
@@ -11,11 +11,11 @@ Channels::Channels(CObject* parent, std::span<const ChannelPlan> plans, int prio
     if (!places_[i].manager) create_manager(parent, plans, plans[i].doorbell, priority);
 }
 
-void Channels::create_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell,
+void Channels::create_manager(CObject* parent, std::span<const ChannelParameters> plans, u32 doorbell,
                               int priority) {
-  const std::unique_ptr<ChannelPlan[]> group(new ChannelPlan[count_]);
+  const std::unique_ptr<ChannelParameters[]> group(new ChannelParameters[count_]);
   u64 size = 0;
-  for (const ChannelPlan& plan : plans)
+  for (const ChannelParameters& plan : plans)
     if (plan.doorbell == doorbell) group[size++] = plan;
   auto& manager = managers_[manager_count_++];
   manager.reset(new CRealChannel(parent->NameAppend("ChMan", static_cast<int>(doorbell)), parent, priority,
@@ -32,8 +32,8 @@ const Channels::ChannelLocation* Channels::find(const char* name) const {
 }
 
 std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority) {
-  const std::unique_ptr<ChannelPlan[]> plans(new ChannelPlan[rows]);
-  for (u32 i = 0; i < rows; ++i) plans[i] = channel_plan(table, i);
+  const std::unique_ptr<ChannelParameters[]> plans(new ChannelParameters[rows]);
+  for (u32 i = 0; i < rows; ++i) plans[i] = channel_parameters(table, i);
   return std::make_unique<Channels>(parent, std::span(plans.get(), rows), priority);
 }
 int RealChannelGet(const char* name, CChannelManager** manager, u64* index) {

@@ -8,7 +8,7 @@ class Channels {
 
   // Creates a manager for the channels of each doorbell. Its name consists of the parent's name and the doorbell's
   // number.
-  Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority);
+  Channels(CObject* parent, std::span<const ChannelParameters> plans, int priority);
   ~Channels() { instance = nullptr; }
   Channels(const Channels&) = delete;
 
@@ -21,7 +21,7 @@ class Channels {
   const ChannelLocation* find(const char* name) const;  // null: unknown name
 
  private:
-  void create_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority);
+  void create_manager(CObject* parent, std::span<const ChannelParameters> plans, u32 doorbell, int priority);
 
   const u64 count_;
   const std::unique_ptr<ChannelLocation[]> places_;

@@ -31,9 +31,9 @@ struct ChannelsTest : TaskTest {
   CPlatformISRManager interrupts{"ISRManager", nullptr, doorbells};
   CObject parent{"mill", nullptr};
   Channels channels{&parent,
-                    std::vector<ChannelPlan>{{"commands", kRequestsFromHost, 2, commands.entries},
-                                             {"calls", kRequestsFromFirmware, 5, calls.entries},
-                                             {"looks", kRequestsFromHost, 2, looks.entries}},
+                    std::vector<ChannelParameters>{{"commands", kRequestsFromHost, 2, commands.entries},
+                                                   {"calls", kRequestsFromFirmware, 5, calls.entries},
+                                                   {"looks", kRequestsFromHost, 2, looks.entries}},
                     kAboveTest};
 
   void ask(End& end, u64 length) {

@@ -17,7 +17,7 @@ void announce(CPlatformGPIOManager& scratch, u32 min_extra_heap, u32 flag) {
   const u64 table_size = ChannelTableSizeGet(&channels);
   scratch.Write(kScratchChannels, channels);
   scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
-  scratch.Write(kScratchRowSize, sizeof(ChannelRow));
+  scratch.Write(kScratchChannelRowSize, sizeof(ChannelRow));
   scratch.Write(kScratchHeapSize, min_extra_heap);
   scratch.Write(kScratchHandshakeFlag, flag);
   scratch.Write(kScratchHandshake, kHandshakeValue);

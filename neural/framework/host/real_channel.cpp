@@ -3,7 +3,7 @@
 #include "neural/framework/platform/platform_isr_manager.h"
 
 CRealChannel::CRealChannel(const char* name, CObject* parent, int priority, u32 doorbell,
-                           std::span<const ChannelPlan> channels)
+                           std::span<const ChannelParameters> channels)
     : CChannelManager(name, parent, channels.size()), doorbell_(doorbell) {
   DoorBellSet(DoorBellRingThrottled);
   for (u64 i = 0; i < channels.size(); ++i) Init(i, channels[i]);

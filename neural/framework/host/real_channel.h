@@ -7,7 +7,7 @@
 class CRealChannel : public CChannelManager {
  public:
   CRealChannel(const char* name, CObject* parent, int priority, u32 doorbell,
-               std::span<const ChannelPlan> channels);
+               std::span<const ChannelParameters> channels);
   ~CRealChannel() override;
 
   static void DoorBellRing(CChannelManager& channels);           // rings at once

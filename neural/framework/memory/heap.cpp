@@ -30,7 +30,7 @@ KSQ_status add(void* base, std::size_t size) {
 }
 
 template <typename Allocate>
-void* allocate_locked(Allocate allocate) {
+void* allocate_with_heap_lock(Allocate allocate) {
   if (!range_count) return nullptr;
   const LockGuard guard(heap_lock);
   return allocate();
@@ -46,7 +46,7 @@ KSQ_status _zqmHeapInit(void* base, std::size_t size) {
 KSQ_status _zqmHeapAddExtra(void* base, std::size_t size) { return size ? add(base, size) : KSQ_ST_OK; }
 
 void* _zqmMalloc(std::size_t size) {
-  void* const block = allocate_locked([=] { return heap.allocateBlock(size); });
+  void* const block = allocate_with_heap_lock([=] { return heap.allocateBlock(size); });
   return block ? block : malloc(size);
 }
 
@@ -54,7 +54,7 @@ void* _zqmCalloc(std::size_t count, std::size_t size) {
   std::size_t bytes;
   void* block = nullptr;
   if (!__builtin_mul_overflow(count, size, &bytes))
-    block = allocate_locked([=] { return heap.allocateBlock(bytes); });
+    block = allocate_with_heap_lock([=] { return heap.allocateBlock(bytes); });
   if (!block) return calloc(count, size);
   std::memset(block, 0, bytes);
   return block;
@@ -68,7 +68,7 @@ void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
                                       : heap.allocate_aligned_block(alignment, size);
   };
   if (is_power && size <= kMax - alignment - 16)
-    if (void* const block = allocate_locked(allocate)) return block;
+    if (void* const block = allocate_with_heap_lock(allocate)) return block;
   return aligned_alloc(alignment, size);
 }
 

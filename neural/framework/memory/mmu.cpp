@@ -71,7 +71,7 @@ bool log_mapping_failure(KSQ_status status, const void* address, u64 size) {
 
 // Applies `change` to each sequence of pages that have exactly one user each.
 template <typename Change>
-bool for_each_single_user_range(const Pages& pages, Change change) {
+bool for_each_unshared_range(const Pages& pages, Change change) {
   if (!has_wiring) return true;
   const auto users = pages.users;
   const auto is_single = [](u16 now) { return (now & kUserCountMask) == 1; };
@@ -88,13 +88,13 @@ bool for_each_single_user_range(const Pages& pages, Change change) {
   return is_all_done;
 }
 
-bool add_user(const Pages& pages) {
+bool add_page_user(const Pages& pages) {
   for (u16& users : pages.users) ++users;
-  return for_each_single_user_range(
+  return for_each_unshared_range(
       pages, [](const void* address, u64 size) { return _zqmMMUWire(address, address, size, &kHostMemory); });
 }
 void remove_page_user(const Pages& pages) {
-  for_each_single_user_range(
+  for_each_unshared_range(
       pages, [](const void* address, u64 size) { return _zqmMMUUnwire(address, size, &kHostMemory); });
   for (u16& users : pages.users) --users;
 }
@@ -116,7 +116,7 @@ bool CMMU::WireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
   const bool may_have_it = can_reserve(region, pages);
-  if (!may_have_it || !add_user(pages)) {
+  if (!may_have_it || !add_page_user(pages)) {
     if (may_have_it) remove_page_user(pages);
     mmu_log.LogFailure(region);
     return false;

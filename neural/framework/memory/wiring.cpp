@@ -12,11 +12,11 @@ u64 high_address_bits(u64 image) {
   return image >> 35 & 1 ? 0xF'0000'0000 : 0;
 }
 
-bool is_page_address(const void* address) {
+bool is_page_aligned(const void* address) {
   return address && reinterpret_cast<u64>(address) % kPageSize == 0;
 }
 bool is_valid(const void* address, std::size_t length, const _sMemInfo* info) {
-  return info && info->cache_mode <= _sMemInfo::kCached && is_page_address(address) && length &&
+  return info && info->cache_mode <= _sMemInfo::kCached && is_page_aligned(address) && length &&
          length % kPageSize == 0;
 }
 
@@ -45,7 +45,7 @@ void _zqmMMUInit(bool) {
 
 KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::size_t length,
                        const _sMemInfo* info) {
-  if (!is_valid(virtualAddr, length, info) || !is_page_address(physicalAddr)) return KSQ_ST_INVALID;
+  if (!is_valid(virtualAddr, length, info) || !is_page_aligned(physicalAddr)) return KSQ_ST_INVALID;
   if (info->type == _sMemInfo::kNothing && is_initialised)
     ZQM_LOG("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;

@@ -79,7 +79,7 @@ int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* pref
   constexpr std::size_t kEnd = 2;  // line feed and terminator
   if (!vsnprint || size <= kEnd) return 0;
   const std::size_t room = size - kEnd;
-  Text<kTextSize> head;
+  FormattedText<kTextSize> head;
   if (place.file)
     head.add("%s%s, %zu: ", prefix, place.file, place.line);
   else

@@ -100,9 +100,11 @@ int CObject::DbgRecursiveSet(int level) {
   return DebugLevelSet(level);
 }
 
-Text<32> CObject::NameAppend(const char* suffix) const { return Text<32>().add("%s%s", name_, suffix); }
-Text<32> CObject::NameAppend(const char* suffix, int number) const {
-  return Text<32>().add("%s%s%02d", name_, suffix, number);
+FormattedText<32> CObject::NameAppend(const char* suffix) const {
+  return FormattedText<32>().add("%s%s", name_, suffix);
+}
+FormattedText<32> CObject::NameAppend(const char* suffix, int number) const {
+  return FormattedText<32>().add("%s%s%02d", name_, suffix, number);
 }
 
 CObject* CObject::Child(int n) const {
@@ -124,7 +126,7 @@ bool CObject::IsObject(const void* address) {
 int CObject::StringDelimiter(PrintFunction out, const char* title) {
   if (!out) return 0;
   constexpr u32 kWidth = 80;
-  Text<kWidth> line;
+  FormattedText<kWidth> line;
   if (title) line.add("- %s ", title);
   while (line.length() < kWidth - 1) line.add("-");
   return out("\n") + out("%s\n", static_cast<const char*>(line)) + out("\n");

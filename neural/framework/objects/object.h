@@ -85,8 +85,8 @@ class CObject : public CDebugBase {
   int DbgRecursiveSet(int level);
 
   const char* name() const { return name_; }
-  Text<32> NameAppend(const char* suffix) const;
-  Text<32> NameAppend(const char* suffix, int number) const;
+  FormattedText<32> NameAppend(const char* suffix) const;
+  FormattedText<32> NameAppend(const char* suffix, int number) const;
   int ChildTot() const { return static_cast<int>(node_.child_count()); }
   CObject* Child(int n) const;
 

@@ -47,7 +47,7 @@ class CFSM::Machine : public CDebugBase, public Link<CFSM> {
     return result;
   }
 
-  Text<33> name;
+  FormattedText<33> name;
   const sCFSMElem* const table;
   const sCFSMElem* state;
 

@@ -6,9 +6,9 @@
 #include "common/types.h"
 
 template <u32 size>
-class Text {
+class FormattedText {
  public:
-  [[gnu::format(printf, 2, 3)]] Text& add(const char* format, ...) {
+  [[gnu::format(printf, 2, 3)]] FormattedText& add(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
     const int length = ::format(text_ + length_, size - length_, format, arguments);

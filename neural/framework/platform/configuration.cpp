@@ -85,13 +85,13 @@ void CPlatformEnvironment::print_boot_arguments(PrintFunction out) const {
     out("    %04zu: %#08x %#08x %#08x %#08x %#08x %#08x\n", std::size_t{i}, word[0], word[1], word[2],
         word[3], word[4], word[5]);
   if (i == host_.argument_count) return;
-  Text<kTextSize> rest;
+  FormattedText<kTextSize> rest;
   rest.add("    %04zu:", std::size_t{i});
   for (; i < host_.argument_count; ++i) rest.add(" %#0x", arguments_[i]);
   out("%s\n", static_cast<const char*>(rest));
 }
 
-void CPlatformEnvironment::print_memory(PrintFunction out) const {
+void CPlatformEnvironment::print_memory_regions(PrintFunction out) const {
   print_region(out, "  Main memory :   base : %p\n", link_symbol_value(__ksq_heap_start), sys_shared_base);
   if (host_.extra_heap_size)
     print_region(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
@@ -126,7 +126,7 @@ void CPlatformEnvironment::LocalInfo(PrintFunction out) const {
   out("  Instruction Cache Line Size: %zu \n", std::size_t{KSQ_cache_get_instruction_line_size()});
   out("  MMU Page Size: %zu bytes\n", std::size_t{kPageSize});
   print_boot_arguments(out);
-  print_memory(out);
+  print_memory_regions(out);
 
   out("  Disclaimer : %s\n", GetDisclaimer());
   out("  Application : %s [%s]\n", GetApplication(), GetCompileMode());

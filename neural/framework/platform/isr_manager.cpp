@@ -28,7 +28,7 @@ void CISRManager::allocate_records(Slot& slot, u32 number) {
   }
 }
 
-u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, void* argument) {
+u32 CISRManager::add(u32 number, Handler handler, HandlerWithInterruptNumber number_handler, void* argument) {
   ZQM_ASSERT(number < std::size(slots_));
   Slot& slot = slots_[number];
   if (!slot.records) allocate_records(slot, number);

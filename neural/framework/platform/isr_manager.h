@@ -10,7 +10,7 @@ class CISRManager : public CObject {
 
   // Called in interrupt context, the newest handler first. Returns 0 if the interrupt was for another handler.
   using Handler = int (*)(void* argument);
-  using NumberHandler = int (*)(void* argument, int number);
+  using HandlerWithInterruptNumber = int (*)(void* argument, int number);
 
   CISRManager(const char* name, CObject* parent);
   ~CISRManager() override { instance = nullptr; }
@@ -18,7 +18,7 @@ class CISRManager : public CObject {
   u32 Register(u32 number, Handler handler, void* argument) {
     return add(number, handler, nullptr, argument);
   }
-  u32 Register(u32 number, NumberHandler handler, void* argument) {
+  u32 Register(u32 number, HandlerWithInterruptNumber handler, void* argument) {
     return add(number, nullptr, handler, argument);
   }
   void Unregister(u32 identifier);  // takes the result of `Register`, which is 0 if there was no room
@@ -39,7 +39,7 @@ class CISRManager : public CObject {
     u32 identifier;
     Record* next;
     Handler handler;
-    NumberHandler number_handler;
+    HandlerWithInterruptNumber number_handler;
     void* argument;
     u64 handled;
   };
@@ -50,7 +50,7 @@ class CISRManager : public CObject {
     u64 registered = 0, served = 0;
   };
 
-  u32 add(u32 number, Handler handler, NumberHandler number_handler, void* argument);
+  u32 add(u32 number, Handler handler, HandlerWithInterruptNumber number_handler, void* argument);
   static void allocate_records(Slot& slot, u32 number);
 
   Slot slots_[kGroupCount * kInterruptsPerGroup];  // protected by masking interrupts

@@ -89,7 +89,7 @@ TEST_F(Interrupts, DoorbellsWithoutAHandlerAreClearedAutomatically) {
     CPlatformIPIManager& doorbells;
     std::string& story;
   } bell{doorbells, story};
-  const CISRManager::NumberHandler answer = [](void* argument, int number) {
+  const CISRManager::HandlerWithInterruptNumber answer = [](void* argument, int number) {
     const Bell& bell = *static_cast<Bell*>(argument);
     bell.story += std::to_string(number) + " ";
     bell.doorbells.Clear(static_cast<u32>(number) - CPlatformISRManager::kFirstDoorbell);

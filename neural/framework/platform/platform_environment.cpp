@@ -15,7 +15,7 @@
 #include "neural/framework/platform/crash_report.h"
 
 namespace {
-constexpr int kChannelPriority = 32, kDebugPriority = 36;
+constexpr int kChannelTaskPriority = 32, kDebugTaskPriority = 36;
 // Limits for the periods of timers, in nanoseconds.
 constexpr u32 kMinTimerPeriod = 100, kMaxTimerPeriod = 1'000'000'000;
 }  // namespace
@@ -56,15 +56,15 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
       interrupts_("ISRManager", nullptr, doorbells_),
       clock_("RTOSTimer", nullptr, kMinTimerPeriod, kMaxTimerPeriod, true),
       timer_("GPTimer0", this, kMinTimerPeriod, kMaxTimerPeriod, false),
-      link_(RealChannelCreateTarget(this, kChannelPriority, sys_extra_heap_size_min, options.handshake_flag,
-                                    arguments_, &host_)),
+      link_(RealChannelCreateTarget(this, kChannelTaskPriority, sys_extra_heap_size_min,
+                                    options.handshake_flag, arguments_, &host_)),
       shared_memory(channels[kMemoryChannel], this),
       state_machines("FSMMan", this) {
   instance = this;
   infoOutputterDefault = CLogger::Print;
   excPrintRtn = CLoggerInterProcessor::ExcPrintInterProcessor;
   wait_for_start_command(scratch_);
-  debug_agent_.emplace("DEBUG AGENT", this, kDebugPriority, *ChannelManagerGet("DEBUG"),
+  debug_agent_.emplace("DEBUG AGENT", this, kDebugTaskPriority, *ChannelManagerGet("DEBUG"),
                        ChannelIndexGet("DEBUG"));
   token_.emplace("IPSynchro", this, true);
   acknowledge_start_command(scratch_);

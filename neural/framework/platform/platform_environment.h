@@ -72,7 +72,7 @@ class CPlatformEnvironment : public CObject {
   static constexpr u32 kMaxBootArguments = 64, kMaxTasks = 128;
   void LocalInfo(PrintFunction out) const;
   void print_boot_arguments(PrintFunction out) const;
-  void print_memory(PrintFunction out) const;
+  void print_memory_regions(PrintFunction out) const;
   void add_extra_heap();
   [[noreturn]] void power_down();
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-CDebugAgent::Text CDebugAgent::text_;
+CDebugAgent::PrintDestination CDebugAgent::text_;
 
 CDebugAgent::CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index)
     : CObject(name, parent),

@@ -69,14 +69,14 @@ class CDebugAgent : public CObject, SignalledTask {
   Status find_state_machine_by_name(neural_debug::NamedStateMachine& record);
   Status get_state_machine_log_level(neural_debug::LogLevelRecord& record);
   Status set_state_machine_log_level(neural_debug::LogLevelRecord& record);
-  Status get_unit_test_status(neural_debug::UnitTests& record);
+  Status get_unit_test_status(neural_debug::UnitTestResults& record);
   Status call_debug_function(neural_debug::DebugFunctionCall& record);
 
-  struct Text {  // destination of `Print`; only used by the agent's task
+  struct PrintDestination {  // destination of `Print`; only used by the agent's task
     const HostMemory* memory = nullptr;
     u32 offset = 0, capacity = 0;
   };
-  static Text text_;
+  static PrintDestination text_;
 
   CChannelManager& manager_;
   const PoolObject<CSemaphorePool> request_signal_;

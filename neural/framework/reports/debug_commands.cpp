@@ -76,7 +76,7 @@ Status CDebugAgent::get_object_text(ObjectText& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_unit_test_status(UnitTests& record) {
+Status CDebugAgent::get_unit_test_status(UnitTestResults& record) {
   const auto status = CPlatformEnvironment::UnitTestStatusGet();
   record.is_complete = status.is_complete;
   record.passes = status.passes;

@@ -12,9 +12,9 @@ struct InterruptEvent {
 };
 
 template <typename Event>
-class InterruptRing {
+class InterruptEventRing {
  public:
-  explicit InterruptRing(u32 depth) : events_(new Event[depth + 1]()), nodes_(depth + 1) {}
+  explicit InterruptEventRing(u32 depth) : events_(new Event[depth + 1]()), nodes_(depth + 1) {}
 
   bool write(const Event& event) {  // false: the ring is full, and the event is lost
     ++written_;
@@ -47,9 +47,9 @@ class InterruptRing {
   u32 error_ = 0;
 };
 
-class CInterruptBuffer : public CObject, public InterruptRing<InterruptEvent> {
+class CInterruptBuffer : public CObject, public InterruptEventRing<InterruptEvent> {
  public:
   CInterruptBuffer(const char* name, CObject* parent, u32 depth)
-      : CObject(name, parent), InterruptRing(depth) {}
+      : CObject(name, parent), InterruptEventRing(depth) {}
   void Info(PrintFunction out) const override;
 };

@@ -92,7 +92,7 @@ class CIOObject : public CObject, SignalledTask {
   void enable_inputs(u64 first, u64 count, bool on);
   u16 next_sequence() { return static_cast<u16>(commands_issued_++); }
   bool is_stopped() const { return state_ != State::running; }
-  void count_delivered() { ++messages_delivered_; }
+  void count_delivered_message() { ++messages_delivered_; }
 
  private:
   struct Input {

@@ -6,8 +6,8 @@
 #include "kernel/threads/terminator.h"
 
 namespace {
-constexpr u64 kStackAlignment = 16, kTerminatorStackSize = 4096;
-constexpr u8 kTerminatorPriority = 62;
+constexpr u64 kStackAlignment = 16, kTerminatorThreadStackSize = 4096;
+constexpr u8 kTerminatorThreadPriority = 62;
 constexpr const char *kIdleTaskName = "IDLETASK", *kNoTaskName = "---";
 
 constexpr u8 kernel_priority(u64 priority) { return static_cast<u8>(63 - (priority >> 1)); }
@@ -32,10 +32,10 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
   Task& terminator = tasks_[0];
   terminator.is_used = true;
   terminator.set_name("TASKTERMINATOR");
-  terminator.priority = kTerminatorPriority;
+  terminator.priority = kTerminatorThreadPriority;
   instance = this;
   if (!_ksq_terminator_source.owner)  // the image may already have a terminator
-    KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStackSize, kTerminatorPriority));
+    KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorThreadStackSize, kTerminatorThreadPriority));
   terminator.thread = _ksq_terminator_source.owner->thread;
 }
 

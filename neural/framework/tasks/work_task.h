@@ -50,9 +50,9 @@ class CWorkThreadInfo : public CObject {
   _zqm_mutex threadLock;
 };
 
-class COxluInterruptBuffer : public InterruptRing<_sIntInfo> {
+class COxluInterruptBuffer : public InterruptEventRing<_sIntInfo> {
  public:
-  using InterruptRing::InterruptRing;
+  using InterruptEventRing::InterruptEventRing;
   void Info() const {}
 };
 

@@ -27,7 +27,8 @@ void clear_own_counters(u8 report) {
     bridge_counters = {};
     wqn_stats_reset();
   }
-  if (report == BridgeCounterLayout::id || report == BridgeExchangeTimes::id) clear_exchange_times();
+  if (report == BridgeCounterLayout::id || report == BridgeExchangeStatistics::id)
+    clear_exchange_statistics();
 }
 
 u32 forward(std::span<u8> message, const HidHeader& request) {

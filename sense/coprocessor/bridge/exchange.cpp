@@ -25,7 +25,7 @@ _ksq_lock exchanging;  // protects the answers
 u8 reply[kForwardedMessageSize];
 wqn_cal_msg latest_calibration;
 u8 state;
-BridgeExchangeTimes times;
+BridgeExchangeStatistics times;
 u8 bridge_statistics[36], peer_statistics[28];
 
 struct ForwardedReport {
@@ -58,8 +58,8 @@ void add_firmware_counters_to_answer(u32 opcode) {
     std::memcpy(reply + BridgeCounterLayout::first, &failed, sizeof failed);
     std::memcpy(reply + BridgeCounterLayout::others, &sent, sizeof sent);
     std::memcpy(reply + BridgeCounterLayout::others + sizeof sent, &not_sent, sizeof not_sent);
-  } else if (opcode == BridgeExchangeTimes::id) {
-    std::memcpy(reply + BridgeExchangeTimes::offset, &times, sizeof times);
+  } else if (opcode == BridgeExchangeStatistics::id) {
+    std::memcpy(reply + BridgeExchangeStatistics::offset, &times, sizeof times);
   }
 }
 
@@ -171,4 +171,4 @@ void wqn_stats_reset() {
 }
 
 void wqn_peer_stats_clear() { std::ranges::fill(peer_statistics, u8{0}); }
-void clear_exchange_times() { times = {}; }
+void clear_exchange_statistics() { times = {}; }

@@ -16,7 +16,7 @@ wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const vo
 bool wqn_has_failed();  // returns whether the bridged device has failed
 void wqn_stats_reset();
 void wqn_peer_stats_clear();
-void clear_exchange_times();
+void clear_exchange_statistics();
 
 struct BridgeCounters {
   u32 failed_reports, detent_commands, failed_detent_commands;

@@ -28,14 +28,14 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// BridgeCounterLayout and BridgeExchangeTimes describe two reports of the bridged device into which the firmware
+// BridgeCounterLayout and BridgeExchangeStatistics describe two reports of the bridged device into which the firmware
 // inserts its own counters: the report's number (`id`) and the positions of the counters. BridgeCounterLayout has two
 // positions: one for the first member of BridgeCounters, and one for the others.
 struct [[gnu::packed]] BridgeCounterLayout {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;
 };
-struct [[gnu::packed]] BridgeExchangeTimes {
+struct [[gnu::packed]] BridgeExchangeStatistics {
   static constexpr u8 id = 0xA1;
   static constexpr u32 offset = 97;
   u64 longest_exchange;  // in microseconds

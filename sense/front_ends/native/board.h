@@ -78,21 +78,22 @@ class FrontEndBoard : public NativeChip {
   soc::Time switched_off_at_ = 0;
 
   soc::SpiLink link_{chip};
-  soc::Storage serial_model_;
+  soc::RegisterStorage serial_model_;
   soc::Sequencer sequencer_model_{*this, kInterruptLines, &serial_model_};
   soc::Pins pins_model_{*this, 0x1'002D};
-  NativeRegisterWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kWindowSize, sequencer_model_},
+  NativeRegisterWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kRegisterWindowSize,
+                                         sequencer_model_},
       serial_window_{kSerialInterfaceAddress, 0x100, serial_model_},
-      pins_window_{kPinsAddress, soc::Pins::kWindowSize, pins_model_};
+      pins_window_{kPinsAddress, soc::Pins::kRegisterWindowSize, pins_model_};
   SerialInterface serial_{{kSerialInterfaceAddress, 0x100}};
   bool has_ended_ = false;
 
  public:
-  Sequencer sequencer{{kSequencerAddress, soc::Sequencer::kWindowSize},
+  Sequencer sequencer{{kSequencerAddress, soc::Sequencer::kRegisterWindowSize},
                       {.parent = &serial_,
                        .done_line = kInterruptLines.done,
                        .threshold_line = kInterruptLines.threshold,
                        .error_line = kInterruptLines.error,
                        .configuration = 0x0124'9F00}};
-  PinController pins{{kPinsAddress, soc::Pins::kWindowSize}, {}};
+  PinController pins{{kPinsAddress, soc::Pins::kRegisterWindowSize}, {}};
 };

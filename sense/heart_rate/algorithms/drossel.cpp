@@ -11,10 +11,10 @@
 
 namespace {
 constexpr u32 kRowsPerReport = 16;
-constexpr u16 kSlowFramesPerSecond = AlgorithmLights::kSlowFramesPerSecond,
-              kFastFramesPerSecond = AlgorithmLights::kFastFramesPerSecond;
+constexpr u16 kLowFrameRate = AlgorithmLights::kLowFrameRate,
+              kHighFrameRate = AlgorithmLights::kHighFrameRate;
 
-enum DrosselRowFlags : u32 {
+enum DrosselReportRowFlags : u32 {
   kFirstSampleRow = 0x002,
   kUpperChannelsInvalid = 0x008,
   kLowerChannelsInvalid = 0x010,
@@ -147,7 +147,7 @@ void store_channel_pair_gains(const AlgorithmInput& input, u32 half) {
 void send_full_report(const AlgorithmInput& input) {
   for (u32 half = 0; half < std::size(block.gains); ++half) store_channel_pair_gains(input, half);
   block.purpose = input.context.enabled & kContinuousModeBit ? 2 : 1;
-  block.rate_code = rate == kSlowFramesPerSecond ? 1 : 3;
+  block.rate_code = rate == kLowFrameRate ? 1 : 3;
   telurix_send(block);
   ++blocks;
   block = {};
@@ -164,7 +164,7 @@ u32 drossel_process(const AlgorithmInput& input) {
   const bool is_skipped = lights->are_settling(input);
   if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->recorded, is_skipped);
   rate = lights->rate(input);
-  if (is_skipped || (rate != kSlowFramesPerSecond && rate != kFastFramesPerSecond)) return kProcessed;
+  if (is_skipped || (rate != kLowFrameRate && rate != kHighFrameRate)) return kProcessed;
 
   const bool is_restarted = input.status() & kFrameRestarted;
   if (is_restarted) clear();

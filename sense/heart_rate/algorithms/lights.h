@@ -12,13 +12,11 @@ struct AlgorithmLights {
   bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
-  u64 measurement_requests() const {
-    return optical_shared_sample_rate() == kSlowFramesPerSecond ? slow : fast;
-  }
+  u64 measurement_requests() const { return optical_shared_sample_rate() == kLowFrameRate ? slow : fast; }
   bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 
-  static constexpr u16 kSlowFramesPerSecond = 64, kFastFramesPerSecond = 256;
+  static constexpr u16 kLowFrameRate = 64, kHighFrameRate = 256;
 };
 extern const AlgorithmLights kTachogramLights, kBandPassLights;
 

@@ -26,7 +26,7 @@ u32 telurix_alg_scheduler(const AlgorithmInput& input) {
     source.kind = kDrosselSpotMeasurement;
     source.elapsed = drossel_elapsed_seconds();
   } else if (has_algorithm(running, kBandPass)) {
-    source.kind = kHeartRateGapMeasurement;
+    source.kind = kGapFillingMeasurement;
   } else if (has_algorithm(running, kTachogram)) {
     source.kind = kTachogramSpotMeasurement;
     source.elapsed = tachogram_elapsed_time();

@@ -157,7 +157,7 @@ u32 tachogram_process(const AlgorithmInput& input) {
     send_channel_record(input, kTachogramLights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
 
-  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowFramesPerSecond;
+  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kLowFrameRate;
   TachogramInput record = tachogram_read_input(input);
   // The Tachogram counts 256 samples per second, so at 64 frames per second, each frame counts as 4 samples. It needs a
   // count of its own, since the frames' numbers wrap around after 16 bits.

@@ -110,7 +110,7 @@ NextSpotMeasurementAnswer next_spot_measurement_answer() {
   return {scheduler.state.next_spot_measurement, scheduler.state.resyncs_spot_measurements};
 }
 void resync_spot_measurements() { scheduler.state.resyncs_spot_measurements = 1; }
-void clear_refused_gap_measurement_count() { scheduler.state.refused_gap_measurements = 0; }
+void clear_refused_gap_measurement_count() { scheduler.state.refused_gap_filling_measurements = 0; }
 u8 spot_measurement_kind() {
   if (scheduler.state.has_tachogram_spot_measurements) return kSpotMeasurementsByTachogram;
   return scheduler.state.has_drossel_spot_measurements ? kSpotMeasurementsByDrossel : kNoSpotMeasurements;
@@ -144,9 +144,11 @@ constexpr HidByteSetting kAlertModes[] = {{&scheduler.state.reports_wear},
                                           {&history.channels[0].alert_mode, 2},
                                           {&history.channels[1].alert_mode, 2},
                                           {&history.channels[2].alert_mode, 2}};
-HeartRateHistory::MatchingHeartRates matching_heart_rates() { return history.matching_heart_rates(); }
-IoStatus set_matching_heart_rates(const HeartRateHistory::MatchingHeartRates& counts) {
-  history.set_matching_heart_rates(counts);
+HeartRateHistory::HeartRatesMatchingCheck heart_rates_matching_check() {
+  return history.heart_rates_matching_check();
+}
+IoStatus set_heart_rates_matching_check(const HeartRateHistory::HeartRatesMatchingCheck& counts) {
+  history.set_heart_rates_matching_check(counts);
   return IoStatus::ok;
 }
 constexpr u8 kReportModeLimits[kSchedulerReportCount] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
@@ -213,7 +215,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x8E, reads<spot_measurement_kind>(), writes<select_spot_measurement_kind>()},
     {0x8F, reads_bytes<kAlertModes>(), writes_bytes<kAlertModes>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_measurement>()},
-    {0x91, reads(heart_rate_scheduler.state.refused_gap_measurements),
+    {0x91, reads(heart_rate_scheduler.state.refused_gap_filling_measurements),
      runs_action_if_confirmed<clear_refused_gap_measurement_count>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
@@ -223,9 +225,10 @@ constexpr HidRequest kRequestTable[] = {
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
     {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<enable_heart_rate_checks>()},
     {0x99, reads(heart_rate_scheduler.state.check_budget), writes(heart_rate_scheduler.state.check_budget)},
-    {0x9A, reads(heart_rate_scheduler.gap_verdict), writes(heart_rate_scheduler.gap_verdict, 1)},
+    {0x9A, reads(heart_rate_scheduler.gap_filling_result),
+     writes(heart_rate_scheduler.gap_filling_result, 1)},
     {0x9C, reads(heart_rate_scheduler.verdict), writes(heart_rate_scheduler.verdict)},
-    {0x9D, reads<matching_heart_rates>(), writes<set_matching_heart_rates>()},
+    {0x9D, reads<heart_rates_matching_check>(), writes<set_heart_rates_matching_check>()},
     {0x9E, reads(heart_rate_scheduler.check), writes(heart_rate_scheduler.check)},
 
     {0xA0, reads<status>(), writes<clear_optical_status>()},

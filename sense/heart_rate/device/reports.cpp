@@ -14,7 +14,7 @@ u32 telurix_iface_send(const void* report, u32 length) {
   return comm_iface_send(kTelurix, report, length, kSendImmediately);
 }
 u32 telurix_iface_send_wake(const void* report, u32 length) {
-  return comm_iface_send(kTelurix, report, length, kSendWithWake);
+  return comm_iface_send(kTelurix, report, length, kSendAndWakeHost);
 }
 
 namespace {
@@ -108,7 +108,7 @@ static bool send_measurement_report(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
   telurix_set_sequence_number(report);
   return measurement_report.send(&report, sizeof report,
-                                 wakes_host(report.id) ? kSendWithWake : kSendImmediately);
+                                 wakes_host(report.id) ? kSendAndWakeHost : kSendImmediately);
 }
 
 void telurix_episode_start_report(const MeasurementStart& start) {

@@ -14,7 +14,7 @@ extern HeartRateStatistics heart_rate_statistics;
 
 // Diagnostic reports that the host can switch on.
 enum HeartRateDiagnostic : u8 {
-  kGainSteps = 0,  // kGainSteps and kGainMonitorRecords only exist in the second generation
+  kGainStepRecords = 0,  // kGainStepRecords and kGainMonitorRecords only exist in the second generation
   kGainControlTable,
   kInvalidSampleCountRecords = 4,
   kArbiterEstimates,

@@ -28,7 +28,7 @@ bool HeartRateGapDetector::update(const ArbiterResult& result, const MotionConte
     ++wear_.unconfident_count;
   }
   wear_.state_seconds = motion.seconds_in_motion_states(uses_second_state);
-  wear_.activity_counter_difference = motion.activity_counter_difference();
+  wear_.activity_count_in_half_minute = motion.activity_count_in_half_minute();
   const u64 minute = 60 * sensing_second;
   return result.time - wear_.first > minutes_since_first * minute &&
          result.time - wear_.last_confident >

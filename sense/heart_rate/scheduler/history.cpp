@@ -14,8 +14,8 @@ namespace {
 constexpr u8 kMinWornScore = 204, kMinUnusualEntries = 4, kMinUnusualMinusNormalEntries = 3,
              kMinSpanOfUnusualEntries = 96, kMaxGapBetweenUnusualEntries = 60, kMinWornHistoryEntries = 108,
              kMinStrongHistoryEntries = 84;
-constexpr u32 kNeighbourEntryCount = 2;     // in entries
-constexpr u32 kStatusHoldOffSeconds = 600;  // in seconds
+constexpr u32 kNeighbourEntryCount = 2;               // in entries
+constexpr u32 kMinSecondsBetweenStatusReports = 600;  // in seconds
 
 #pragma pack(push, 1)
 struct HistoryStatusReport {
@@ -45,7 +45,7 @@ static_assert(sizeof(HeartRateConfirmationReport) == 29);
 template <typename Function>
 void HeartRateHistory::for_each_unusual_entry(const ChannelEvaluation& evaluation, Function function) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (flag_counts(evaluation.flags[slot(i)], kUnusualHeartRate, kUnusualHeartRateDoesNotCount))
+    if (is_flag_counted(evaluation.flags[slot(i)], kUnusualHeartRate, kUnusualHeartRateDoesNotCount))
       function(i, entries_[slot(i)].heart_rate);
 }
 
@@ -112,10 +112,10 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
 }
 
 // Returns whether an entry in the range has `flag` and not `ignored_flag`.
-bool HeartRateHistory::any_entry_counts(const ChannelEvaluation& evaluation, u32 from, u32 to,
-                                        HistoryFlags flag, HistoryFlags ignored_flag) const {
+bool HeartRateHistory::is_any_entry_counted(const ChannelEvaluation& evaluation, u32 from, u32 to,
+                                            HistoryFlags flag, HistoryFlags ignored_flag) const {
   for (u32 i = from; i < to; ++i)
-    if (flag_counts(evaluation.flags[slot(i)], flag, ignored_flag)) return true;
+    if (is_flag_counted(evaluation.flags[slot(i)], flag, ignored_flag)) return true;
   return false;
 }
 
@@ -128,22 +128,23 @@ void HeartRateHistory::update_neighbour_flags(ChannelEvaluation& evaluation, u32
   };
   set(kNormalHeartRateDoesNotCount,
       flags & kNormalHeartRate &&
-          any_entry_counts(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount));
+          is_any_entry_counted(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount));
   set(kReadingDoesNotCount,
-      any_entry_counts(evaluation, before, position, kHasReading, kReadingDoesNotCount));
+      is_any_entry_counted(evaluation, before, position, kHasReading, kReadingDoesNotCount));
   set(kUnusualHeartRateDoesNotCount,
-      flags & kUnusualHeartRate &&
-          (any_entry_counts(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount) ||
-           any_entry_counts(evaluation, before, position, kUnusualHeartRate, kUnusualHeartRateDoesNotCount) ||
-           any_entry_counts(evaluation, position + 1, behind, kNormalHeartRate,
-                            kNormalHeartRateDoesNotCount)));
+      flags & kUnusualHeartRate && (is_any_entry_counted(evaluation, before, position, kNormalHeartRate,
+                                                         kNormalHeartRateDoesNotCount) ||
+                                    is_any_entry_counted(evaluation, before, position, kUnusualHeartRate,
+                                                         kUnusualHeartRateDoesNotCount) ||
+                                    is_any_entry_counted(evaluation, position + 1, behind, kNormalHeartRate,
+                                                         kNormalHeartRateDoesNotCount)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
 bool HeartRateHistory::is_double_normal_rate(const ChannelEvaluation& evaluation, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (flag_counts(evaluation.flags[i], kNormalHeartRate, kNormalHeartRateDoesNotCount) &&
+    if (is_flag_counted(evaluation.flags[i], kNormalHeartRate, kNormalHeartRateDoesNotCount) &&
         1.9f * normal <= heart_rate && heart_rate <= 2.1f * normal)
       return true;
   }
@@ -160,9 +161,9 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     counts.unflagged += (flags & kStrongSignal) != 0;
     if (!(flags & kHasReading)) continue;
     update_neighbour_flags(evaluation, i);
-    counts.leading += flag_counts(flags, kHasReading, kReadingDoesNotCount);
-    counts.far += flag_counts(flags, kNormalHeartRate, kNormalHeartRateDoesNotCount);
-    if (!flag_counts(flags, kUnusualHeartRate, kUnusualHeartRateDoesNotCount)) continue;
+    counts.leading += is_flag_counted(flags, kHasReading, kReadingDoesNotCount);
+    counts.far += is_flag_counted(flags, kNormalHeartRate, kNormalHeartRateDoesNotCount);
+    if (!is_flag_counted(flags, kUnusualHeartRate, kUnusualHeartRateDoesNotCount)) continue;
     if (is_double_normal_rate(evaluation, entries_[slot(i)].heart_rate)) {
       flags &= static_cast<u8>(~kUnusualHeartRate);
       continue;
@@ -272,14 +273,14 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
   const bool is_sent = telurix_send(report) == 0;
   if (is_sent && status)
-    hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOffSeconds * sensing_second;
+    hold_offs[__builtin_ctz(status)] = newest_time_ + kMinSecondsBetweenStatusReports * sensing_second;
 }
 
 // Counts the unusual heart rates that agree with the result of their check: `heart_rate`, which the host has determined
 // from an additional measurement. In the channels for low rates, only rates close to `heart_rate` count, and a check
 // needs enough of them to confirm the event. In channel 0, for high rates, all unusual rates count. There, the check
 // compares `heart_rate` only with their mean and the threshold, and the count is only reported to the host.
-void HeartRateHistory::count_matching_heart_rates(u32 channel, u8 heart_rate) {
+void HeartRateHistory::count_heart_rates_matching_check(u32 channel, u8 heart_rate) {
   ChannelEvaluation& evaluation = this->evaluation(channel);
   u32 first = 0, last = 0;
   evaluation.check_count = 0;
@@ -363,7 +364,7 @@ HeartRateCheckOutcome HeartRateHistory::check_confirm(u32 channel, const HeartRa
     if (time && !channel_state.had_verdict && time < channel_state.last_check + hold_off)
       outcome.rearm = time + hold_off;
   } else {
-    if (!has_fixed_counts_) count_matching_heart_rates(channel, rate);
+    if (!has_fixed_counts_) count_heart_rates_matching_check(channel, rate);
     status = compare_heart_rate_with_history(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
@@ -394,13 +395,13 @@ HeartRateCheckOutcome HeartRateHistory::check_confirm(u32 channel, const HeartRa
   return outcome;
 }
 
-HeartRateHistory::MatchingHeartRates HeartRateHistory::matching_heart_rates() const {
+HeartRateHistory::HeartRatesMatchingCheck HeartRateHistory::heart_rates_matching_check() const {
   const ChannelEvaluation& evaluation = this->evaluation(checked_channel_);
   return {checked_channel_, has_fixed_counts_, evaluation.check_span, evaluation.check_count,
           evaluation.pattern_mean};
 }
 
-void HeartRateHistory::set_matching_heart_rates(const MatchingHeartRates& counts) {
+void HeartRateHistory::set_heart_rates_matching_check(const HeartRatesMatchingCheck& counts) {
   checked_channel_ = counts.channel;
   has_fixed_counts_ = counts.is_fixed;
   ChannelEvaluation& evaluation = this->evaluation(counts.channel);

@@ -22,7 +22,7 @@ enum HistoryFlags : u8 {
 };
 
 enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check did not confirm it
-  kCheckBudgetSpent = 0x01,
+  kNoTimeLeftForChecks = 0x01,
   kInHoldOff = 0x02,
   kNotAllowed = 0x04,
   kNoHeartRate = 0x08,
@@ -98,16 +98,16 @@ class HeartRateHistory {
   HeartRateCheckOutcome check_confirm(u32 channel, const HeartRateCheckVerdict& verdict, u64 duration,
                                       u64 hold_off, HeartRateCheckRecord* record);
 
-  // The unusual heart rates that agree with the result of the latest check, see count_matching_heart_rates(): their
-  // number (`count`) and the distance between the first and the last one (`span`, in entries). `mean` is the mean of
-  // all unusual heart rates. For tests, the host can set these values. If it also sets `is_fixed`, further checks do
+  // The unusual heart rates that agree with the result of the latest check, see count_heart_rates_matching_check():
+  // their number (`count`) and the distance between the first and the last one (`span`, in entries). `mean` is the mean
+  // of all unusual heart rates. For tests, the host can set these values. If it also sets `is_fixed`, further checks do
   // not count, and use the host's `count` and `span`.
-  struct [[gnu::packed]] MatchingHeartRates {
+  struct [[gnu::packed]] HeartRatesMatchingCheck {
     u8 channel, is_fixed, span, count;
     u16 mean;
   };
-  MatchingHeartRates matching_heart_rates() const;
-  void set_matching_heart_rates(const MatchingHeartRates& counts);
+  HeartRatesMatchingCheck heart_rates_matching_check() const;
+  void set_heart_rates_matching_check(const HeartRatesMatchingCheck& counts);
 
  private:
   struct Entry {
@@ -129,11 +129,11 @@ class HeartRateHistory {
 
   // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
-  static bool flag_counts(u8 flags, HistoryFlags flag, HistoryFlags ignored_flag) {
+  static bool is_flag_counted(u8 flags, HistoryFlags flag, HistoryFlags ignored_flag) {
     return (flags & (flag | ignored_flag)) == flag;
   }
-  bool any_entry_counts(const ChannelEvaluation& evaluation, u32 from, u32 to, HistoryFlags flag,
-                        HistoryFlags ignored_flag) const;
+  bool is_any_entry_counted(const ChannelEvaluation& evaluation, u32 from, u32 to, HistoryFlags flag,
+                            HistoryFlags ignored_flag) const;
   template <typename Function>
   void for_each_unusual_entry(const ChannelEvaluation& evaluation, Function function) const;
 
@@ -146,7 +146,7 @@ class HeartRateHistory {
   void history_snapshot(u32 channel);
   // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
   bool detect_heart_rate_event(u32 channel);
-  void count_matching_heart_rates(u32 channel, u8 heart_rate);
+  void count_heart_rates_matching_check(u32 channel, u8 heart_rate);
   u16 compare_heart_rate_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
 
@@ -154,7 +154,7 @@ class HeartRateHistory {
   u32 next_ = 0;
   bool is_full_ = false, has_event_ = false;
   u8 event_channel_ = 0, checked_channel_ = 0;
-  u8 has_fixed_counts_ = 0;  // MatchingHeartRates::is_fixed
+  u8 has_fixed_counts_ = 0;  // HeartRatesMatchingCheck::is_fixed
   u64 newest_time_ = 0;
   ChannelEvaluation evaluations_[2];
   struct ChannelState {

@@ -159,5 +159,5 @@ TEST_F(HeartRateHistoryTest, ClearingTheHistoryAlsoClearsTheCountOfHighRates) {
   history.history_clear();
   add(110);
   EXPECT_EQ(reports.back()[kCheckCount], 0);
-  EXPECT_EQ(history.matching_heart_rates().mean, 0);
+  EXPECT_EQ(history.heart_rates_matching_check().mean, 0);
 }

@@ -26,18 +26,18 @@ class MotionContext {
   // group of motion states: in the states 3 (walking) and 7 (exercising) or, if `second_group` is set, in the states 1
   // and 3.
   float seconds_in_motion_states(bool second_group) const { return seconds_[second_group]; }
-  u16 activity_counter_difference() const { return activity_counter_difference_; }
+  u16 activity_count_in_half_minute() const { return activity_count_in_half_minute_; }
 
  private:
   void update_activity_counter(u32 value);
   void update_state(const MotionEvent& event);
 
   ValueRing<u32, 13> counters_;
-  u16 activity_counter_difference_ = 0;
-  struct Period {
+  u16 activity_count_in_half_minute_ = 0;
+  struct MotionStateInterval {
     float seconds;
     u8 bits;
   };
-  ValueRing<Period, 16> periods_;
+  ValueRing<MotionStateInterval, 16> intervals_;
   float seconds_[2] = {};
 };

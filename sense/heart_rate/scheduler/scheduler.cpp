@@ -46,7 +46,7 @@ void HeartRateScheduler::start() {
     spot_trigger_.period_minutes = static_cast<u8>(spot_measurement_period / 60);
   heart_rate_history.begin();
   motion = {};
-  gap_verdict = kGapVerdictMissing;
+  gap_filling_result = kNoGapFillingResult;
   verdict = {};
   check = {};
   keeps_tachogram_settings = false;
@@ -93,8 +93,8 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
 
 bool HeartRateScheduler::advance_measurement(const Input& source) {
   if (is_spot_measurement(run_.kind)) return advance_spot_measurement(source);
-  if (run_.kind == kHeartRateGapMeasurement)
-    advance_gap_measurement(source);
+  if (run_.kind == kGapFillingMeasurement)
+    advance_gap_filling_measurement(source);
   else
     advance_heart_rate_check(source);
   return true;
@@ -134,7 +134,7 @@ bool HeartRateScheduler::advance_spot_measurement(const Input& source) {
   return true;
 }
 
-void HeartRateScheduler::advance_gap_measurement(const Input& source) {
+void HeartRateScheduler::advance_gap_filling_measurement(const Input& source) {
   if (!run_.is_gap_running) {
     run_.is_gap_running = true;
     run_.gap_start = source.frame_time - source.sample_period;
@@ -146,14 +146,14 @@ void HeartRateScheduler::advance_gap_measurement(const Input& source) {
   reduce_budget(state.gap_hour_budget, seconds - run_.gap_seconds);
   run_.gap_seconds = seconds;
   run_.is_budget_due = true;
-  if (gap_verdict == kGapVerdictMissing) return;
+  if (gap_filling_result == kNoGapFillingResult) return;
 
-  run_.gaps.minutes_since_first = gap_verdict == 1 ? HeartRateGapDetector::kShortGapDelayMinutes
-                                                   : HeartRateGapDetector::kNormalGapDelayMinutes;
+  run_.gaps.minutes_since_first = gap_filling_result == 1 ? HeartRateGapDetector::kShortGapDelayMinutes
+                                                          : HeartRateGapDetector::kNormalGapDelayMinutes;
   clear_history_unless_check_is_pending();
-  end_measurement(source.frame_time - run_.gap_start, gap_verdict != 1);
+  end_measurement(source.frame_time - run_.gap_start, gap_filling_result != 1);
   run_.is_gap_running = false;
-  gap_verdict = kGapVerdictMissing;
+  gap_filling_result = kNoGapFillingResult;
 }
 
 void HeartRateScheduler::advance_heart_rate_check(const Input& source) {
@@ -194,7 +194,7 @@ bool HeartRateScheduler::advance_continuous_measurement(const ArbiterResult* res
 
 void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.update(result, motion, state.uses_second_state);
-  run_.wear = run_.gaps.wear_statistics();
+  run_.wear = run_.gaps.wearing_statistics();
   run_.has_wear = true;
   if (!state.reports_wear) return;
   struct [[gnu::packed]] WearReport {
@@ -202,7 +202,7 @@ void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& re
     u16 sequence;
     u8 tag;
     u64 time;
-    u16 since_first, since_confident, state_seconds, activity_counter_difference, budget, hour_budget;
+    u16 since_first, since_confident, state_seconds, activity_count_in_half_minute, budget, hour_budget;
   };
   static_assert(sizeof(WearReport) == 24);
   const auto seconds_since = [&](u64 time) {
@@ -212,7 +212,7 @@ void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& re
                           .since_first = seconds_since(run_.wear.first),
                           .since_confident = seconds_since(run_.wear.last_confident),
                           .state_seconds = static_cast<u16>(std::min(run_.wear.state_seconds, 65535.f)),
-                          .activity_counter_difference = run_.wear.activity_counter_difference,
+                          .activity_count_in_half_minute = run_.wear.activity_count_in_half_minute,
                           .budget = state.gap_budget,
                           .hour_budget = state.gap_hour_budget});
 }
@@ -267,9 +267,9 @@ void HeartRateScheduler::choose_next_measurement(const ArbiterResult& result) {
     request_heart_rate_check(1, result);
   else if (must_start_spot_measurement(result))
     run_.next = enabled_spot_measurement(state);
-  else if (is_forced(kHeartRateGapMeasurement) ||
+  else if (is_forced(kGapFillingMeasurement) ||
            (run_.is_gap && run_.time >= kMinContinuousMeasurementSeconds * sensing_second))
-    request_gap_measurement(result);
+    request_gap_filling_measurement(result);
   else if (must_check(2))
     request_heart_rate_check(2, result);
 }
@@ -278,7 +278,7 @@ void HeartRateScheduler::request_heart_rate_check(u32 channel, const ArbiterResu
   u16 status = 0;
   if (!state.allows_checks) status |= kNotAllowed;
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
-  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kCheckBudgetSpent;
+  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kNoTimeLeftForChecks;
   if (status) heart_rate_history.history_status_report(channel, status);
   if (!status || is_forced(kind_of_heart_rate_check(channel))) run_.next = kind_of_heart_rate_check(channel);
   run_.requests_first_heart_rate_check = run_.next == kFirstHeartRateCheck;
@@ -293,23 +293,23 @@ bool HeartRateScheduler::must_start_spot_measurement(const ArbiterResult& result
          result.time >= state.next_spot_measurement && result.time >= state.spot_slot_end;
 }
 
-void HeartRateScheduler::request_gap_measurement(const ArbiterResult& result) {
-  const bool forced_to = is_forced(kHeartRateGapMeasurement);
+void HeartRateScheduler::request_gap_filling_measurement(const ArbiterResult& result) {
+  const bool forced_to = is_forced(kGapFillingMeasurement);
   if (state.gap_budget >= gap_budgets.min) {
     if (!state.gap_hour_start || result.time >= state.gap_hour_start + 3600 * sensing_second) {
       state.gap_hour_start = result.time;
       state.gap_hour_budget = gap_budgets.reload;
     }
     if (state.gap_hour_budget < gap_budgets.min) {
-      ++state.refused_gap_measurements;
+      ++state.refused_gap_filling_measurements;
       if (!forced_to) return;
     }
   } else {
-    state.refused_gap_measurements =
-        static_cast<u16>(state.refused_gap_measurements + kSchedulerConfig.counts_every_refusal);
+    state.refused_gap_filling_measurements =
+        static_cast<u16>(state.refused_gap_filling_measurements + kSchedulerConfig.counts_every_refusal);
     if (!forced_to) return;
   }
-  run_.next = kHeartRateGapMeasurement;
+  run_.next = kGapFillingMeasurement;
   run_.last_budget_report = 0;
 }
 
@@ -352,10 +352,10 @@ void HeartRateScheduler::telurix_episode_begin() {
     run_.last_elapsed = 0;
     state.was_not_first_spot_measurement = !state.is_first_spot_measurement;
     state.is_first_spot_measurement = 0;
-  } else if (run_.kind == kHeartRateGapMeasurement) {
+  } else if (run_.kind == kGapFillingMeasurement) {
     telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.min});
     run_.is_gap_running = false;
-    gap_verdict = kGapVerdictMissing;
+    gap_filling_result = kNoGapFillingResult;
   } else {
     const u32 channel = run_.kind - kFirstHeartRateCheck;
     telurix_episode_start_report(
@@ -370,7 +370,7 @@ void HeartRateScheduler::telurix_episode_begin() {
 void HeartRateScheduler::push(const MotionEvent& event) {
   if (!is_on_) return;
   motion.push(event);
-  if (reports[kMotionEventReports]) telurix_bulk_send(kEventRecord, event.time, event);
+  if (reports[kMotionEventReports]) telurix_bulk_send(kMotionEventRecord, event.time, event);
 }
 
 SchedulerState HeartRateScheduler::persistent_state() const {
@@ -443,7 +443,7 @@ struct SpotMeasurementRecord {
   u16 measured;
   u64 next, slot_end;
 };
-struct GapMeasurementBudgetRecord {
+struct GapFillingBudgetRecord {
   u16 budget, hour_budget;
   u64 hour_start;
 };
@@ -469,10 +469,10 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
     send(kSpotMeasurementRecord,
          SpotMeasurementRecord{seconds, state.next_spot_measurement, state.spot_slot_end});
   }
-  if (reports[kGapMeasurementBudgetReports] && run_.is_budget_due &&
+  if (reports[kGapFillingBudgetReports] && run_.is_budget_due &&
       run_.time - run_.last_budget_report >= sensing_second) {
-    send(kGapMeasurementBudgetRecord,
-         GapMeasurementBudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
+    send(kGapFillingBudgetRecord,
+         GapFillingBudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
     run_.is_budget_due = false;
     run_.last_budget_report = run_.time;
   }
@@ -480,8 +480,8 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
   if (std::exchange(run_.has_check_record, false) &&
       reports[kHeartRateCheckReports + run_.check_record.channel])
     send(kHeartRateCheckRecord, run_.check_record);
-  if (kind == kHeartRateGapMeasurement && state.detects_gaps && reports[kHeartRateGapVerdictReports])
-    send(kHeartRateGapVerdictRecord, gap_verdict);
+  if (kind == kGapFillingMeasurement && state.detects_gaps && reports[kGapFillingResultReports])
+    send(kGapFillingResultRecord, gap_filling_result);
   if (kind != kContinuousMeasurement || outcome != kInputUsed) return;
 
   if (run_.has_spot_evaluation &&
@@ -490,6 +490,7 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
   for (u32 i = 0; i < kHistoryChannelCount; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
-  if (run_.has_wear && is_wanted(kWearReports, run_.is_gap && run_.next == kHeartRateGapMeasurement))
-    send(kWearRecord, run_.wear);
+  if (run_.has_wear &&
+      is_wanted(kWearingStatisticsReports, run_.is_gap && run_.next == kGapFillingMeasurement))
+    send(kWearingStatisticsRecord, run_.wear);
 }

@@ -11,8 +11,8 @@
 enum MeasurementKind : u8 {
   kContinuousMeasurement,
   kTachogramSpotMeasurement,
-  // No reliable heart rate: sends the filtered light to the host until the host sets `gap_verdict`.
-  kHeartRateGapMeasurement,
+  // No reliable heart rate: sends the filtered light to the host until the host sets `gap_filling_result`.
+  kGapFillingMeasurement,
   // A check: measures again after unusual heart rates in channel 0 of HeartRateHistory. The next two values, 4 and 5,
   // are the checks for channels 1 and 2.
   kFirstHeartRateCheck,
@@ -40,7 +40,7 @@ struct SchedulerState {
   u64 next_spot_measurement = 0, spot_slot_end = 0;
   u16 gap_hour_budget = 0;  // in seconds
   u64 gap_hour_start = 0;
-  u16 gap_budget = 0, refused_gap_measurements = 0, check_budget = 0;
+  u16 gap_budget = 0, refused_gap_filling_measurements = 0, check_budget = 0;
   u8 allows_checks = 0;
 };
 static_assert(sizeof(SchedulerState) == 73);
@@ -49,7 +49,7 @@ struct SpotMeasurementTiming {
   u16 deferral_divisor = 60, duration = 60;
   u32 slot_period = 7200;
 };
-struct GapMeasurementBudgets {
+struct GapFillingBudgets {
   u16 reload = 300, min = 60;
 };
 struct HeartRateCheckTiming {
@@ -67,11 +67,11 @@ struct HeartRateCheckState {
 enum SchedulerReport : u8 {  // reports that the host can enable; some have several modes
   kMeasurementReports,
   kSpotMeasurementReports,
-  kGapMeasurementBudgetReports,
+  kGapFillingBudgetReports,
   kSpotMeasurementMotionReports,
   kSnapshotReports,  // one report for each channel of HeartRateHistory
-  kWearReports = 7,
-  kHeartRateGapVerdictReports,
+  kWearingStatisticsReports = 7,
+  kGapFillingResultReports,
   kMotionEventReports,
   kHeartRateCheckReports,
   kSchedulerReportCount = 13
@@ -80,7 +80,7 @@ enum SchedulerReport : u8 {  // reports that the host can enable; some have seve
 class HeartRateScheduler {
  public:
   enum Outcome : u32 { kInputUsed = 0, kInputNotUsed = 2, kNoInput = 4 };
-  static constexpr u8 kGapVerdictMissing = 2;
+  static constexpr u8 kNoGapFillingResult = 2;
 
   // What the running algorithm has measured up to the current frame.
   struct Input {
@@ -114,12 +114,12 @@ class HeartRateScheduler {
   SchedulerState state;
   u16 spot_measurement_period = 300;
   SpotMeasurementTiming spot_timing;
-  GapMeasurementBudgets gap_budgets;
+  GapFillingBudgets gap_budgets;
   HeartRateCheckTiming check_timing;
   ForcedMeasurement forced{};
   HeartRateCheckState check{};
   HeartRateCheckVerdict verdict{};
-  u8 gap_verdict = kGapVerdictMissing;
+  u8 gap_filling_result = kNoGapFillingResult;
   // Whether stop() keeps the Tachogram's settings instead of restoring the default. The host has sent them for the next
   // mode.
   bool keeps_tachogram_settings = false;
@@ -133,7 +133,7 @@ class HeartRateScheduler {
   // does not belong to this kind.
   bool advance_measurement(const Input& source);
   bool advance_spot_measurement(const Input& source);
-  void advance_gap_measurement(const Input& source);
+  void advance_gap_filling_measurement(const Input& source);
   void advance_heart_rate_check(const Input& source);
   bool advance_continuous_measurement(const ArbiterResult* result);
   void end_measurement(u64 duration, u32 code);
@@ -148,7 +148,7 @@ class HeartRateScheduler {
   bool is_forced(MeasurementKind kind) const;
   void request_heart_rate_check(u32 channel, const ArbiterResult& result);
   bool must_start_spot_measurement(const ArbiterResult& result) const;
-  void request_gap_measurement(const ArbiterResult& result);
+  void request_gap_filling_measurement(const ArbiterResult& result);
   void telurix_spot_due_advance(u32 measured_seconds);
 
   void switch_algorithm();
@@ -172,7 +172,7 @@ class HeartRateScheduler {
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced measurement began
     SpotMeasurementTrigger::Evaluation spot{};
     HeartRateGapDetector gaps;
-    HeartRateGapDetector::WearStatistics wear{};
+    HeartRateGapDetector::WearingStatistics wear{};
     bool has_wear = false, is_gap = false, has_spot_evaluation = false;
     bool requests_first_heart_rate_check = false;
     // Changes that must still be reported to the host.

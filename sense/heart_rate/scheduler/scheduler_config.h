@@ -4,9 +4,9 @@
 
 struct SchedulerConfig {
   u8 min_confidence = 21;  // of a reliable heart rate, 0 to 255
-  // A gap is a time without a reliable heart rate. SchedulerState::refused_gap_measurements counts the measurements in
-  // gaps that were refused because a time budget did not allow them. true: refusals by `gap_budget` and by
-  // `gap_hour_budget` count; false: only those by `gap_hour_budget`.
+  // A gap is a time without a reliable heart rate. SchedulerState::refused_gap_filling_measurements counts the
+  // measurements in gaps that were refused because a time budget did not allow them. true: refusals by `gap_budget` and
+  // by `gap_hour_budget` count; false: only those by `gap_hour_budget`.
   bool counts_every_refusal = false;
   // A check is a measurement that unusual heart rates cause. If its result does not confirm them, the next check is
   // delayed.

@@ -194,22 +194,22 @@ TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudge
   walk();
   run_arbiter(40);
   EXPECT_EQ(running, 1);
-  EXPECT_EQ(scheduler.state.refused_gap_measurements, 0);
+  EXPECT_EQ(scheduler.state.refused_gap_filling_measurements, 0);
   scheduler.state.gap_budget = 100;
   run_arbiter(1);
   ASSERT_EQ(running, 6);
-  run_measurement(kHeartRateGapMeasurement, 20);
+  run_measurement(kGapFillingMeasurement, 20);
   EXPECT_EQ(scheduler.state.gap_budget, 80);
   EXPECT_EQ(scheduler.state.gap_hour_budget, 280);
-  scheduler.gap_verdict = 1;
-  run_measurement(kHeartRateGapMeasurement, 1);
+  scheduler.gap_filling_result = 1;
+  run_measurement(kGapFillingMeasurement, 1);
   EXPECT_EQ(running, 1);
   EXPECT_EQ(ends.back().code, 0u);
   EXPECT_EQ(ends.back().duration, 21 * kSecond);
   scheduler.state.gap_hour_budget = 59;
   run_arbiter(40);
   EXPECT_EQ(running, 1);
-  EXPECT_GT(scheduler.state.refused_gap_measurements, 0);
+  EXPECT_GT(scheduler.state.refused_gap_filling_measurements, 0);
 }
 
 TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
@@ -281,14 +281,14 @@ TEST_F(HeartRateSchedulerTest, IgnoresFootstepsWhileTheSchedulerIsStopped) {
   };
   walk_to(100);
   walk_to(150);
-  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 50);
+  EXPECT_EQ(scheduler.motion.activity_count_in_half_minute(), 50);
   scheduler.stop();
   walk_to(400);
   scheduler.start();
-  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 0);
+  EXPECT_EQ(scheduler.motion.activity_count_in_half_minute(), 0);
   walk_to(1000);
   walk_to(1010);
-  EXPECT_EQ(scheduler.motion.activity_counter_difference(), 10);
+  EXPECT_EQ(scheduler.motion.activity_count_in_half_minute(), 10);
 }
 
 TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
@@ -345,7 +345,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   ASSERT_EQ(reports.size(), 1u);
   u16 status;
   std::memcpy(&status, &reports[0][15], sizeof status);
-  EXPECT_EQ(status, kNotAllowed | kCheckBudgetSpent);
+  EXPECT_EQ(status, kNotAllowed | kNoTimeLeftForChecks);
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 

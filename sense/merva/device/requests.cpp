@@ -116,7 +116,7 @@ constexpr HidRequest kSettingRequestTable[] = {
     {0x06, reads(kSettings.reports_images),
      writes<enable_angle_or_image_records<&MervaSettings::reports_images, merva_discard_images>>()},
     {0x07, reads<read_turn_detection_status>(), writes<set_power_saving>(), nullptr,
-     kRefusedGetAnswerHasFullLength},
+     kFullLengthForRefusedGet},
     {0x08, reads<write_empty_answer>(), writes<repeat_report_after>()},
     {0x09, reads(kSettings.detents.are_sent), writes<enable_detents>()},
     {0x0A, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},

@@ -32,7 +32,7 @@ void leave_run_state(MervaRunState state) {
     merva_chip_reset(kMervaResetByPin);
     merva_chip_write_config();
   }
-  merva_summary_enable_ticks(state == kMervaTrackingTurns);
+  merva_summary_enable_pacing(state == kMervaTrackingTurns);
   if (state != kMervaTrackingTurns && state != kMervaDetectingTurn) merva_cancel_report_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);

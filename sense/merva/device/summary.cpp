@@ -68,7 +68,7 @@ void merva_summary_start() {
   ignore(KSQ_interrupt_enable(kDisplaySyncInterrupt));
 }
 
-void merva_summary_enable_ticks(bool on) {
+void merva_summary_enable_pacing(bool on) {
   constexpr u64 kPeriod = 16'667;
   const bool by_timer = on && merva_settings.timer_paces_summaries;
   if (by_timer)

@@ -7,7 +7,7 @@ void merva_summary_restart();  // restarts the reports' sequence numbers at 0
 void merva_summary_reset();
 
 // Starts or stops the trigger of the reports: a timer or the display's frames.
-void merva_summary_enable_ticks(bool on);
+void merva_summary_enable_pacing(bool on);
 void merva_summary_start();  // called once, when the crown's device is started
 
 // Called after each frame; sends the report when it is due.

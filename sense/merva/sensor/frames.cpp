@@ -16,7 +16,7 @@ u16 merva_identity;
 namespace {
 constexpr u16 kRestartedBit = 1 << 5;  // the chip has lost its settings
 constexpr u16 kStartErrorBits = 0x1A, kErrorBits = kStartErrorBits | kRestartedBit;
-constexpr u16 kMaxRateMask = merva_rate_mask(kMervaMaxRateIndex);
+constexpr u16 kMaskForMaxFrameRate = merva_rate_mask(kMervaMaxRateIndex);
 bool is_streaming;
 
 void count_status_events(u16 status) {
@@ -31,7 +31,7 @@ void call_statistics_hook(const merva_frame& frame) {
 // Returns false if the chip has reported an error.
 bool check(merva_frame& frame) {
   merva_update_exposure_of_latest_frame();
-  if (frame.rate == kMaxRateMask) merva_exposure_send_with_frame();
+  if (frame.rate == kMaskForMaxFrameRate) merva_exposure_send_with_frame();
   count_status_events(frame.status);
   if (frame.status & kErrorBits) {
     merva_increment_counter(kMervaErrorFrames);
@@ -55,7 +55,7 @@ void merva_frame_done(Sequencer*, u32, void*) {
   if (auto* const counted = merva_current_usage_statistics().at(merva_rate_index_from_mask(rate)))
     ++counted->frames;
   if (status) merva_chip_write_reg(kMervaStatusRegister, 0);
-  if (rate != kMaxRateMask) merva_exposure_refresh();
+  if (rate != kMaskForMaxFrameRate) merva_exposure_refresh();
 }
 
 void merva_batch_done(Sequencer*, u32, void*) {
@@ -88,7 +88,7 @@ void restore_after_power_loss() {
   merva_increment_counter(kMervaPowerCycles);
 }
 
-void handle_status_at_start() {
+void handle_initial_chip_status() {
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   if (!merva_status_count(status)) return;
   if (status & kStartErrorBits) {
@@ -124,7 +124,7 @@ void merva_chip_start() {
   is_streaming = true;
   const bool in_batches = merva_chip_mode == kMervaFrameBatches;
   merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
-  handle_status_at_start();
+  handle_initial_chip_status();
   merva_exposure_start();
   if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
   if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().starts;

@@ -6,7 +6,7 @@
 #include "sense/merva/settings.h"
 
 struct MervaBaselines {
-  u16 pixels[3][kMervaPixelCount] = {};  // indexed by MervaBaseline
+  u16 pixels[3][kMervaPixelCount] = {};  // indexed by MervaBaselineMode
 
   const u16 (&selected() const)[kMervaPixelCount] { return pixels[merva_settings.baseline]; }
 

@@ -3,7 +3,7 @@
 #pragma once
 #include "sense/merva/frame.h"
 
-enum MervaStepMode : u32 { kMervaTrackTurns = 1, kMervaDetectTurn = 2 };
+enum MervaRotationMode : u32 { kMervaTrackTurns = 1, kMervaDetectTurn = 2 };
 
 // `frame` must already contain the index of its rate, and whether the crown is held.
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,

@@ -58,9 +58,9 @@ void quolla_profile_select(u32 number) {
 
 void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
-  // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while slow
-  // measurements run, but its profile is only selected when they end.
-  measured_modes = running_modes_after(measured_modes, status);
+  // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while
+  // slow measurements run, but its profile is only selected when they end.
+  measured_modes = running_modes_after_frame(measured_modes, status);
   const u32 wanted = feature_profile_number(input.context);
   if (wanted != selected || std::exchange(optical_features_must_restart, u8{0}))
     quolla_profile_select(wanted);

@@ -19,7 +19,7 @@ struct ClientSettingsList {
   std::span<const ClientSettings> all() const { return std::span(list).first(count); }
 };
 
-ClientSettingsList other_client_settings(u32 client, u32 active, u32 code) {
+ClientSettingsList settings_of_other_clients(u32 client, u32 active, u32 code) {
   ClientSettingsList users;
   for (u32 other = 0; other < kAgcClientCount; ++other) {
     if (other == client || !(active >> other & 1)) continue;
@@ -76,7 +76,7 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 void arbitrate_sample(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, code);
   if (!own) return;
-  const ClientSettingsList others = other_client_settings(client, active, code);
+  const ClientSettingsList others = settings_of_other_clients(client, active, code);
   const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
   ClientSettings leader{client, own};
   const u32 best = others.count ? lowest_priority_number(others) : ~0u, rank = priority(leader);
@@ -101,7 +101,7 @@ void agc_arbitrate(u32 client, u32 mode, u32 active) {
   for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
     if (te_quolla_get_optical_led_wl(code / 4) == kGreenLight)
       green_priority =
-          std::min(green_priority, lowest_priority_number(other_client_settings(client, active, code)));
+          std::min(green_priority, lowest_priority_number(settings_of_other_clients(client, active, code)));
   entry_count = 0;
   for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
     arbitrate_sample(client, mode, active, code, green_priority);

@@ -22,7 +22,7 @@ bool is_photodiode_at_maximum(const OpticalSample& sample) {
 }
 
 // Says whether a frame was measured with the gains and the LED current that the channel has requested.
-struct AppliedSettings {
+struct AppliedGainSettings {
   bool changes = true;  // whether the chip uses those that were changed last
   bool others = true;   // whether the chip uses the others
   bool is_good;         // whether the frame's samples are valid
@@ -30,9 +30,9 @@ struct AppliedSettings {
 // Compares the frame's gains and LED current with those of the channel. If they differ, sends the channel's values to
 // the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,
 // since they show that there is too much light.
-AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSamples& samples) {
+AppliedGainSettings check_applied_gain_settings(const AgcChannel& channel, const AgcSamples& samples) {
   const u16 status = is_photodiode_at_maximum(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
-  AppliedSettings applied{.is_good = status == 0};
+  AppliedGainSettings applied{.is_good = status == 0};
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 photodiode = samples.codes[i] % 4u, wanted = agc_gain_from_code(channel.gains[photodiode]);
     if (samples.all[i].gain == wanted && !status) continue;
@@ -48,7 +48,7 @@ AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSampl
 
 // Only green measurements have a common rate (common_rate_selector.h). The others take the best rate that they have
 // found.
-bool waits_for_common_rate(const AgcChannel& channel) {
+bool waits_for_common_sample_rate(const AgcChannel& channel) {
   return !agc_single_led(channel.rate_classes) &&
          te_quolla_get_optical_led_wl(channel.measurement) == kGreenLight;
 }
@@ -98,7 +98,7 @@ bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
 }
 
 // Performs one step of the state machine. Returns whether the next step can use the same frame.
-bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedSettings& applied) {
+bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedGainSettings& applied) {
   switch (channel.state) {
     case kAgcAveraging:
     case kAgcAveragingForCheck:
@@ -107,7 +107,8 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
       return true;
     case kAgcSearching:
       agc_led_currents(channel);
-      channel.state = waits_for_common_rate(channel) ? kAgcAwaitingCommonRate : kAgcAveragingForCheck;
+      channel.state =
+          waits_for_common_sample_rate(channel) ? kAgcAwaitingCommonSampleRate : kAgcAveragingForCheck;
       if (channel.state == kAgcAveragingForCheck) apply_search_result(channel);
       return false;
     case kAgcChecking: {
@@ -128,7 +129,7 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
 }  // namespace
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
-  const AppliedSettings applied = check_applied_settings(channel, samples);
+  const AppliedGainSettings applied = check_applied_gain_settings(channel, samples);
   for (u32 steps = 0; steps < 4 && advance_state(channel, samples, applied); ++steps) {
   }
   // Sunlight changes with each swing of the arm, so frames without saturation only reduce the score.

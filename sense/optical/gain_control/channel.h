@@ -10,7 +10,7 @@ enum AgcChannelState : u8 {
   kAgcAveraging = 0,
   kAgcSearching = 1,
   // The light and gain are found; waits for the other green measurements, since they need the same sample rate.
-  kAgcAwaitingCommonRate = 2,
+  kAgcAwaitingCommonSampleRate = 2,
   kAgcAveragingForCheck = 3,
   kAgcChecking = 4,
   kAgcHolding = 6,

@@ -40,11 +40,11 @@ void restrict_rates(u8 rate_classes, AgcChannel& channel) {
 
 // Returns whether recent frames contain the measurement. A scan pattern can lack some measurements of a client, and the
 // others must not wait for these.
-bool CommonRateSelector::is_measured(const AgcChannel& channel) const {
+bool CommonSampleRateSelector::is_measured(const AgcChannel& channel) const {
   return time_ - channel.last_time <= 2 * sensing_second;
 }
 
-void CommonRateSelector::begin(std::span<AgcChannel> channels) {
+void CommonSampleRateSelector::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
   searching_ = adopting_ = 0;
   for (AgcChannel& channel : channels) {
@@ -81,7 +81,7 @@ void CommonRateSelector::begin(std::span<AgcChannel> channels) {
   hold(channels, searching_);
 }
 
-void CommonRateSelector::hold(std::span<AgcChannel> channels, bool on) {
+void CommonSampleRateSelector::hold(std::span<AgcChannel> channels, bool on) {
   for_each_measurement(adopting_, channels, [&](AgcChannel& channel) {
     if (on) {
       channel.state = kAgcHolding;
@@ -94,7 +94,8 @@ void CommonRateSelector::hold(std::span<AgcChannel> channels, bool on) {
   });
 }
 
-bool CommonRateSelector::are_in_state(std::span<const AgcChannel> channels, AgcChannelState state) const {
+bool CommonSampleRateSelector::are_all_in_state(std::span<const AgcChannel> channels,
+                                                AgcChannelState state) const {
   bool any = false, all = true;
   for_each_measurement(searching_, channels, [&](const AgcChannel& channel) {
     if (!is_measured(channel)) return;
@@ -103,13 +104,13 @@ bool CommonRateSelector::are_in_state(std::span<const AgcChannel> channels, AgcC
   });
   return any && all;
 }
-void CommonRateSelector::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
+void CommonSampleRateSelector::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
   for_each_measurement(searching_, channels, [this, state](AgcChannel& channel) {
     if (is_measured(channel)) channel.state = state;
   });
 }
 
-void CommonRateSelector::select_highest_rate(u64 measurements, std::span<AgcChannel> channels) {
+void CommonSampleRateSelector::select_highest_rate(u64 measurements, std::span<AgcChannel> channels) {
   u8 highest = 0;
   for_each_measurement(measurements, channels, [&](const AgcChannel& channel) {
     if (is_measured(channel)) highest = std::max(highest, channel.found.rate_class);
@@ -120,14 +121,14 @@ void CommonRateSelector::select_highest_rate(u64 measurements, std::span<AgcChan
                        [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(1 << rate_class); });
 }
 
-bool CommonRateSelector::step(std::span<AgcChannel> channels, u64 time) {
+bool CommonSampleRateSelector::step(std::span<AgcChannel> channels, u64 time) {
   time_ = time;
-  if (are_in_state(channels, kAgcAwaitingCommonRate)) {
+  if (are_all_in_state(channels, kAgcAwaitingCommonSampleRate)) {
     select_highest_rate(searching_, channels);
     set_state(channels, kAgcSearching);
     return true;
   }
-  if (!are_in_state(channels, kAgcSettled)) return false;
+  if (!are_all_in_state(channels, kAgcSettled)) return false;
   searching_ = 0;
   hold(channels, false);
   return true;

@@ -4,7 +4,7 @@
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
-class CommonRateSelector {
+class CommonSampleRateSelector {
  public:
   void begin(std::span<AgcChannel> channels);  // called when the settings have changed
   // Called after each frame. Returns whether channels have changed their state.
@@ -12,7 +12,7 @@ class CommonRateSelector {
   // Holds or releases the measurements that wait for the result.
   void hold(std::span<AgcChannel> channels, bool on);
   // These functions apply to the measurements that take part in the selection.
-  bool are_in_state(std::span<const AgcChannel> channels, AgcChannelState state) const;
+  bool are_all_in_state(std::span<const AgcChannel> channels, AgcChannelState state) const;
   void set_state(std::span<AgcChannel> channels, AgcChannelState state);
   // Uses the highest of the determined rates.
   void select_highest_rate(u64 measurements, std::span<AgcChannel> channels);
@@ -21,8 +21,8 @@ class CommonRateSelector {
  private:
   bool is_measured(const AgcChannel& channel) const;
 
-  // Bit masks of measurements: `searching_` contains those that select the common rate, `adopting_` those that only adopt
-  // it.
+  // Bit masks of measurements: `searching_` contains those that select the common rate, `adopting_` those that only
+  // adopt it.
   u64 searching_ = 0, adopting_ = 0;
   static constexpr u16 kDefaultRate = 256;
   u16 rate_ = kDefaultRate;

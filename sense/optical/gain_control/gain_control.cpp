@@ -20,7 +20,7 @@ AgcChannel channels[kAgcMeasurementCount];
 u32 active_clients;
 u32 manual_clients;  // a bit for each client, see agc_set_manual_adjustment()
 u32 settling;
-CommonRateSelector agreement;
+CommonSampleRateSelector agreement;
 
 void update_settling(const AgcChannel& channel) {
   const u32 bit = channel.measurement < 32 ? 1u << channel.measurement : 0;
@@ -149,7 +149,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
 void agc_channels_set_state(AgcChannelState state) { agreement.set_state(channels, state); }
-bool agc_channels_in_state(AgcChannelState state) { return agreement.are_in_state(channels, state); }
+bool agc_channels_in_state(AgcChannelState state) { return agreement.are_all_in_state(channels, state); }
 void agc_channels_sync_rate(const u8* measurements, u32 count) {
   u64 listed = 0;
   for (const u8 measurement : std::span(measurements, count)) listed |= u64{1} << measurement;

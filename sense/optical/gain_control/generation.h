@@ -57,13 +57,13 @@ constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 second_rate_class, fl
 }
 // For the pulse. In cold or dark skin, it changes the light by only 0.2 %, which is then 40 times the noise.
 constexpr float kMinPulseQuality = 20'000;
-constexpr AgcSettings agc_heartbeat_settings(u8 rate_class, u8 second_rate_class) {
+constexpr AgcSettings agc_heart_rate_settings(u8 rate_class, u8 second_rate_class) {
   return agc_tuned_settings(rate_class, second_rate_class, kMinPulseQuality);
 }
-constexpr AgcSettings agc_heartbeat_settings(u8 rate_class) {
-  return agc_heartbeat_settings(rate_class, rate_class);
+constexpr AgcSettings agc_heart_rate_settings(u8 rate_class) {
+  return agc_heart_rate_settings(rate_class, rate_class);
 }
 // For measurements that depend on the amount of light.
-constexpr AgcSettings agc_brightest_settings(u8 rate_class) {
+constexpr AgcSettings agc_max_light_settings(u8 rate_class) {
   return agc_tuned_settings(rate_class, rate_class, std::numeric_limits<float>::infinity());
 }

@@ -86,7 +86,7 @@ u32 max_led_current(u32 measurement) {
     default: return 128;
   }
 }
-u32 next_current(u32 current, u32 max_current) {
+u32 next_led_current(u32 current, u32 max_current) {
   const u32 next = static_cast<u32>(static_cast<float>(current) * 1.05f) + 1;
   return next > max_current && current < max_current ? max_current : next;
 }
@@ -109,7 +109,8 @@ u32 agc_led_currents(AgcChannel& channel) {
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
-    for (u32 current = kMinLedCurrent; current <= max_current; current = next_current(current, max_current)) {
+    for (u32 current = kMinLedCurrent; current <= max_current;
+         current = next_led_current(current, max_current)) {
       Candidate next{
           .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
       const float brightness = kAgcHardwareTraits.brightness(current, channel.measurement) / present;

@@ -59,7 +59,7 @@ enum AgcClientNumber : u32 {
   kAgcDrosselClient = 4,
   kAgcVandrelClient = 5,
   kAgcLightCheckClient = 6,
-  kAgcQuickCheckClient = 7,
+  kAgcQuickContactCheckClient = 7,
   kAgcContactClient = 8,
   // The algorithms of kAgcFastGainControlClient and kAgcSlowGainControlClient do not evaluate samples. They only keep
   // the gains up to date for other algorithms.

@@ -105,12 +105,12 @@ IoStatus override_algorithm(const BytePair& request) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] IndexedSettings {
+struct [[gnu::packed]] IndexedGainSettings {
   u8 index;
   AgcSettings settings;
 };
-IndexedSettings first_host_gain_settings() { return {0, agc_host_settings[0]}; }
-IoStatus set_host_gain_settings(const IndexedSettings& request) {
+IndexedGainSettings first_host_gain_settings() { return {0, agc_host_settings[0]}; }
+IoStatus set_host_gain_settings(const IndexedGainSettings& request) {
   if (request.index >= std::size(agc_host_settings)) return IoStatus::error;
   agc_host_settings[request.index] = request.settings;
   return IoStatus::ok;

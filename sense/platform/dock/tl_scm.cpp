@@ -92,12 +92,12 @@ void tl_scm_hal_send_dummy_pkt() {
   fifo_ends_with_packet = false;
 }
 
-// Pauses between two checks whether the host has read its full ring, in microseconds. Each check wakes the host's memory
-// and the always-on processor, so the pauses become longer while the host sleeps.
-constexpr u64 kMinPause = 1000, kMaxPause = 32'000;
+// Pauses between two checks whether the host has read its full ring, in microseconds. Each check wakes the host's
+// memory and the always-on processor, so the pauses become longer while the host sleeps.
+constexpr u64 kMinHostRingCheckPause = 1000, kMaxHostRingCheckPause = 32'000;
 
-// Notifies the host that its ring is full, and waits. Returns true if the packets' destination has changed meanwhile: to
-// a new ring in the host's memory, to the dock FIFO, or back.
+// Notifies the host that its ring is full, and waits. Returns true if the packets' destination has changed meanwhile:
+// to a new ring in the host's memory, to the dock FIFO, or back.
 bool wait_for_space_in_host_ring(u64 pause) {
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(pause);
@@ -109,7 +109,7 @@ bool wait_for_space_in_host_ring(u64 pause) {
 bool send_packets(PacketRing& ring) {
   const bool had_data = ring.used();
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
-  u64 pause = kMinPause;
+  u64 pause = kMinHostRingCheckPause;
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_ring_is_used() && tl_scm_remote_ring_is_replaced()) {
@@ -121,10 +121,10 @@ bool send_packets(PacketRing& ring) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
         tl_scm_remote_publish_written_bytes(begun);
-        pause = kMinPause;
+        pause = kMinHostRingCheckPause;
       } else {
         if (wait_for_space_in_host_ring(pause)) begun = 0;
-        pause = std::min(2 * pause, kMaxPause);
+        pause = std::min(2 * pause, kMaxHostRingCheckPause);
       }
     } else {
       const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockAlignment - 1), kDockAlignment);

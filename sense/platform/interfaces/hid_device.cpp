@@ -105,7 +105,7 @@ u32 comm_iface_sendv(u8 interface, const comm_iovec* report, u8 count, u32 flags
     ++comm_failed_reports[interface];
     return 1;
   }
-  if (flags & kSendWithWake && comm_wake_mode == kWakeByNotification) comm_wake_host(interface);
+  if (flags & kSendAndWakeHost && comm_wake_mode == kWakeByNotification) comm_wake_host(interface);
   return 0;
 }
 

@@ -49,7 +49,7 @@ enum comm_send_flags : u32 {
   kSendNotification = 1,
   kSendImmediately = 2,
   kSendEvent = 4,
-  kSendWithWake = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotification
+  kSendAndWakeHost = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotification
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);

@@ -16,12 +16,12 @@ struct RequestResult {
 };
 
 RequestResult get(const HidRequest& request, u32 length, std::span<u8> space) {
-  const u32 refused = request.length == kSetAndRefusedGetAnswerHasRequestLength ? length : 1;
+  const u32 refused = request.length == kRequestLengthForSetAndRefusedGet ? length : 1;
   if (!request.get.run) return {IoStatus::not_permitted, refused};
   if (request.get.refuses_data && length != 1) return {IoStatus::bad_argument, refused};
   Writer writer(space);
   const IoStatus status = request.get.run(request.get, writer);
-  const bool keeps_data = status == IoStatus::ok || request.length == kRefusedGetAnswerHasFullLength;
+  const bool keeps_data = status == IoStatus::ok || request.length == kFullLengthForRefusedGet;
   return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
@@ -35,10 +35,10 @@ IoStatus handle_set_request(const HidRequest& request, std::span<const u8> data,
 RequestResult set(const HidRequest& request, std::span<const u8> data) {
   const bool fits = data.size() >= request.set.min_size && data.size() <= request.set.max_size;
   const IoStatus status = handle_set_request(request, data, fits);
-  const bool keeps_length = request.length == kSetAnswerHasRequestLength ||
-                            request.length == kSetAndRefusedGetAnswerHasRequestLength ||
-                            (request.length == kWrongLengthAnswerHasRequestLength && !fits) ||
-                            (request.length == kRefusedSetAnswerHasRequestLength && status != IoStatus::ok);
+  const bool keeps_length = request.length == kRequestLengthForSet ||
+                            request.length == kRequestLengthForSetAndRefusedGet ||
+                            (request.length == kRequestLengthForSetOfWrongLength && !fits) ||
+                            (request.length == kRequestLengthForRefusedSet && status != IoStatus::ok);
   return {status, keeps_length ? 1 + static_cast<u32>(data.size()) : 1};
 }
 

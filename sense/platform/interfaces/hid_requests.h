@@ -39,13 +39,13 @@ struct HidWriter {
 // The length of answers to a SET or to a refused GET. Normally, they only contain the report's number, so their length
 // is 1. For some reports, however, hosts expect the length of the request in these cases:
 enum HidAnswerLength : u8 {
-  kShortAnswers,                            // never
-  kSetAnswerHasRequestLength,               // for each SET
-  kWrongLengthAnswerHasRequestLength,       // for a SET with a wrong length
-  kRefusedSetAnswerHasRequestLength,        // for each refused SET
-  kSetAndRefusedGetAnswerHasRequestLength,  // for each SET and for a refused GET
+  kShortAnswers,                      // never
+  kRequestLengthForSet,               // for each SET
+  kRequestLengthForSetOfWrongLength,  // for a SET with a wrong length
+  kRequestLengthForRefusedSet,        // for each refused SET
+  kRequestLengthForSetAndRefusedGet,  // for each SET and for a refused GET
   // A refused GET is answered with the length of a successful answer.
-  kRefusedGetAnswerHasFullLength
+  kFullLengthForRefusedGet
 };
 
 struct HidRequest {

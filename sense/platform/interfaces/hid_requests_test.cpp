@@ -39,11 +39,11 @@ constexpr HidRequest kBaseRows[] = {
 };
 constexpr HidRequests kBase{kBaseRows};
 constexpr HidRequest kRequestTable[] = {
-    {0x01, reads(setting), writes(setting, 300, IoStatus::bad_argument), nullptr, kSetAnswerHasRequestLength},
+    {0x01, reads(setting), writes(setting, 300, IoStatus::bad_argument), nullptr, kRequestLengthForSet},
     {0x04, reads(setting), clears_if_confirmed<[] { ++cleared; }>()},
     {0x05, {}, writes<count>()},
-    {0x08, {}, writes(is_idle, 1), nullptr, kWrongLengthAnswerHasRequestLength},
-    {0x09, {}, writes(is_idle, 1), nullptr, kRefusedSetAnswerHasRequestLength},
+    {0x08, {}, writes(is_idle, 1), nullptr, kRequestLengthForSetOfWrongLength},
+    {0x09, {}, writes(is_idle, 1), nullptr, kRequestLengthForRefusedSet},
     unsupported_request(0x07),
 };
 constexpr HidRequests kRequests{kRequestTable, &kBase};

@@ -64,7 +64,7 @@ constexpr HidRequest kCommonRequestTable[] = {
     {0xD5, without_request_data(reads<has_host_power_hold>()), writes<set_host_power_hold>()},
     {0xD6, without_request_data(reads<timebase>())},
     {0xD7, without_request_data(reads<power_statistics>())},
-    {0xD8, {}, writes<enable_performance_probe>(), nullptr, kSetAnswerHasRequestLength},
+    {0xD8, {}, writes<enable_performance_probe>(), nullptr, kRequestLengthForSet},
     {0xD9, without_request_data(reads<write_peer_text_info>())},
 };
 template <u8 id>

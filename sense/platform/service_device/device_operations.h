@@ -45,6 +45,6 @@ u32 send_report(const void* report, u32 length) {
   return comm_iface_send(interface, report, length, flags);
 }
 inline constexpr auto ferrane_iface_send = send_report<kFerrane, kSendImmediately>,
-                      ferrane_iface_send_wake = send_report<kFerrane, kSendWithWake>,
-                      vandrel_iface_send_wake = send_report<kVandrel, kSendWithWake>;
+                      ferrane_iface_send_wake = send_report<kFerrane, kSendAndWakeHost>,
+                      vandrel_iface_send_wake = send_report<kVandrel, kSendAndWakeHost>;
 inline void telurix_wake_host() { comm_wake_host(kTelurix); }

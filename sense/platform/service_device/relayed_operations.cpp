@@ -45,7 +45,7 @@ IoStatus set_device_value(const DevicePropertyValue& request) {
   return to_io_status(device->set_value(request.selector, &value));
 }
 
-IoStatus get_device_value(Writer& answer) {
+IoStatus get_chosen_device_value(Writer& answer) {
   const hid_device* const device = comm_iface_device(chosen_value.interface);
   if (!device || !device->get_value) return IoStatus::error;
   u32 value = 0;

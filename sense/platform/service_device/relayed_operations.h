@@ -15,7 +15,7 @@ struct DevicePropertyValue : DeviceSelector {
 extern DeviceSelector chosen_value, chosen_data;  // the selectors for the next reads
 
 IoStatus set_device_value(const DevicePropertyValue& request);
-IoStatus get_device_value(Writer& answer);
+IoStatus get_chosen_device_value(Writer& answer);
 IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);
 IoStatus start_device(const u8& interface);

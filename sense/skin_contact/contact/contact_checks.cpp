@@ -16,11 +16,11 @@ bool is_within_monitoring_limits(u32 signal, const ContactChecks::LightSettings&
                              : is_within_drive_limits(signal, drive);
 }
 
-// Calculates limits for the variation of the light by the pulse; see ContactLimits::PulseLimit. No limit exceeds
+// Calculates limits for the variation of the light by the pulse; see ContactLimits::HeartPulseLimit. No limit exceeds
 // `gain`, which is proportional to the front end's gain.
 struct LightVariation {
   s64 level, gain;
-  s64 squared_limit(const ContactLimits::PulseLimit& pulse_limit) const {
+  s64 squared_limit(const ContactLimits::HeartPulseLimit& pulse_limit) const {
     const s64 limit =
         std::min(level < pulse_limit.floor ? s64{pulse_limit.low} : level / pulse_limit.divisor, gain);
     return limit * limit;

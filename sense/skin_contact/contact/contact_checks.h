@@ -16,7 +16,7 @@ enum ContactReason : u8 {
   kTooLittleVariationWhileMonitoring = 9,
   kContactEndForced = 10,
   kCycleEnded = 11,
-  kFirstHardwareReason = 12,  // first reason of the generation's additional check, `contact_check_frame`
+  kFirstHardwareReason = 12,  // first reason of `contact_run_additional_check`
   kOverridden = 16,
   kNoReason = 255,
 };

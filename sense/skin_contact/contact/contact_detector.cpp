@@ -110,14 +110,15 @@ void ContactDetector::stop() {
 void ContactDetector::finish() {
   now_.is_armed = false;
   now_.reason = now_.checks.reason();
-  if (settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer)
+  if (settings_.force == ContactSettings::kAlways ||
+      settings_.force == ContactSettings::kUnlessLightCheckFails)
     discard_result();
   if (settings_.cycles) now_.reason = kCycleEnded;
 }
 
 void ContactDetector::check(const ContactFrame& frame) {
   const bool ignores_failures = settings_.cycles || settings_.force == ContactSettings::kAlways ||
-                                settings_.force == ContactSettings::kUnlessLightsDiffer;
+                                settings_.force == ContactSettings::kUnlessLightCheckFails;
   const CheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
   if (found == CheckResult::next || (found == CheckResult::failed && ignores_failures)) {
@@ -155,8 +156,8 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
   const State state = now_.state;
   const CheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
-  const bool is_forced =
-      settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer;
+  const bool is_forced = settings_.force == ContactSettings::kAlways ||
+                         settings_.force == ContactSettings::kUnlessLightCheckFails;
   if (is_forced && found == CheckResult::failed) {
     now_.result = kOffSkin;
     return;

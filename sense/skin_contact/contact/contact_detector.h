@@ -5,7 +5,7 @@
 #include "sense/skin_contact/contact/contact_checks.h"
 
 struct ContactSettings {  // set by the host
-  enum ForcedContactMode : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
+  enum ForcedContactMode : u8 { kNotForced, kAlways, kUnlessLightCheckFails, kOnce };
   u8 snapshot_mode = 0, light_debug_mode = 0;
   u8 force = kNotForced;
   u8 always_reports = 0;
@@ -74,7 +74,7 @@ class ContactDetector {
 
   Result result() const { return now_.result; }
   u8 reason() const { return now_.reason; }
-  State last_state() const { return last_state_; }  // the state before the detection ended
+  State final_state() const { return last_state_; }  // the state before the detection ended
   State state() const { return now_.state; }
   bool uses_second_photodiode() const {
     return now_.uses_second;

@@ -13,12 +13,12 @@ struct ContactLimits {
     u32 min, span;
   } range;  // expected range of the light
 
-  // Each PulseLimit is a limit for the variation of the light by the pulse. The limit is the light's level divided by
-  // `divisor`, or `low` for levels below `floor`. It never exceeds the gain times `max_per_gain`.
-  struct PulseLimit {
+  // Each HeartPulseLimit is a limit for the variation of the light by the pulse. The limit is the light's level divided
+  // by `divisor`, or `low` for levels below `floor`. It never exceeds the gain times `max_per_gain`.
+  struct HeartPulseLimit {
     u32 divisor, floor, low;
   };
-  PulseLimit doubtful, enough, min, own, enough_for_long;
+  HeartPulseLimit doubtful, enough, min, own, enough_for_long;
   u8 max_per_gain;
 
   // A change of the front end's settings ends the detection if ContactSettings::force is kNotForced. If this flag is

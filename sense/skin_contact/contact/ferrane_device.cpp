@@ -25,7 +25,7 @@ constexpr HidProperty kProperties[] = {
 };
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
-IoStatus refuse_unless_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
+IoStatus require_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
 IoStatus set_mode(const u8& mode) { return comm_status_to_hid_status(ferrane_mode_request(mode)); }
 
 constexpr HidByteSetting kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
@@ -43,7 +43,7 @@ struct [[gnu::packed]] ContactCycleSettings {
 ContactCycleSettings contact_cycle_settings() { return {contact.cycles, contact.cycle_frames}; }
 IoStatus set_contact_cycle_settings(const ContactCycleSettings& settings) {
   const bool is_forced =
-      contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightsDiffer;
+      contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightCheckFails;
   if (settings.on > 1 || !settings.frames || is_forced) return IoStatus::error;
   contact.cycles = settings.on;
   contact.cycle_frames = settings.frames;
@@ -66,12 +66,12 @@ u8 unused_setting;
 constexpr HidRequest kFerraneRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
-    {0x30, reads(unused_setting), writes(unused_setting, 4), refuse_unless_idle},
+    {0x30, reads(unused_setting), writes(unused_setting, 4), require_idle},
     {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
-    {0x61, reads(ferrane_settings.contact.force), writes<set_forced_contact_mode>(), refuse_unless_idle},
+    {0x61, reads(ferrane_settings.contact.force), writes<set_forced_contact_mode>(), require_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
-    {0x65, reads<contact_cycle_settings>(), writes<set_contact_cycle_settings>(), refuse_unless_idle},
+    {0x65, reads<contact_cycle_settings>(), writes<set_contact_cycle_settings>(), require_idle},
     {0x66, reads(ferrane_settings.contact.first_photodiode),
      writes(ferrane_settings.contact.first_photodiode, 1)},
     {0x67, reads(ferrane_settings.contact.second_photodiode),

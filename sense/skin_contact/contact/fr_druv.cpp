@@ -17,8 +17,8 @@ ContactDetector detector(ferrane_settings.contact,
                          {.adjust_gain = [] { agc_client_enable(kAgcContactClient, 1); },
                           .modulate = contact_enable_modulation});
 
-// Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
-// generation.
+// Combines the detector's result with that of contact_run_additional_check(), an additional check that depends on the
+// chip generation.
 void apply_additional_check(u8 additional_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
@@ -26,16 +26,16 @@ void apply_additional_check(u8 additional_reason) {
   const bool other_ends_contact = additional_reason >= kFirstHardwareReason && additional_reason != kNoReason;
   if (!other_ends_contact && detector.result() != ContactDetector::kOffSkin) return;
   if (force == ContactSettings::kAlways || (force == ContactSettings::kOnce && reason == kNoReason) ||
-      (force == ContactSettings::kUnlessLightsDiffer && additional_reason == kNoReason)) {
+      (force == ContactSettings::kUnlessLightCheckFails && additional_reason == kNoReason)) {
     detector.discard_result();
     return;
   }
   const bool other_counts =
-      force == ContactSettings::kNotForced || force == ContactSettings::kUnlessLightsDiffer;
+      force == ContactSettings::kNotForced || force == ContactSettings::kUnlessLightCheckFails;
   detector.end(ContactDetector::kOffSkin, other_ends_contact && other_counts ? additional_reason : reason);
 }
 
-void apply_host_result() {
+void apply_forced_result() {
   const u8 result =
       std::exchange(ferrane_settings.contact.forced_result, u8{ContactSettings::kNoForcedResult});
   if (result == ContactSettings::kForcedContact) detector.end(ContactDetector::kOnSkin, kNoReason);
@@ -52,7 +52,7 @@ void report_result(u64 time) {
                                  .time = time,
                                  .result = detector.result(),
                                  .reason = detector.reason(),
-                                 .last_state = detector.last_state()};
+                                 .final_state = detector.final_state()};
   // If there is no space for the report, an undecided result is dropped, since it contains nothing new. Other
   // results are sent later.
   if (detector.result() == ContactDetector::kUndecided)
@@ -158,7 +158,7 @@ void fr_druv_frame_flags(u16 status) {
 
 u32 fr_druv_process(const AlgorithmInput& input) {
   fr_druv_frame_flags(input.status());
-  const ContactFrame frame = contact_measure(input, detector.uses_second_photodiode());
+  const ContactFrame frame = contact_extract_frame(input, detector.uses_second_photodiode());
   if (frame.content == ContactFrame::kNothing)
     detector.end(ContactDetector::kUndecided, kNoReason);
   else
@@ -169,8 +169,8 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  apply_additional_check(contact_check_frame(input));
-  apply_host_result();
+  apply_additional_check(contact_run_additional_check(input));
+  apply_forced_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);

@@ -18,20 +18,20 @@ struct ContactHardwareTraits {
 };
 extern const ContactHardwareTraits kContactHardwareTraits;
 
-ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second);
 void contact_enable_gain_control(bool on);
 void contact_enable_modulation(bool on);  // switches to modulated light
 
 // Checks a frame additionally, after the contact detector has evaluated it. Returns why the contact has ended according
 // to this check, or kNoReason if it has not.
-u8 contact_check_frame(const AlgorithmInput& input);
+u8 contact_run_additional_check(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_request_light_check();
 void contact_tune_only_on_request(bool on);
 void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 
-// The device's requests: first those of the generation, then those that both generations share. `kFerraneReportDescriptor`
-// describes the device's reports.
+// The device's requests: first those of the generation, then those that both generations share.
+// `kFerraneReportDescriptor` describes the device's reports.
 extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportDescriptorSize = 107;
 extern const std::array<u8, kFerraneReportDescriptorSize> kFerraneReportDescriptor;

@@ -78,7 +78,7 @@ bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRateSettings&
     next_ = 0;
     is_full_ = true;
   }
-  if (!is_full_ || count_ < settings.count_beyond_limit) return false;
+  if (!is_full_ || count_ < settings.heart_rate_count_beyond_limit) return false;
   pimbo_hr_ring_reset();
   return true;
 }

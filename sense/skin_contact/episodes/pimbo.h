@@ -20,7 +20,7 @@ struct PimboPeriodSettings {
   u32 seconds_between = 10, seconds = 10;
 };
 struct PimboHeartRateSettings {
-  u8 limit = 10, results = 10, count_beyond_limit = 10;
+  u8 limit = 10, results = 10, heart_rate_count_beyond_limit = 10;
   u32 seconds = 10;
 };
 #pragma pack(pop)
@@ -40,7 +40,7 @@ struct PimboSettings {
   PimboPeriodSettings period;
   PimboHeartRateSettings high, low;
   enum Event : u8 { kEpisodeStateEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
-  enum RecordMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
+  enum RecordSendMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
   u8 events[kEventCount] = {};  // which records the host receives, and when
   u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses
 };
@@ -104,7 +104,7 @@ class HeartRateTrigger {
   void pimbo_hr_ring_reset() { *this = {}; }
   bool step(u64 time, bool is_hit, const PimboHeartRateSettings& settings);
 
-  u32 count_beyond_limit() const { return count_; }
+  u32 heart_rate_count_beyond_limit() const { return count_; }
   u32 next() const { return next_; }  // position of the next entry in the window
   bool has_full_window() const { return is_full_; }
 

@@ -137,10 +137,10 @@ EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeart
   const bool begins = is_new && monitor.heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
-    u8 heart_rate, count_beyond_limit, is_evaluated, begins, next, has_full_window, is_valid, zero;
+    u8 heart_rate, heart_rate_count_beyond_limit, is_evaluated, begins, next, has_full_window, is_valid, zero;
   } record{result.time,
            result.heart_rate,
-           static_cast<u8>(monitor.heart_rates.count_beyond_limit()),
+           static_cast<u8>(monitor.heart_rates.heart_rate_count_beyond_limit()),
            is_new,
            begins,
            static_cast<u8>(monitor.heart_rates.next()),

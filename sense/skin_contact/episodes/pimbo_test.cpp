@@ -79,7 +79,7 @@ TEST(StillnessTrigger, WaitsLongerAfterMovement) {
 
 TEST(HeartRateTrigger, CountsOnlyTheLatestHeartRates) {
   constexpr u64 kResult = 5 * 24'000'000;
-  const PimboHeartRateSettings settings{.results = 4, .count_beyond_limit = 2};
+  const PimboHeartRateSettings settings{.results = 4, .heart_rate_count_beyond_limit = 2};
   HeartRateTrigger trigger;
   u64 time = 0;
   const auto step = [&](bool is_hit) { return trigger.step(time += kResult, is_hit, settings); };
@@ -91,7 +91,7 @@ TEST(HeartRateTrigger, CountsOnlyTheLatestHeartRates) {
 TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
-  const PimboHeartRateSettings settings{.limit = 120, .results = 10, .count_beyond_limit = 9};
+  const PimboHeartRateSettings settings{.limit = 120, .results = 10, .heart_rate_count_beyond_limit = 9};
   u64 time = kResult;
   const auto results_until = [&](u32 miss) {
     for (u32 i = 1; i < 40; ++i, time += kResult)
@@ -110,7 +110,7 @@ TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
 TEST(HeartRateTrigger, StartsMeasuringDespitePausesBetweenAllHeartRates) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;
-  const PimboHeartRateSettings settings{.results = 1, .count_beyond_limit = 1};
+  const PimboHeartRateSettings settings{.results = 1, .heart_rate_count_beyond_limit = 1};
   EXPECT_FALSE(trigger.step(kGap, false, settings));
   EXPECT_FALSE(trigger.step(2 * kGap, true, settings)) << "only restarts the count";
   EXPECT_TRUE(trigger.step(3 * kGap, true, settings));
@@ -121,7 +121,7 @@ TEST(HeartRateTrigger, ReducingTheResultWindowDiscardsOlderResults) {
   HeartRateTrigger trigger;
   u64 time = 0;
   for (u32 i = 0; i < 100; ++i)
-    EXPECT_FALSE(trigger.step(time += kResult, true, {.results = 200, .count_beyond_limit = 200}));
+    EXPECT_FALSE(trigger.step(time += kResult, true, {.results = 200, .heart_rate_count_beyond_limit = 200}));
   for (u32 i = 0; i < 20; ++i)
-    EXPECT_FALSE(trigger.step(time += kResult, false, {.results = 10, .count_beyond_limit = 9}));
+    EXPECT_FALSE(trigger.step(time += kResult, false, {.results = 10, .heart_rate_count_beyond_limit = 9}));
 }

@@ -20,7 +20,7 @@ static_assert(sizeof(MotionReport) == 20);
 u32 send_flags_for(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
   return vandrel_mode() == kVandrelMeasuringContinuously || id == 0x90 || id == 0x91 ? kSendImmediately
-                                                                                     : kSendWithWake;
+                                                                                     : kSendAndWakeHost;
 }
 }  // namespace
 

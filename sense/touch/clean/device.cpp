@@ -28,9 +28,9 @@ void check_sensor_size() {
   for (u32 i = 0; i < glass.sensors[0]; ++i) {
     const u8* const record = glass.sensors + 1 + i * kRecord;
     if (record[0] != kSize) continue;
-    if (record[2] == kCleanGlassRows && record[5] == kCleanGlassColumns) return;
-    KSQ_abort("Tulvo sensor size incorrect. Expected %i x %i, got %i x %i", kCleanGlassRows,
-              kCleanGlassColumns, record[2], record[5]);
+    if (record[2] == kCleanGlassRowCount && record[5] == kCleanGlassColumnCount) return;
+    KSQ_abort("Tulvo sensor size incorrect. Expected %i x %i, got %i x %i", kCleanGlassRowCount,
+              kCleanGlassColumnCount, record[2], record[5]);
   }
 }
 
@@ -139,7 +139,7 @@ u32 handle_capture_command(std::span<u8> message, u32 length) {
     kStopCapture = 0,
     kStartCapture = 1,
     kSendStateThenStream = 2,
-    kStreamOnly = 3,
+    kStreamWithoutState = 3,
     kReplayReport = 0x43,
     kReplayFrame = 0x45,
     kRestoreState = 0x54
@@ -157,10 +157,11 @@ u32 handle_capture_command(std::span<u8> message, u32 length) {
     // thread cannot apply that mode at this moment, because it needs the lock that this function holds.
     staged.mode.set({});
   }
-  if (command >= kStartCapture && command <= kStreamOnly && capture_state) return finish(IoStatus::error);
+  if (command >= kStartCapture && command <= kStreamWithoutState && capture_state)
+    return finish(IoStatus::error);
   if (command == kSendStateThenStream) send_contact_state();
   if (command == kRestoreState && !restore_state(data, status)) return finish(status);
-  if (command > kStreamOnly && command != kReplayReport && command != kReplayFrame &&
+  if (command > kStreamWithoutState && command != kReplayReport && command != kReplayFrame &&
       command != kRestoreState)
     return finish(IoStatus::ok);
   if (command == kReplayFrame && !remove_contacts(header, data)) return finish(IoStatus::bad_argument);
@@ -169,7 +170,7 @@ u32 handle_capture_command(std::span<u8> message, u32 length) {
   header = hid_header(message);
   const bool is_replay = command == kReplayReport || command == kReplayFrame;
   if (header.status != IoStatus::ok) return finish(is_replay ? header.status : IoStatus::error);
-  if (command <= kStreamOnly) capture_state = std::min<u8>(command, 2);
+  if (command <= kStreamWithoutState) capture_state = std::min<u8>(command, 2);
   return finish(IoStatus::ok);
 }
 

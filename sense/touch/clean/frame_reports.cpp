@@ -78,7 +78,7 @@ ReportedImage select_reported_image() {
   return touch_settings.remap ? kMeasuredImage : kCleanedImage;
 }
 
-void replace_reported_image() {
+void replace_image_in_stored_report() {
   const ReportedImage shown = std::exchange(shown_image, kControllerImage);
   if (shown == kControllerImage) return;
   const auto& image = shown == kCleanedImage ? last_images.cleaned : last_images.measured;
@@ -107,7 +107,7 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
 
 void tulvo_frame_report_flush() {
   if (!stored.size || !frame_contacts.are_waiting || stored.time != frame_contacts.time) return;
-  replace_reported_image();
+  replace_image_in_stored_report();
   stored.bytes[0] = kFrameReport;
   std::copy_n(frame_contacts.bytes, frame_contacts.size, stored.bytes + stored.size);
   frame_contacts.are_waiting = false;
@@ -170,6 +170,6 @@ void handle_controller_report(std::span<const u8> packet, u32 flags) {
 
 void report_image() {
   if (!stored.size || shown_image == kControllerImage) return;
-  replace_reported_image();
+  replace_image_in_stored_report();
   tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportSendFlags);
 }

@@ -6,7 +6,9 @@
 
 // The images of the last frame, before and after the frame kernel, which removes everything that was not caused by a
 // finger.
-extern struct CleanGlassImages { s16 measured[kCleanGlassNodes], cleaned[kCleanGlassNodes]; } last_images;
+extern struct CleanGlassImages {
+  s16 measured[kCleanGlassNodeCount], cleaned[kCleanGlassNodeCount];
+} last_images;
 
 // The image that the host receives in the controller's report: the controller's own image, or one of CleanGlassImages
 // instead.

@@ -74,7 +74,7 @@ void find_touches(const CleanFrame& frame) {
     tulvo_signal_kernel(
         grid, may_contain_hand ? kContactRules<kMinBlobDensityWithHand> : kContactRules<kMinBlobDensity>,
         images, memory);
-  screening.screen_contacts(screened, hides_contacts, contacts);
+  screening.filter_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
     if (stages & kDropContactsStage && track.status >= ContactStatus::first_finger &&
         track.status <= ContactStatus::wide)

@@ -23,8 +23,8 @@ struct CleanFrame {
   u8 value = 0;  // activity of the glass in this frame
   u8 flags = 0;
   u8 reserved2 = 0;
-  s16 position[kCleanGlassNodes];
-  s16 force[kCleanGlassNodes];
+  s16 position[kCleanGlassNodeCount];
+  s16 force[kCleanGlassNodeCount];
   u8 reserved3[12] = {};
 };
 #pragma pack(pop)
@@ -32,4 +32,4 @@ static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 
               offsetof(CleanFrame, force) == 102);
 
 // Removes noise from the frame. Not every image contains this function.
-[[gnu::weak]] void denoise_frame(const CleanGlassGeometry& geometry, s16 (&nodes)[kCleanGlassNodes]);
+[[gnu::weak]] void denoise_frame(const CleanGlassGeometry& geometry, s16 (&nodes)[kCleanGlassNodeCount]);

@@ -3,7 +3,7 @@
 namespace {
 // Calculates the distance of each row's centre from that of the sensor's first row. The nodes of the sensor's first and
 // last row may be larger than the others. Rows 0 and 8 are imaginary rows beyond the sensor, whose signal is estimated.
-void calculate_row_positions(const CleanGlassGeometry& geometry, s32 (&rows)[kCleanGlassRows + 2]) {
+void calculate_row_positions(const CleanGlassGeometry& geometry, s32 (&rows)[kCleanGlassRowCount + 2]) {
   const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
   rows[0] = -top;
   rows[1] = 0;
@@ -12,7 +12,8 @@ void calculate_row_positions(const CleanGlassGeometry& geometry, s32 (&rows)[kCl
   rows[7] = rows[6] + geometry.row.half() + geometry.bottom.half();
   rows[8] = rows[7] + bottom;
 }
-void calculate_column_positions(const CleanGlassGeometry& geometry, s32 (&columns)[kCleanGlassColumns + 2]) {
+void calculate_column_positions(const CleanGlassGeometry& geometry,
+                                s32 (&columns)[kCleanGlassColumnCount + 2]) {
   const s32 side = geometry.side.scaled();
   columns[0] = -side;
   columns[1] = 0;
@@ -25,14 +26,14 @@ s32 touchable_margin(s32 length) { return length * 93 / 256 * 243 / 256; }
 }  // namespace
 
 TouchGrid grid_from_geometry(const CleanGlassGeometry& geometry) {
-  s32 rows[kCleanGlassRows + 2], columns[kCleanGlassColumns + 2];
+  s32 rows[kCleanGlassRowCount + 2], columns[kCleanGlassColumnCount + 2];
   calculate_row_positions(geometry, rows);
   calculate_column_positions(geometry, columns);
-  TouchGrid grid{.rows = kCleanGlassRows, .columns = kCleanGlassColumns};
+  TouchGrid grid{.rows = kCleanGlassRowCount, .columns = kCleanGlassColumnCount};
   grid.is_large = geometry.row.value >= 500;
   grid.is_clean = true;
-  for (s32 row = 0; row < kCleanGlassRows + 2; ++row)
-    for (s32 column = 0; column < kCleanGlassColumns + 2; ++column)
+  for (s32 row = 0; row < kCleanGlassRowCount + 2; ++row)
+    for (s32 column = 0; column < kCleanGlassColumnCount + 2; ++column)
       grid.positions[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
   const s32 side = touchable_margin(geometry.side.scaled());
   grid.min_position = {static_cast<s16>(columns[1] - side),

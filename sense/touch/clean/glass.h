@@ -2,8 +2,8 @@
 #pragma once
 #include "sense/touch/contacts/grid.h"
 
-constexpr s32 kCleanGlassRows = 7, kCleanGlassColumns = 6;
-constexpr u32 kCleanGlassNodes = kCleanGlassRows * kCleanGlassColumns;
+constexpr s32 kCleanGlassRowCount = 7, kCleanGlassColumnCount = 6;
+constexpr u32 kCleanGlassNodeCount = kCleanGlassRowCount * kCleanGlassColumnCount;
 
 #pragma pack(push, 1)
 struct DistanceOnGlass {

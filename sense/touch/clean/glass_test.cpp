@@ -35,8 +35,8 @@ struct CleanGlass {
   }
 
   TouchGrid grid;
-  soc::TouchGlass glass{.rows = kCleanGlassRows, .columns = kCleanGlassColumns};
-  TouchKernelState<9> memory;
+  soc::TouchGlass glass{.rows = kCleanGlassRowCount, .columns = kCleanGlassColumnCount};
+  ContactSearchState<9> memory;
   u32 time = 1000;
 };
 

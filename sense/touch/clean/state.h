@@ -11,7 +11,7 @@ struct CleanTouchState {
 
   CleanGlassGeometry geometry = {};
   TouchGrid grid = {};
-  TouchKernelState<9> memory = {};
+  ContactSearchState<9> memory = {};
   ContactScreening screening = {};
   LargeObject large_object = {};
   u32 stages = 0;  // stages of the last frame; see ScreeningStages

@@ -2,7 +2,8 @@
 #pragma once
 #include "sense/touch/device/link_events.h"
 
-constexpr LinkEvent kBadEvent{20, 7}, kUnacknowledgedEvent{26}, kAcknowledgedEvent{27}, kEventTooLong{34, 17};
+constexpr LinkEvent kBadEvent{20, 7}, kCleanPacketNotAcknowledged{26}, kCleanPacketAcknowledged{27},
+    kEventTooLong{34, 17};
 // Counters of acknowledged packets, indexed by CleanPacket::status.
-constexpr LinkEvent kAcknowledgedEvents[] = {{33}, {28, 11}, {29, 12}};
+constexpr LinkEvent kCleanPacketAcknowledgedByStatus[] = {{33}, {28, 11}, {29, 12}};
 constexpr LinkEvent kGestureEvents[] = {{30, 13}, {31, 14}, {32, 15}};

@@ -20,12 +20,12 @@ constexpr u32 kPacketWordCount = sizeof(CleanPacket) / sizeof(u32);
 constexpr u32 kReplyPauseMicroseconds = 1000;
 
 // A channel to the controller. Every transfer sends a packet and receives one.
-class PacketChannel : public ControllerChannel {
+class PacketChannel : public TouchControllerChannel {
  public:
   PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
-      : ControllerChannel(number, words_of(sent), words_of(received)) {}
+      : TouchControllerChannel(number, words_of(sent), words_of(received)) {}
 
-  void run() { ControllerChannel::run(kPacketWordCount); }
+  void run() { TouchControllerChannel::run(kPacketWordCount); }
   const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
   const CleanPacket& pop_packet() { return *reinterpret_cast<const CleanPacket*>(pop_result().data()); }
 
@@ -135,14 +135,14 @@ void count_gesture(const CleanPacket& event) {
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
 void acknowledge_event(const CleanPacket& event) {
-  count(kAcknowledgedEvent);
+  count(kCleanPacketAcknowledged);
   CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
   if (event.status == CleanPacket::kSequenceStart) last_acknowledged = static_cast<u8>(event.sequence - 1);
   if (event.status <= CleanPacket::kGesture) {
     answer.status = static_cast<u8>(CleanPacket::kAcknowledgedFlag + event.status);
-    count(kAcknowledgedEvents[event.status]);
+    count(kCleanPacketAcknowledgedByStatus[event.status]);
   } else {
     count(kUnknownAcknowledgement);
   }
@@ -173,7 +173,7 @@ void handle_event(const CleanPacket& event) {
     acknowledge_event(event);
     check_sequence(event, last_acknowledged, kAcknowledgedSequenceGap);
   } else {
-    count(kUnacknowledgedEvent);
+    count(kCleanPacketNotAcknowledged);
     check_sequence(event, last_unacknowledged, kUnacknowledgedSequenceGap);
   }
   if (event.length > CleanPacket::kMaxPayloadSize) {
@@ -185,8 +185,8 @@ void handle_event(const CleanPacket& event) {
 }
 }  // namespace
 
-// Processes the event before it is consumed, since the controller's next event may then overwrite it. There is only room
-// for one event, so the interrupt is armed last.
+// Processes the event before it is consumed, since the controller's next event may then overwrite it. There is only
+// room for one event, so the interrupt is armed last.
 void drain_fifo() {
   if (events.result_count()) {
     handle_event(events.next_packet());

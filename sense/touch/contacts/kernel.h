@@ -5,7 +5,7 @@
 
 // The data that is kept from one frame to the next. The host can read the record.
 template <u32 kRows>
-struct TouchKernelState {
+struct ContactSearchState {
   TouchRecord<kRows> record = {};
   s16 min_peak = 0;
 };
@@ -20,7 +20,7 @@ void repair_touch_record(TouchRecord<kRows>& record) {
 }
 
 template <u32 kRows>
-void tulvo_state_reset(TouchKernelState<kRows>& memory) {
+void tulvo_state_reset(ContactSearchState<kRows>& memory) {
   memory.record = {};
   reset_contacts(memory.record.timing, memory.record.contacts);
 }
@@ -37,7 +37,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_pea
 
 template <u32 kRows>
 void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, TouchFrame& frame,
-                         TouchKernelState<kRows>& memory) {
+                         ContactSearchState<kRows>& memory) {
   TouchRecord<kRows>& record = memory.record;
   const s16 min_peak = tulvo_peak_threshold(rules, memory.min_peak, record.contacts);
   find_contacts(grid, rules, min_peak, record.previous_blobs(), record.timing, frame, record.contacts);

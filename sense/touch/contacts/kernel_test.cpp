@@ -46,7 +46,7 @@ struct ContactsTest : testing::Test {
   TouchGrid grid{.rows = 8, .columns = 6};
   soc::TouchGlass glass{.rows = 8, .columns = 6};
   ContactRules rules = kRules;
-  TouchKernelState<10> memory;
+  ContactSearchState<10> memory;
   TouchContacts& contacts = memory.record.contacts;
   u32 time = 1000;
 };

@@ -2,7 +2,7 @@
 
 #include "kernel/memory/cache.h"
 
-bool ControllerChannel::start(const ChipChannel& settings, scm_handler done, bool is_called) {
+bool TouchControllerChannel::start(const ChipChannel& settings, scm_handler done, bool is_called) {
   scm_channel_config config = settings.configuration();
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(_ksq_scm_configure_channel(&sequencer, number_, &config)) &&
@@ -12,26 +12,26 @@ bool ControllerChannel::start(const ChipChannel& settings, scm_handler done, boo
          enable(true);
 }
 
-bool ControllerChannel::attach_buffers(u32 words) {
+bool TouchControllerChannel::attach_buffers(u32 words) {
   KSQ_cache_clean(sent_.data(), words * sizeof(u32));
   return _ksq_dev_attach_buffer(&sequencer, number_, sent_.data(), words) == KSQ_ST_OK &&
          _ksq_scm_set_result_ring(&sequencer, number_, received_.data(), words, words, 1, 0) == KSQ_ST_OK;
 }
 
-void ControllerChannel::run(u32 words) {
+void TouchControllerChannel::run(u32 words) {
   if (attach_buffers(words)) ignore(_ksq_scm_run(&sequencer, number_));
 }
 
-u32 ControllerChannel::result_count() {
+u32 TouchControllerChannel::result_count() {
   u32 result_count = 0;
   ignore(_ksq_scm_result_count(&sequencer, number_, &result_count));
   return result_count;
 }
 
-std::span<const u32> ControllerChannel::next_result() { return scm_next_result(&sequencer, number_); }
-void ControllerChannel::consume_result() { ignore(_ksq_scm_result_consume(&sequencer, number_, 1)); }
+std::span<const u32> TouchControllerChannel::next_result() { return scm_next_result(&sequencer, number_); }
+void TouchControllerChannel::consume_result() { ignore(_ksq_scm_result_consume(&sequencer, number_, 1)); }
 
-std::span<const u32> ControllerChannel::pop_result() {
+std::span<const u32> TouchControllerChannel::pop_result() {
   const auto words = next_result();
   consume_result();
   return words;

@@ -5,9 +5,9 @@
 #include "sense/platform/chip_channel.h"
 #include "sense/platform/devices.h"
 
-class ControllerChannel {
+class TouchControllerChannel {
  public:
-  constexpr ControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
+  constexpr TouchControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
       : sent_(sent), number_(number), received_(received) {}
 
   // The firmware starts each run of this channel. If `is_called` is set, the touch controller starts the runs instead.

@@ -84,7 +84,7 @@ void apply_changed_settings() {
   }
 }
 
-bool start_touch() {
+bool start_touch_device() {
   auto first = touch_statistics(), second = link_statistics();
   if (first.size() < second.size()) std::swap(first, second);  // the host expects the longer list first
   for (const auto list : {first, second})
@@ -100,7 +100,7 @@ bool start_touch() {
 }
 }  // namespace
 
-REGISTER_START(touch, start_touch);
+REGISTER_START(touch, start_touch_device);
 
 void tulvo_start() {
   if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityDelayMicroseconds);

@@ -42,7 +42,7 @@ inline IoStatus stage_mode_words(const std::array<u32, 2>& words) {
 }
 inline std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch_settings.mode.second_word}; }
 
-inline IoStatus stage_rate(RateSetting rate) {
+inline IoStatus stage_rate_setting(RateSetting rate) {
   return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
 }
 constexpr bool is_rate_class(u8 rate) { return rate >= 10 && rate <= 12; }
@@ -50,12 +50,12 @@ inline IoStatus stage_rate_class(const u8& rate) {
   if (!is_rate_class(rate)) return IoStatus::ok;  // other rates have no effect
   RateSetting word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
-  return stage_rate(word);
+  return stage_rate_setting(word);
 }
 inline IoStatus stage_swipe_start_edge(const std::array<u8, 8>& sides) {
   RateSetting word = staged.rate.newest(touch_settings.rate);
   word.swipe_start_edge = sides[0];
-  return stage_rate(word);
+  return stage_rate_setting(word);
 }
 inline std::array<u8, 8> swipe_start_edge() { return {touch_settings.rate.swipe_start_edge}; }
 

@@ -3,18 +3,18 @@
 #include <algorithm>
 
 namespace {
-constexpr s32 kRows = kCleanGlassRows, kColumns = kCleanGlassColumns;
-using PaddedPlane = float[kRows + 2][8];
+constexpr s32 kRowCount = kCleanGlassRowCount, kColumnCount = kCleanGlassColumnCount;
+using PaddedPlane = float[kRowCount + 2][8];
 
 void pad_plane(const FramePlane& plane, PaddedPlane& padded) {
-  for (s32 row = 0; row < kRows; ++row) std::copy_n(plane[row], kColumns, &padded[row + 1][1]);
+  for (s32 row = 0; row < kRowCount; ++row) std::copy_n(plane[row], kColumnCount, &padded[row + 1][1]);
 }
 
 void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& result) {
   PaddedPlane padded = {};
   pad_plane(plane, padded);
-  for (s32 row = 0; row < kRows; ++row)
-    for (s32 column = 0; column < kColumns; ++column) {
+  for (s32 row = 0; row < kRowCount; ++row)
+    for (s32 column = 0; column < kColumnCount; ++column) {
       float sum = 0;
       for (s32 i = 0; i < 9; ++i) sum += weights[i] * padded[row + i / 3][column + i % 3];
       result[row][column] = sum;
@@ -23,8 +23,8 @@ void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& re
 
 template <typename Value>
 void fill_plane(FramePlane& plane, Value value) {
-  for (s32 row = 0; row < kRows; ++row)
-    for (s32 column = 0; column < kColumns; ++column) plane[row][column] = value(row, column);
+  for (s32 row = 0; row < kRowCount; ++row)
+    for (s32 column = 0; column < kColumnCount; ++column) plane[row][column] = value(row, column);
 }
 
 // Filters each channel separately, then mixes all channels.
@@ -41,7 +41,8 @@ void layer(const FramePlane (&input)[4], const float (&weights)[4][9], const flo
 }
 }  // namespace
 
-void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output) {
+void cyclid_kernel_0_entry(const FramePlane& input, const FrameDenoisingWeights& weights,
+                           FramePlane& output) {
   static FramePlane expanded[4], last[8];  // the second half of `last` is calculated from the first
   FramePlane plane;
   convolve(input, weights.first, plane);
@@ -64,7 +65,7 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
   fill_plane(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
 }
 
-float frame_gain(const s16 (&nodes)[kCleanGlassNodes]) {
+float frame_gain(const s16 (&nodes)[kCleanGlassNodeCount]) {
   constexpr s16 kFaintest = 30;
   constexpr float kDefault = 500, kMaxGain = 5;
   const s16 largest = *std::ranges::max_element(nodes);
@@ -72,19 +73,20 @@ float frame_gain(const s16 (&nodes)[kCleanGlassNodes]) {
   return largest > kDefault ? 1 : std::min(kDefault / largest, kMaxGain);
 }
 
-void to_plane(const s16 (&nodes)[kCleanGlassNodes], float gain, FramePlane& plane) {
-  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i)
-    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kCountsPerNetworkUnit;
+void to_plane(const s16 (&nodes)[kCleanGlassNodeCount], float gain, FramePlane& plane) {
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodeCount); ++i)
+    plane[kRowCount - 1 - i / kColumnCount][i % kColumnCount] = gain * nodes[i] / kCountsPerNetworkUnit;
 }
 
-void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanGlassNodes]) {
+void denoise_frame(const FrameDenoisingWeights& weights, s16 (&nodes)[kCleanGlassNodeCount]) {
   const float gain = frame_gain(nodes);
   if (gain == 0) return;
   static FramePlane input, output;
   to_plane(nodes, gain, input);
   cyclid_kernel_0_entry(input, weights, output);
-  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodes); ++i) {
-    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kCountsPerNetworkUnit;
+  for (s32 i = 0; i < static_cast<s32>(kCleanGlassNodeCount); ++i) {
+    const float value =
+        output[kRowCount - 1 - i / kColumnCount][i % kColumnCount] / gain * kCountsPerNetworkUnit;
     nodes[i] = static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f));
   }
 }

@@ -13,14 +13,14 @@
 namespace {
 // A simple reference implementation that calculates each node separately.
 float at(const std::vector<float>& plane, s32 row, s32 column) {
-  return row < 0 || row >= kCleanGlassRows || column < 0 || column >= kCleanGlassColumns
+  return row < 0 || row >= kCleanGlassRowCount || column < 0 || column >= kCleanGlassColumnCount
              ? 0
-             : plane[static_cast<std::size_t>(row * kCleanGlassColumns + column)];
+             : plane[static_cast<std::size_t>(row * kCleanGlassColumnCount + column)];
 }
 std::vector<float> convolve(const std::vector<float>& plane, const float* weights) {
   std::vector<float> result;
-  for (s32 row = 0; row < kCleanGlassRows; ++row)
-    for (s32 column = 0; column < kCleanGlassColumns; ++column) {
+  for (s32 row = 0; row < kCleanGlassRowCount; ++row)
+    for (s32 column = 0; column < kCleanGlassColumnCount; ++column) {
       float sum = 0;
       for (s32 i = 0; i < 3; ++i)
         for (s32 j = 0; j < 3; ++j) sum += weights[3 * i + j] * at(plane, row + i - 1, column + j - 1);
@@ -32,7 +32,7 @@ std::vector<float> convolve(const std::vector<float>& plane, const float* weight
 TEST(FrameKernelTest, MatchesASimpleReference) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> any(-0.5, 0.5);
-  FrameKernelWeights weights;
+  FrameDenoisingWeights weights;
   for (float& weight : std::span(reinterpret_cast<float*>(&weights), sizeof weights / sizeof(float)))
     weight = any(random);
   FramePlane input, output;
@@ -48,7 +48,7 @@ TEST(FrameKernelTest, MatchesASimpleReference) {
     std::vector<std::vector<float>> channels;
     for (u32 i = 0; i < 4; ++i) channels.push_back(convolve(planes[i], kernels[i]));
     for (u32 i = 0; i < 4; ++i)
-      for (u32 node = 0; node < kCleanGlassNodes; ++node) {
+      for (u32 node = 0; node < kCleanGlassNodeCount; ++node) {
         float sum = biases[i];
         for (u32 j = 0; j < 4; ++j) sum += mixing[i][j] * channels[j][node];
         result[i].push_back(std::max(sum, 0.0f));
@@ -59,19 +59,20 @@ TEST(FrameKernelTest, MatchesASimpleReference) {
       h1[i].push_back(std::max(weights.biases[i] + weights.scales[i] * value, 0.0f));
   mix(h1, weights.second, weights.mixing2, weights.biases2, h2);
   mix(h2, weights.third, weights.mixing3, weights.biases3, h3);
-  std::vector<float> noise(kCleanGlassNodes, weights.bias4);
+  std::vector<float> noise(kCleanGlassNodeCount, weights.bias4);
   for (u32 i = 0; i < 8; ++i) {
     const auto plane = convolve(i < 4 ? h3[i] : h2[i - 4], weights.fourth[i]);
-    for (u32 node = 0; node < kCleanGlassNodes; ++node) noise[node] += weights.mixing4[i] * plane[node];
+    for (u32 node = 0; node < kCleanGlassNodeCount; ++node) noise[node] += weights.mixing4[i] * plane[node];
   }
-  for (u32 node = 0; node < kCleanGlassNodes; ++node)
-    EXPECT_NEAR(output[node / kCleanGlassColumns][node % kCleanGlassColumns], x[node] - noise[node], 1e-5);
+  for (u32 node = 0; node < kCleanGlassNodeCount; ++node)
+    EXPECT_NEAR(output[node / kCleanGlassColumnCount][node % kCleanGlassColumnCount], x[node] - noise[node],
+                1e-5);
 }
 
 TEST(FrameKernelTest, WeightsOfZeroLeaveTheFrameUnchanged) {
   FramePlane input = {}, output;
   input[0][0] = 0.5f;
-  cyclid_kernel_0_entry(input, FrameKernelWeights{}, output);
+  cyclid_kernel_0_entry(input, FrameDenoisingWeights{}, output);
   EXPECT_EQ(output[0][0], 0.5f);
   EXPECT_EQ(output[6][5], 0);
 }
@@ -79,17 +80,19 @@ TEST(FrameKernelTest, WeightsOfZeroLeaveTheFrameUnchanged) {
 // Returns the root mean square of the noise that remains, in relation to the original noise.
 double remaining_noise(double pitch, const std::vector<soc::Finger>& fingers) {
   soc::TouchGlass quiet{
-      .rows = kCleanGlassRows, .columns = kCleanGlassColumns, .pitch = pitch, .noise = 0.01};
-  soc::TouchGlass noisy{
-      .rows = kCleanGlassRows, .columns = kCleanGlassColumns, .pitch = pitch, .interference = {.lines = 25}};
+      .rows = kCleanGlassRowCount, .columns = kCleanGlassColumnCount, .pitch = pitch, .noise = 0.01};
+  soc::TouchGlass noisy{.rows = kCleanGlassRowCount,
+                        .columns = kCleanGlassColumnCount,
+                        .pitch = pitch,
+                        .interference = {.lines = 25}};
   const std::vector<s16> wanted = quiet.measure(fingers);
   double before = 0, after = 0;
   for (u32 frame = 0; frame < 500; ++frame) {
-    s16 nodes[kCleanGlassNodes];
+    s16 nodes[kCleanGlassNodeCount];
     std::ranges::copy(noisy.measure(fingers), nodes);
-    for (u32 i = 0; i < kCleanGlassNodes; ++i) before += std::pow(nodes[i] - wanted[i], 2);
-    denoise_frame(kFrameKernelWeights[pitch < 5], nodes);
-    for (u32 i = 0; i < kCleanGlassNodes; ++i) after += std::pow(nodes[i] - wanted[i], 2);
+    for (u32 i = 0; i < kCleanGlassNodeCount; ++i) before += std::pow(nodes[i] - wanted[i], 2);
+    denoise_frame(kFrameDenoisingWeights[pitch < 5], nodes);
+    for (u32 i = 0; i < kCleanGlassNodeCount; ++i) after += std::pow(nodes[i] - wanted[i], 2);
   }
   return std::sqrt(after / before);
 }

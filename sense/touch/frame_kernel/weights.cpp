@@ -3,7 +3,7 @@
 #include "sense/touch/frame_kernel/frame_kernel.h"
 
 // clang-format off
-constinit const FrameKernelWeights kFrameKernelWeights[2] = {
+constinit const FrameDenoisingWeights kFrameDenoisingWeights[2] = {
     {
         .first = {0.059707, -0.40255, 0.093601, -0.40362, 2.7826, -0.38718, 0.09489, -0.40927, 0.027156},
         .scales = {-0.53039, -0.79776, -0.89576, 0.942},

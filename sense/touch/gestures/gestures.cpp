@@ -16,7 +16,7 @@ s32 average_distance_to_edge(const TouchGrid& grid) {
 }
 
 // Checks whether a contact has kept a distance from the edges, in multiples of the margin.
-struct MarginCheck {
+struct EdgeDistanceCheck {
   const TouchGrid& grid;
   const TouchTrack& track;
   double margins;
@@ -55,7 +55,7 @@ Gesture update_resting_contact(const TouchGrid& grid, u32 now, TouchTrack& track
                          std::abs(track.position.y - track.touched_down.y) >= kMoved;
   if (!has_moved) {
     if (now - track.accept_time <= kHeld) return Gesture::touching;
-    return tulvo_gesture_valid(track) && MarginCheck{grid, track, 1.5}.keeps_horizontal_margin()
+    return tulvo_gesture_valid(track) && EdgeDistanceCheck{grid, track, 1.5}.keeps_horizontal_margin()
                ? Gesture::held
                : Gesture::rejected;
   }
@@ -76,7 +76,7 @@ Gesture update_moving_contact(const TouchGrid& grid, TouchTrack& track) {
   // The direction results from the whole distance, since single steps can go backwards while the finger hesitates.
   const s32 right = track.position.x - gesture.reference.x, down = track.position.y - gesture.reference.y,
             x = std::abs(right), y = std::abs(down);
-  const MarginCheck inside{grid, track, 1.5};
+  const EdgeDistanceCheck inside{grid, track, 1.5};
   const auto swipe = [&](SwipeDirection direction, bool is_straight) {
     if (!tulvo_gesture_valid(track) || !is_straight) return Gesture::rejected;
     gesture.direction = static_cast<u8>(direction);
@@ -111,7 +111,7 @@ Gesture end_gesture(const TouchGrid& grid, u32 now, Gesture state, const TouchTr
     case Gesture::held:
     case Gesture::reported: return Gesture::ending;
     case Gesture::touching: {
-      const MarginCheck inside{grid, track, 0.4};
+      const EdgeDistanceCheck inside{grid, track, 0.4};
       const bool is_tap = now - track.accept_time >= kShortest && tulvo_gesture_valid(track) &&
                           inside.keeps_horizontal_margin() && inside.keeps_vertical_margin();
       return is_tap ? Gesture::tapped : Gesture::rejected;
@@ -120,11 +120,11 @@ Gesture end_gesture(const TouchGrid& grid, u32 now, Gesture state, const TouchTr
   }
 }
 
-Gesture gesture_state(const TouchTrack& track) { return static_cast<Gesture>(track.screening.gesture); }
+Gesture gesture_of_track(const TouchTrack& track) { return static_cast<Gesture>(track.screening.gesture); }
 void set(TouchTrack& track, Gesture state) { track.screening.gesture = static_cast<u8>(state); }
 
 void tulvo_gesture_step(const ScreeningFrame& frame, TouchTrack& track) {
-  Gesture state = gesture_state(track);
+  Gesture state = gesture_of_track(track);
   if (track.phase == ContactPhase::just_accepted)
     state = Gesture::touching;
   else if (track.phase == ContactPhase::accepted)
@@ -163,7 +163,7 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
     }
     tulvo_gesture_step(frame, track);
     stepped |= 1u << track.id;
-    if (should_report(gesture_state(track))) selected_ = track.id;
+    if (should_report(gesture_of_track(track))) selected_ = track.id;
   }
   if (std::popcount(stepped) + static_cast<s32>(others) < 2) return;
   for (TouchTrack& track : contacts.live_tracks())
@@ -175,13 +175,13 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
 void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
-    if (mode.may_begin || gesture_state(track) != Gesture::none) tulvo_gesture_step(frame, track);
-    if (gesture_state(track) == Gesture::none) tulvo_gesture_clear(contacts);
+    if (mode.may_begin || gesture_of_track(track) != Gesture::none) tulvo_gesture_step(frame, track);
+    if (gesture_of_track(track) == Gesture::none) tulvo_gesture_clear(contacts);
   } else if (mode.may_begin) {
     detect(frame, mode, contacts);
   }
   if (!selected_) return;
-  const Gesture state = gesture_state(contacts.tracks[selected_]);
+  const Gesture state = gesture_of_track(contacts.tracks[selected_]);
   if (!should_report(state) && state != Gesture::reported && state != Gesture::ending) return;
   for (TouchTrack& track : contacts.live_tracks())
     if (track.id != selected_) ignore_contact(track, Gesture::none);

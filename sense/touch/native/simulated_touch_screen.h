@@ -41,7 +41,7 @@ struct SimulatedTouchScreen {
                                   .swipe_start_edge = swipe_start_edge};
     update_large_object(screened, frame.signal, contacts, object);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
-    screening.screen_contacts(screened, object.hides_contacts, contacts);
+    screening.filter_contacts(screened, object.hides_contacts, contacts);
     gestures.update(screened, {.may_begin = !object.hides_contacts, .allows_held_back = false}, contacts);
   }
   void process_fingers_for(u32 milliseconds, const std::vector<soc::Finger>& fingers) {
@@ -50,7 +50,7 @@ struct SimulatedTouchScreen {
 
   TouchGrid grid{.rows = 8, .columns = 6};
   soc::TouchGlass glass{.rows = 8, .columns = 6};
-  TouchKernelState<10> memory;
+  ContactSearchState<10> memory;
   TouchContacts& contacts = memory.record.contacts;
   ContactScreening screening;
   GestureRecogniser gestures;

@@ -15,6 +15,6 @@ u8 write_contacts(const TouchGrid& grid, const LargeObject& large_object, TouchC
     ++count;
   }
   if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
-  writer.write(reported_large_object(grid, large_object, contacts.flags, contacts.previous_flags));
+  writer.write(make_large_object_contact(grid, large_object, contacts.flags, contacts.previous_flags));
   return 1;
 }

@@ -20,7 +20,7 @@ struct CoveredArea {
     sum += value;
   }
   // Returns the strength, scaled to a sensor with `usual` nodes.
-  s16 scaled_strength(s32 usual, s32 nodes) const {
+  s16 strength_for_sensor_size(s32 usual, s32 nodes) const {
     return static_cast<s16>(static_cast<float>(usual) / static_cast<float>(nodes) *
                             static_cast<float>(sum * 65 / 1024));
   }
@@ -61,8 +61,8 @@ bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, 
   if (!covers_fraction(all.touched, 0.57, nodes) || !covers_fraction(inner.touched, 0.6, inner_nodes))
     return false;
   object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};
-  object.strength = all.scaled_strength(42, nodes);
-  object.inner_strength = inner.scaled_strength(20, inner_nodes);
+  object.strength = all.strength_for_sensor_size(42, nodes);
+  object.inner_strength = inner.strength_for_sensor_size(20, inner_nodes);
   object.shape.shape = tulvo_blob_moments(grid, image, object.shape);
   if (covers_fraction(all.strong, 0.85, nodes) && covers_fraction(inner.strong, 0.85, inner_nodes))
     return true;
@@ -124,7 +124,8 @@ void update_large_object(const ScreeningFrame& frame, const TouchImage& image, T
   object.hides_contacts = object.is_confirmed || has_reset;
 }
 
-ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before) {
+ReportedContact make_large_object_contact(const TouchGrid& grid, const LargeObject& object, u16 now,
+                                          u16 before) {
   ContactPhase state = ContactPhase::lifted;
   if (now & kLargeObject)
     state = before & kLargeObject ? ContactPhase::accepted : ContactPhase::just_accepted;

@@ -24,4 +24,5 @@ void update_large_object(const ScreeningFrame& frame, const TouchImage& image, T
                          LargeObject& object);
 
 // Returns the large object as a contact. `now` and `before` are the flags of this frame and of the previous one.
-ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before);
+ReportedContact make_large_object_contact(const TouchGrid& grid, const LargeObject& object, u16 now,
+                                          u16 before);

@@ -16,7 +16,7 @@ void update_touched_glass_sides(const ScreeningFrame& frame, ScreeningRecord& re
 }
 }  // namespace
 
-void ContactScreening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts,
+void ContactScreening::filter_contacts(const ScreeningFrame& frame, bool hides_contacts,
                                        TouchContacts& contacts) {
   constexpr u8 kNone = 3;
   update_touched_glass_sides(frame, contacts.screening);

@@ -7,7 +7,7 @@ class ContactScreening {
   void reset() { touch_kind_.reset(); }
 
   // `hides_contacts`: a large object covers the glass, so the contacts are ignored.
-  void screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts);
+  void filter_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts);
 
   bool is_uncertain(const TouchContacts& contacts) const {
     return touch_kind_.tulvo_orientation_uncertain(contacts.screening.estimate);

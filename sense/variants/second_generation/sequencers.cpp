@@ -6,12 +6,12 @@
 #include "sense/platform/startup.h"
 
 u32 scm_block_init(u32 block) {
-  struct Block {
+  struct SequencerWithLink {
     SerialInterface& link;
     Sequencer& sequencer;
   };
-  static constexpr Block kBlocks[] = {{crown_serial_interface, crown_sequencer},
-                                      {serial_interface, sequencer}};
+  static constexpr SequencerWithLink kBlocks[] = {{crown_serial_interface, crown_sequencer},
+                                                  {serial_interface, sequencer}};
   if (block >= std::size(kBlocks)) return ~0u;
   const auto& [link, sequencer] = kBlocks[block];
   if (!sequencer.table) start_sequencer(link, sequencer);

@@ -150,12 +150,14 @@ constexpr u64 kSetAndWayTrapBit = 1 << 22;  // traps cache maintenance by set an
 // Executes cache and translation maintenance. Also handles writes to the registers that control translation, and to
 // those that the core can only trap together with them.
 static bool handle_cache_instruction(u64 value) {
-  constexpr u64 kOperation = system_operation(1, 0, 0, 0, 0), kKind = system_operation(3, 0, 0, 0, 0);
-  constexpr u64 kBySet = system_operation(1, 0, 7, 0, 2), kAllBySet = system_operation(3, 0, 15, 0, 7);
+  constexpr u64 kOperation = encode_system_instruction(1, 0, 0, 0, 0),
+                kKind = encode_system_instruction(3, 0, 0, 0, 0);
+  constexpr u64 kBySet = encode_system_instruction(1, 0, 7, 0, 2),
+                kAllBySet = encode_system_instruction(3, 0, 15, 0, 7);
   shared.value = value;
   switch (shared.address) {
 #define REGISTER(name, crn, crm, op2) \
-  case system_operation(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); break;
+  case encode_system_instruction(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); break;
     REGISTER(sctlr_el1, 1, 0, 0)
     REGISTER(ttbr0_el1, 2, 0, 0)
     REGISTER(ttbr1_el1, 2, 0, 1)
@@ -163,7 +165,7 @@ static bool handle_cache_instruction(u64 value) {
     REGISTER(mair_el1, 10, 2, 0)
 #undef REGISTER
 #define REGISTER(name, crn, crm, op2) \
-  case system_operation(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); return true;
+  case encode_system_instruction(3, 0, crn, crm, op2): WRITE_SYSTEM_REGISTER(name, value); return true;
     REGISTER(afsr0_el1, 5, 1, 0)
     REGISTER(afsr1_el1, 5, 1, 1)
     REGISTER(esr_el1, 5, 2, 0)
@@ -198,12 +200,12 @@ static void handle_system_register_access(u64 syndrome) {
   if (read) set(reg, shared.result);
 }
 
-// Core::prepare_code() has replaced accesses to implementation-defined registers by hypervisor calls that contain the
-// same fields.
+// Core::replace_unsupported_instructions() has replaced accesses to implementation-defined registers by hypervisor
+// calls that contain the same fields.
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
-  return system_operation(3, op1, 15, crm, op2) | reg << 5 | read;
+  return encode_system_instruction(3, op1, 15, crm, op2) | reg << 5 | read;
 }
 
 // An abort ends the wait even if the firmware masks it.
@@ -214,11 +216,11 @@ static void wait() {
   report_exit(ExitKind::wait);
 }
 
-// Core::prepare_code() has replaced `wfi` instructions by secure-monitor calls, because the emulator does not trap
-// `wfi` while an interrupt is pending. It has also replaced reads of the auxiliary identification register, because the
-// emulator counts too much time for them.
+// Core::replace_unsupported_instructions() has replaced `wfi` instructions by secure-monitor calls, because the
+// emulator does not trap `wfi` while an interrupt is pending. It has also replaced reads of the auxiliary
+// identification register, because the emulator counts too much time for them.
 static void handle_monitor_call(u64 syndrome) {
-  constexpr u64 kIdentification = system_operation(3, 1, 0, 0, 7) | 1;  // a read
+  constexpr u64 kIdentification = encode_system_instruction(3, 1, 0, 0, 7) | 1;  // a read
   if (syndrome & kWaitCallNumber) {
     wait();
     return;

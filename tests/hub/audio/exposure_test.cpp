@@ -115,7 +115,7 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   EXPECT_TRUE(service.reports[0].has_woken_host());
   EXPECT_EQ(reported(), (std::vector<u16>{kTooLoud, kNewLevel, kNewLevel, kNewLevel, kNewLevel, kNewLevel,
                                           kTooLoud, kNewLevel}));
-  EXPECT_EQ(get(kTooLoudReportCount), 2u);
+  EXPECT_EQ(get(kSentTooLoudReportCount), 2u);
   EXPECT_NEAR(get(kMeasuredSampleCount), 3200, 330);
   EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
@@ -123,7 +123,7 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
 TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   start({.period = 100, .duration = 100});
   while (get(kUnreadLevelCount) < 119) machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(get(kLevelBatchReportCount), 0u);
+  EXPECT_EQ(get(kSentLevelBatchReportCount), 0u);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(service.reports.back().type, kLevelBatch);
   machine.session.run_for(soc::kSecond);

@@ -64,20 +64,20 @@ TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
 }
 
 TEST_F(Microphone, ProvidesItsCalibrationToLoudnessMeasurement) {
-  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 0u);
-  EXPECT_EQ(figure(kFirstMicrophoneSettleTime), 50u);
+  EXPECT_EQ(figure(kExposureMicrophoneTurnOnTime), 0u);
+  EXPECT_EQ(figure(kExposureMicrophoneSettleTime), 50u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, PerMicrophoneValues{2, {10, 20}}), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 10u);
+  EXPECT_EQ(figure(kExposureMicrophoneTurnOnTime), 10u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 2>{1, 30}), IoStatus::ok) << "its start alone";
-  EXPECT_EQ(figure(kFirstMicrophoneTurnOnTime), 30u);
+  EXPECT_EQ(figure(kExposureMicrophoneTurnOnTime), 30u);
   EXPECT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 7>{1, 30}), IoStatus::bad_argument);
   ASSERT_EQ(audio.set('pdm0', kSensitivities, PerMicrophoneValues{}), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstMicrophoneSensitivity), 0u);
+  EXPECT_EQ(figure(kExposureMicrophoneSensitivity), 0u);
   const u32 time = 70;
-  EXPECT_EQ(audio.set('dos0', kFirstMicrophoneSettleTime, u16{70}), IoStatus::bad_argument);
-  ASSERT_EQ(audio.set('dos0', kFirstMicrophoneSettleTime, time), IoStatus::ok);
-  EXPECT_EQ(figure(kFirstMicrophoneSettleTime), time);
-  EXPECT_EQ(audio.set('dos0', kFirstMicrophoneTurnOnTime, time), IoStatus::not_writable);
+  EXPECT_EQ(audio.set('dos0', kExposureMicrophoneSettleTime, u16{70}), IoStatus::bad_argument);
+  ASSERT_EQ(audio.set('dos0', kExposureMicrophoneSettleTime, time), IoStatus::ok);
+  EXPECT_EQ(figure(kExposureMicrophoneSettleTime), time);
+  EXPECT_EQ(audio.set('dos0', kExposureMicrophoneTurnOnTime, time), IoStatus::not_writable);
 }
 
 TEST_F(Microphone, SupportsOnlyOneChannel) {

@@ -50,9 +50,10 @@ TEST_F(Application, RefusesInvalidRequests) {
       {"less while asleep", IoStatus::ok, application.set(kLogLevels, u16{0x0703})},
       {"more while asleep", IoStatus::bad_argument, application.set(kLogLevels, u16{0x0405})},
       {"a threshold beyond the log", IoStatus::error, application.set(kLogThreshold, u32{1 << 20})},
-      {"data for nobody", IoStatus::no_device, application.set(kDataForService, record)},
-      {"a record for nobody", IoStatus::no_device, application.set(kRecordsForServices, record)},
-      {"a record for itself", IoStatus::not_privileged, application.set(kRecordsForServices, own_record)},
+      {"data for nobody", IoStatus::no_device, application.set(kForwardDataToService, record)},
+      {"a record for nobody", IoStatus::no_device, application.set(kForwardRecordsToServices, record)},
+      {"a record for itself", IoStatus::not_privileged,
+       application.set(kForwardRecordsToServices, own_record)},
       {"a state of no radio", IoStatus{0xE00002F0}, application.get(kRadioState).status},
       {"the power of another core", IoStatus::bad_argument,
        application.set(kCorePower, std::array<u32, 2>{2, 1})},
@@ -100,7 +101,7 @@ TEST_F(Application, SetsAndReadsPins) {
   }
   EXPECT_EQ(command(kHoldWakeLine, u32{1}), IoStatus::ok);
   EXPECT_TRUE(machine.board.pins.level(kWakePin));
-  EXPECT_EQ(Reader(application.get(kWakeLine).data).read<u32>(), 1u);
+  EXPECT_EQ(Reader(application.get(kWakePinMask).data).read<u32>(), 1u);
 }
 
 TEST_F(Application, GeneratesTheRequestedProcessorLoad) {

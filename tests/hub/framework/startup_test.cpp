@@ -23,9 +23,9 @@ struct HubStart : testing::Test {
 };
 
 TEST_F(HubStart, WritesTheExpectedValuesIntoRegisters) {
-  soc::Storage &control = chip.window("always-on control"), &gates = chip.window("power gates");
+  soc::RegisterStorage &control = chip.window("always-on control"), &gates = chip.window("power gates");
   const struct {
-    soc::Storage& window;
+    soc::RegisterStorage& window;
     u32 offset, value;
   } registers[] = {
       {control, 0x0, 0xFFFF'FFFC},

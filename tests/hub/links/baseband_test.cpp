@@ -158,7 +158,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   const auto change = [&] {
     for (const u8 value : {1, 2, 3}) {
       send_sideband(kMotionState, value);
-      send_sideband(kSecondSignal, value + 4);
+      send_sideband(kSignalSetByHost, value + 4);
     }
   };
   baseband.switch_on(false);

@@ -48,8 +48,8 @@ struct Bluetooth : testing::Test {
   host::Session& session = machine.session;
   host::HubService& control = machine.driver.service("bev-pelmo-bt-control");
   host::Mailbox controller{machine.chip.core, machine.chip.link(4).peer};
-  soc::Storage& from_controller = machine.chip.window("bluetooth control");
-  soc::Storage& to_controller = machine.chip.window("bluetooth state");
+  soc::RegisterStorage& from_controller = machine.chip.window("bluetooth control");
+  soc::RegisterStorage& to_controller = machine.chip.window("bluetooth state");
 };
 
 TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {

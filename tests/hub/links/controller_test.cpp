@@ -80,7 +80,7 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   session.run_for(1100 * soc::kMillisecond);
   EXPECT_EQ(reported(225), 0x0807'0605'0403'0201u);
   for (const auto& [path, current] : {std::pair<u8, u64>{1, 10}, {2, 0}, {3, 0}}) {
-    controller.report(kControllerChargePath, bytes_of(ControllerChargePath{10, 20u + path, path}));
+    controller.report(kBatteryChargePathReport, bytes_of(BatteryChargePathReport{10, 20u + path, path}));
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(reported(213), current);
     EXPECT_EQ(reported(218), path < 3 ? 20u + path : 22) << "there is no path 3";
@@ -89,7 +89,7 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
 
 TEST_F(SystemController, HubReconfiguresItsPinsAtTheControllersRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
-  soc::Storage& pins = machine.board.pins;
+  soc::RegisterStorage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);
   controller.report(kControllerState, bytes_of(ControllerState{3, 1}));
   session.run_for(soc::kMillisecond);
@@ -107,13 +107,13 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
   // Lets the amplifier's driver release the amplifier's reset. This also sets 'gP23', so it must not happen later.
   session.run_for(soc::kMillisecond);
   const struct {
-    ControllerOutputSetting output;
+    SmcOutputPinSetting output;
     u32 key, written;
   } cases[] = {{{0x100, 0, 0}, 'gP23', 0x300'0000}, {{0x001, 1, 0}, 'gP26', 0x300'0001},
                {{0x101, 0, 0}, 'gP23', 0x300'0003}, {{0x002, 0, 0}, 'gP23', 0x300'0003},
                {{0x200, 0, 0}, 'gP23', 0x300'0003}, {{0x000, 2, 0}, 'gP26', 0x300'0001}};
   for (const auto& [output, key, written] : cases) {
-    EXPECT_EQ(control.set(kControllerOutputSetting, output), IoStatus::ok);
+    EXPECT_EQ(control.set(kSmcOutputPinSetting, output), IoStatus::ok);
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(Reader(controller.keys[key]).read<u32>(), written) << output.value << ' ' << output.output;
   }
@@ -125,7 +125,7 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
 TEST_F(SystemController, HubRepeatsFailedRequestsToSetOutputPins) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto request_output = [&](u32 value, u16 output) {
-    EXPECT_EQ(control.set(kControllerOutputSetting, ControllerOutputSetting{value, output, 0}), IoStatus::ok);
+    EXPECT_EQ(control.set(kSmcOutputPinSetting, SmcOutputPinSetting{value, output, 0}), IoStatus::ok);
   };
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   for (u32 i = 0; i < 4; ++i) read('ab00', 2);

@@ -45,7 +45,7 @@ struct DisplayLink : testing::Test {
     ASSERT_TRUE(session.run_until([&] { return link.state() == LinkConversation::started; }));
   }
   IoStatus echo(std::string_view text) {
-    const IoStatus status = control.command(kDisplayEcho, std::as_bytes(std::span(text))).status;
+    const IoStatus status = control.command(kDisplayEchoRequest, std::as_bytes(std::span(text))).status;
     session.run_for(10 * soc::kMillisecond);
     return status;
   }
@@ -129,12 +129,12 @@ TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
 
 TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
   connect();
-  const RepeatDisplayEchoRequest repetition{.mode = RepeatDisplayEchoRequest::kRepeating,
+  const RepeatDisplayEchoRequest repetition{.mode = RepeatDisplayEchoRequest::kRepeatingMode,
                                             .first_delay = 1000,
                                             .period = 100'000,
                                             .left = 3,
                                             .counter = 0,
-                                            .command = kDisplayEcho,
+                                            .command = kDisplayEchoRequest,
                                             .size = 1,
                                             .data = {7}};
   EXPECT_EQ(control.command(kRepeatDisplayEcho, bytes_of(repetition)).status, IoStatus::ok);

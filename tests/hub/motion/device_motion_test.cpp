@@ -166,7 +166,7 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   machine.board.start_movements({{Wrist::still, 60}});
   set(kChargerConnected, 1);
   set(kCharging, 2);
-  EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
+  EXPECT_EQ(motion.set(kBatteryChargePath, ChargePath{.path = 1}), IoStatus::ok);
   set(kBasebandFirmwareLoading, 1);
   send_command(BatteryStatus{.is_charging = 1});
   send_command(RequestGyroBias{.is_on = 1});

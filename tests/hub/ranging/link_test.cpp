@@ -218,7 +218,7 @@ TEST_F(RangingLink, TheRadiosLogIsStoredInTheHostsMemory) {
   };
   start_radio();
   open(true);
-  EXPECT_EQ(transport.command(kSetRadioLog, bytes_of(RadioLogMemory{memory.address, kSize})).status,
+  EXPECT_EQ(transport.command(kSetRadioLogMemory, bytes_of(RadioLogMemory{memory.address, kSize})).status,
             IoStatus::ok);
   write("abcde");
   EXPECT_EQ(read(2), "ab");

@@ -54,7 +54,7 @@ class FakeAccelerometer final : public Accel {
     notifySampleTime(now);
   }
 
-  ControllerWithClients<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+  ControllerWithClientStorage<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
   TimerRunLoopEventSource fifo_{};
   u32 interval_ = 0, watermark_ = 0;
   u64 due_ = 0;  // time of the last sample in the next batch, even if the batch is read after that time

@@ -24,4 +24,4 @@ void measure_display_costs();
 void measure_gpu_costs();
 void measure_neural_costs();
 void measure_stream_costs();
-void show_costs_of_images();
+void show_firmware_instruction_costs();

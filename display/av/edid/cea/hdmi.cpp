@@ -7,7 +7,7 @@ namespace {
 constexpr u64 kHdmiInfoFrameId = info_frame_id(0x81, 5, 0x03'0C00);
 constexpr u32 kTmdsClockUnit = 5'000'000;
 
-void parse_max_clock(PYXAVSink& sink, u8 value) {
+void parse_max_tmds_clock(PYXAVSink& sink, u8 value) {
   constexpr u32 kMin = 165'000'000, kMax = 340'000'000;
   u32 clock = value * kTmdsClockUnit;
   if (clock && clock < kMin) {
@@ -93,7 +93,7 @@ void parse_hdmi_block(PYXAVSink& sink, cea::Data data) {
   its.physical_address = static_cast<u16>(data[3] << 8 | data[4]);
   its.has_physical_address = true;
   if (data.size() >= 6) parse_deep_colour_flags(its, data[5]);
-  if (data.size() >= 7) parse_max_clock(sink, data[6]);
+  if (data.size() >= 7) parse_max_tmds_clock(sink, data[6]);
   if (data.size() >= 8) parse_optional_fields(sink, data);
 }
 }  // namespace

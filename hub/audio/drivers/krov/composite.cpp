@@ -16,12 +16,12 @@ constexpr auto kFrameSources = [] {
 
 bool check(bool holds, const char* condition) {
   const IoStatus status = holds ? IoStatus::ok : IoStatus::bad_argument;
-  return driver_failure(FailureKind::condition, condition, status) == IoStatus::ok;
+  return log_driver_failure(FailureKind::condition, condition, status) == IoStatus::ok;
 }
 }  // namespace
 
-constinit const CompositeConnectionConfiguration kCompositeConnectionConfiguration{kFrameSources.data(),
-                                                                                   kFrameSources.size()};
+constinit const CompositeConnectionConfiguration kAmplifierFifoConnectionConfig{kFrameSources.data(),
+                                                                                kFrameSources.size()};
 constinit CompositeConnection composite('hlcp', serial_receivers,
                                         std::span(serial_senders).first(kSenderCount),
                                         {kFrameSources.data(), kFrameSources.size()});
@@ -71,10 +71,10 @@ IoStatus CompositeConnection::perform_clear_config() {
 }
 
 IoStatus CompositeConnection::perform_enable(bool on) {
-  return enable_all_or_none(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
+  return switch_all_parts_or_none(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
 }
 IoStatus CompositeConnection::perform_power_change(bool on) {
-  return enable_all_or_none(1 + count(), on, [&](u64 i, bool on) {
+  return switch_all_parts_or_none(1 + count(), on, [&](u64 i, bool on) {
     return i ? connection(i - 1).powerEnable(on) : enable_power(ClockBlockId::krov, on);
   });
 }

@@ -41,5 +41,5 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConnection
 
 // Controls the connections (connections.h) of all serial units that the amplifier uses.
 extern CompositeConnection composite;
-extern const CompositeConnectionConfiguration kCompositeConnectionConfiguration;
+extern const CompositeConnectionConfiguration kAmplifierFifoConnectionConfig;
 }  // namespace krov

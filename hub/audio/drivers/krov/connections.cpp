@@ -86,8 +86,8 @@ IoStatus FifoConnection::perform_power_change(bool on) { return enable_power(Clo
 IoStatus FifoConnection::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
-    return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
-  const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwnSource;
+    return log_driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
+  const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kSourceOfThisConnection;
   kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
                              group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
   return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
@@ -105,7 +105,7 @@ IoStatus FifoConnection::start_pulses() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseGeneratorConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
-  if (!generator) return driver_failure(FailureKind::pointer, "frameGenMux", IoStatus::no_mapping);
+  if (!generator) return log_driver_failure(FailureKind::pointer, "frameGenMux", IoStatus::no_mapping);
   if (const IoStatus status = generator->configure_and_enable(true, bytes_of(pulses)); status != IoStatus::ok)
     return status;
   const u32 level = 1u << (12 + number_);
@@ -144,9 +144,9 @@ IoStatus FifoConnection::perform_enable(bool on) {
 IoStatus FifoConnection::primeFIFO() {
   const LockGuard guard(audio_drivers_lock);
   if (!isPowered())
-    return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
+    return log_driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
   if (!isConfigured())
-    return driver_failure(FailureKind::condition, "!(isConfigured() == false)", IoStatus::not_running);
+    return log_driver_failure(FailureKind::condition, "!(isConfigured() == false)", IoStatus::not_running);
   if (group_.queues)
     for (int times = 0; times < 2; ++times) kControlRegisters.writeReg(group_.queues + 8 * number_, 0);
   return IoStatus::ok;

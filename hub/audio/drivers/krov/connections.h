@@ -6,12 +6,12 @@
 
 namespace krov {
 struct FrameSource {
-  static constexpr u32 kOwnSource = ~0u;
+  static constexpr u32 kSourceOfThisConnection = ~0u;
 
   u32 frame_generator;  // the generator that starts the frames
   u32 mode;             // selects a group of sources; each group has one source for each connection
-  u32 number =
-      kOwnSource;  // for PDM connections: number of the connection whose source to use; kOwnSource: its own
+  // For PDM connections: number of the connection whose source to use
+  u32 number = kSourceOfThisConnection;
 
   // These fields apply only to PDM connections with `mode` = 3, whose frames come from a pulse generator.
   u16 starts_high = 0;

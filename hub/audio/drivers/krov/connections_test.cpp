@@ -107,14 +107,14 @@ TEST(KrovConnections, CanBeEnabledAsAGroup) {
   };
   EXPECT_EQ(composite.setConfig(bytes_of(sources_of(kConnects - 1))), IoStatus::bad_argument);
   EXPECT_EQ(composite.setConfig(bytes_of(u64{0})), IoStatus::bad_argument);
-  ASSERT_EQ(composite.setConfig(bytes_of(krov::kCompositeConnectionConfiguration)), IoStatus::ok);
+  ASSERT_EQ(composite.setConfig(bytes_of(krov::kAmplifierFifoConnectionConfig)), IoStatus::ok);
   EXPECT_EQ(composite.configure(), IoStatus::not_running);
   ASSERT_EQ(composite.powerEnable(true), IoStatus::ok);
   ASSERT_EQ(composite.configure(), IoStatus::ok);
   EXPECT_EQ(wrapper(0x120 + 4 * 11), 11u);
   EXPECT_EQ(wrapper(0x120 + 4 * 13), 19u);
   EXPECT_FALSE(composite.isConfigMatch(bytes_of(sources_of(kConnects))));
-  std::copy_n(krov::kCompositeConnectionConfiguration.sources, kConnects, sources.begin());
+  std::copy_n(krov::kAmplifierFifoConnectionConfig.sources, kConnects, sources.begin());
   EXPECT_TRUE(composite.isConfigMatch(bytes_of(sources_of(kConnects)))) << "whereever they stand";
 
   ASSERT_EQ(krov::serial_senders[1].deConfigure(), IoStatus::ok);

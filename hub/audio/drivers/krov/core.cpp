@@ -56,7 +56,8 @@ IoStatus check_access_range(u64 offset, u64 size) {
        offset <= kMemorySize && size <= kMemorySize - offset},
   };
   for (const auto& [text, holds] : conditions)
-    if (!holds) return driver_failure(FailureKind::condition, text, IoStatus::bad_argument, "check_place");
+    if (!holds)
+      return log_driver_failure(FailureKind::condition, text, IoStatus::bad_argument, "check_place");
   return IoStatus::ok;
 }
 }  // namespace
@@ -87,10 +88,10 @@ IoStatus Core::setMaxHeapSize(u64 size) {
 IoStatus Core::loadFirmware(Bytes image) {
   constexpr u32 kInterrupts = 0xF4, kAllInterrupts = 7;
   const LockGuard guard(audio_drivers_lock);
-  if (!image.data()) return driver_failure(FailureKind::pointer, "imageBuffer", IoStatus::not_ready);
-  if (image.empty()) return driver_failure(FailureKind::condition, "imageSize > 0", IoStatus::not_ready);
+  if (!image.data()) return log_driver_failure(FailureKind::pointer, "imageBuffer", IoStatus::not_ready);
+  if (image.empty()) return log_driver_failure(FailureKind::condition, "imageSize > 0", IoStatus::not_ready);
   if (!max_record_bytes_)
-    return driver_failure(FailureKind::condition, "!(mMaxHeapSize == 0)", IoStatus::not_ready);
+    return log_driver_failure(FailureKind::condition, "!(mMaxHeapSize == 0)", IoStatus::not_ready);
   if (const IoStatus status = load(image, max_record_bytes_); status != IoStatus::ok) return status;
   kWrapperRegisters.writeReg(kInterrupts, kAllInterrupts);
   is_ready_ = true;
@@ -99,7 +100,7 @@ IoStatus Core::loadFirmware(Bytes image) {
 
 IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
   const LockGuard guard(audio_drivers_lock);
-  if (!is_ready_) return driver_failure(FailureKind::condition, "mIsReady", IoStatus::not_running);
+  if (!is_ready_) return log_driver_failure(FailureKind::condition, "mIsReady", IoStatus::not_running);
   if (const IoStatus status = check_access_range(offset, data.size()); status != IoStatus::ok) return status;
   for (u64 i = 0; i < data.size(); i += sizeof(u32)) {
     const u32 word = kMemory.readReg(static_cast<u32>(offset + i));

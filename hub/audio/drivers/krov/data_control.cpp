@@ -46,7 +46,7 @@ IoStatus DataControl::powerEnable(bool on) {
       status, for_each_path([on](const DataPath& path) { return enable_component_power(*path.dma, on); }));
   status = first_failure(
       status, for_each_path([on](const DataPath& path) { return enable_component_power(*path.port, on); }));
-  return driver_failure(FailureKind::call, "_performPowerEnable(inEnable)", status);
+  return log_driver_failure(FailureKind::call, "_performPowerEnable(inEnable)", status);
 }
 
 IoStatus DataControl::configure() {
@@ -56,7 +56,7 @@ IoStatus DataControl::configure() {
     return status == IoStatus::ok ? path.dma->apply_or_clear_configuration(true, bytes_of(path.words))
                                   : status;
   });
-  return driver_failure(FailureKind::call, "_performConfigure(inConfig)", status);
+  return log_driver_failure(FailureKind::call, "_performConfigure(inConfig)", status);
 }
 
 IoStatus DataControl::enable(bool on) {
@@ -69,12 +69,12 @@ IoStatus DataControl::enable(bool on) {
     status = first_failure(status, for_each_path(stop));
   else if (status == IoStatus::ok)
     status = enable_ports();
-  return driver_failure(FailureKind::call, "_performEnable(inEnable)", status);
+  return log_driver_failure(FailureKind::call, "_performEnable(inEnable)", status);
 }
 
 IoStatus DataControl::flush() {
   const LockGuard guard(audio_drivers_lock);
-  return driver_failure(FailureKind::call, "_performFlush()", for_each_path(flush_path));
+  return log_driver_failure(FailureKind::call, "_performFlush()", for_each_path(flush_path));
 }
 
 bool DataControl::isPowered() const {

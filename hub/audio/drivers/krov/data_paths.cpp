@@ -29,10 +29,10 @@ IoStatus enable_with_power(bool on, bool has_power, Power power, Enable enable) 
 IoStatus start(DataControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;
-  status = node_failure(FailureKind::call, "mKROVDataControl.configure(&mKROVDataControlConfig)",
-                        control.configure());
+  status = log_node_failure(FailureKind::call, "mKROVDataControl.configure(&mKROVDataControlConfig)",
+                            control.configure());
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mKROVDataControl.enable(true)", control.enable(true));
+    status = log_node_failure(FailureKind::call, "mKROVDataControl.enable(true)", control.enable(true));
   if (status != IoStatus::ok) ignore(control.enable(false));
   return status;
 }
@@ -44,13 +44,15 @@ IoStatus enable(KrovPath path, bool on) {
   return krov::enable_with_power(
       on, control.isPowered(),
       [&](bool on) {
-        return node_failure(FailureKind::call,
-                            on ? "mKROVDataControl.powerEnable(true)" : "mKROVDataControl.powerEnable(false)",
-                            control.powerEnable(on));
+        return log_node_failure(
+            FailureKind::call,
+            on ? "mKROVDataControl.powerEnable(true)" : "mKROVDataControl.powerEnable(false)",
+            control.powerEnable(on));
       },
       [&](bool on) {
         return on ? krov::start(control)
-                  : node_failure(FailureKind::call, "mKROVDataControl.enable(false)", control.enable(false));
+                  : log_node_failure(FailureKind::call, "mKROVDataControl.enable(false)",
+                                     control.enable(false));
       });
 }
 
@@ -61,10 +63,10 @@ IoStatus enable_haptic_control(bool on) {
   return krov::enable_with_power(
       on, port.isPowered(),
       [&](bool on) {
-        return node_failure(FailureKind::call, "mKROVControlPort.powerEnable(inEnable)",
-                            krov::enable_component_power(port, on));
+        return log_node_failure(FailureKind::call, "mKROVControlPort.powerEnable(inEnable)",
+                                krov::enable_component_power(port, on));
       },
       [&](bool on) {
-        return node_failure(FailureKind::call, "mKROVControlPort.enable(inEnable)", port.enable(on));
+        return log_node_failure(FailureKind::call, "mKROVControlPort.enable(inEnable)", port.enable(on));
       });
 }

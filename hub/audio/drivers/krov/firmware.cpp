@@ -80,7 +80,7 @@ IoStatus load(std::span<const std::byte> image, u64 max_record_bytes) {
   FirmwareMapper mapper({&krov_firmware_window, 1}, max_record_bytes);
   FirmwareDevice device(mapper);
   KSQMemorySource source(image);
-  return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),
-                        IoStatus::invalid_image);
+  return log_kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),
+                            IoStatus::invalid_image);
 }
 }  // namespace krov

@@ -25,7 +25,7 @@ class AudioControl::Operation {
   bool check_step(const char* step, IoStatus status) {
     if (status != IoStatus::ok && is_debugged_)
       KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s) != 0", step);
-    status_ = first_failure(status_, driver_failure(FailureKind::call, step, status, "did"));
+    status_ = first_failure(status_, log_driver_failure(FailureKind::call, step, status, "did"));
     return status == IoStatus::ok;
   }
   IoStatus status() const { return status_; }
@@ -47,7 +47,7 @@ void AudioControl::setIsDebugEnabled(bool on) {
 
 IoStatus AudioControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
-  if (is_on()) return driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
+  if (is_on()) return log_driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_firmware_loaded, kMaxRecordBytes);
   const auto check_step = [&](const char* step, IoStatus status) {
     return operation.check_step(step, status);
@@ -63,10 +63,10 @@ IoStatus AudioControl::configure(Bytes firmware) {
       check_step("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
                  core.loadFirmware(firmware)) &&
       check_step("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
-                 composite.setConfig(bytes_of(kCompositeConnectionConfiguration))) &&
+                 composite.setConfig(bytes_of(kAmplifierFifoConnectionConfig))) &&
       check_step("mKROVComposite.configure()", composite.configure());
   if (!is_configured_) release(operation);
-  return driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
+  return log_driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
 }
 
 void AudioControl::release(Operation& operation) {
@@ -82,15 +82,15 @@ void AudioControl::release(Operation& operation) {
 
 IoStatus AudioControl::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (!on) return driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
+  if (!on) return log_driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || is_enabled_)
-    return driver_failure(FailureKind::call, "_getNextState(kEnable)", IoStatus::not_found);
+    return log_driver_failure(FailureKind::call, "_getNextState(kEnable)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_enabled);
   is_enabled_ = operation.check_step("mMCAStream->startData(true)", stream_.startData(true)) &&
                 operation.check_step("mKROVComposite.enable(true)", composite.enable(true)) &&
                 operation.check_step("mKROVComposite.primeFIFO()", composite.primeFIFO());
   if (!is_enabled_) stop_data_stream(operation);
-  return driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
+  return log_driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
 }
 
 void AudioControl::stop_data_stream(Operation& operation) {
@@ -102,12 +102,12 @@ void AudioControl::stop_data_stream(Operation& operation) {
 
 IoStatus AudioControl::enableSyncClocks(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (!on) return driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
+  if (!on) return log_driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || has_clocks_)
-    return driver_failure(FailureKind::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
+    return log_driver_failure(FailureKind::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
   Operation operation(*this, Operation::kNoEvent);
   has_clocks_ = operation.check_step("mMCAStream->enableSyncClocks(true)", stream_.enableSyncClocks(true));
-  return driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
+  return log_driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
 }
 
 IoStatus AudioControl::reset() {
@@ -135,18 +135,20 @@ IoStatus AudioControl::reset() {
 
 IoStatus start(Bytes firmware) {
   if (firmware.empty())
-    return node_failure(FailureKind::condition, "lKROVAudioControlConfig._firmwareLength > 0",
-                        IoStatus::not_ready);
+    return log_node_failure(FailureKind::condition, "lKROVAudioControlConfig._firmwareLength > 0",
+                            IoStatus::not_ready);
   const LockGuard guard(audio_drivers_lock);
   // First switches off everything that the last stop has left on.
   if (const IoStatus status = stop(); status != IoStatus::ok) return status;
-  IoStatus status = node_failure(FailureKind::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
-                                 audio_control.configure(firmware));
+  IoStatus status =
+      log_node_failure(FailureKind::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
+                       audio_control.configure(firmware));
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mKROVAudioControl.enable(true)", audio_control.enable(true));
+    status =
+        log_node_failure(FailureKind::call, "mKROVAudioControl.enable(true)", audio_control.enable(true));
   if (status == IoStatus::ok)
-    status = node_failure(FailureKind::call, "mKROVAudioControl.enableSyncClocks(true)",
-                          audio_control.enableSyncClocks(true));
+    status = log_node_failure(FailureKind::call, "mKROVAudioControl.enableSyncClocks(true)",
+                              audio_control.enableSyncClocks(true));
   if (status != IoStatus::ok) ignore(stop());
   return status;
 }
@@ -154,6 +156,6 @@ IoStatus start(Bytes firmware) {
 IoStatus stop() {
   const LockGuard guard(audio_drivers_lock);
   if (!audio_control.is_on()) return IoStatus::ok;
-  return node_failure(FailureKind::call, "mKROVAudioControl.reset()", audio_control.reset());
+  return log_node_failure(FailureKind::call, "mKROVAudioControl.reset()", audio_control.reset());
 }
 }  // namespace krov

@@ -131,9 +131,9 @@ u32 getI2SMCLKMask(const Stream& stream) { return stream.master_clock->pins; }
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) {
   const StreamClock& clock = *stream.clock_generator;
   if (clock.generator == kExternalSyncClocksId || (stream.frame_generator && !is_master(stream)))
-    return driver_failure(FailureKind::condition,
-                          "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
-                          IoStatus::bad_argument);
+    return log_driver_failure(FailureKind::condition,
+                              "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
+                              IoStatus::bad_argument);
   configuration = {clock.divisor, has_master_clock(stream)
                                       ? getI2SMCLKConfig(stream)
                                       : ClockSource{ClockSource::port, *get_port_index(clock.source)}};

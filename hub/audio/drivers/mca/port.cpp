@@ -103,8 +103,8 @@ IoStatus DataPin::enable_outputs(u32 mask, bool on) {
 IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (mask & ~processor_outputs_.kAllBits)
-    return driver_failure(FailureKind::condition, "!((~(getMaxKROVMask()) & inMask) > 0)",
-                          IoStatus::bad_argument);
+    return log_driver_failure(FailureKind::condition, "!((~(getMaxKROVMask()) & inMask) > 0)",
+                              IoStatus::bad_argument);
   return processor_outputs_.modifyRefCount(mask, on, [this](u32 bits) {
     registers_of_port(port_).writeReg(kProcessorOutputs, bits);
     return IoStatus::ok;

@@ -10,14 +10,14 @@ using namespace mca;
 namespace {
 template <typename Enable>
 IoStatus enable_each_pin(u32 pins, bool on, Enable enable) {
-  return enable_all_or_none(kPortCount, on, [&](u64 port, bool on) {
+  return switch_all_parts_or_none(kPortCount, on, [&](u64 port, bool on) {
     return pins >> port & 1 ? enable(ports[port], on) : IoStatus::ok;
   });
 }
 
 // Connects a transmitter to a pin. The pin stays powered while it has transmitters.
 IoStatus enable_output(DataPin& pin, u32 unit, bool on) {
-  return enable_in_order(2, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return pin.powerEnable(on);
     const auto index = getSerDesIndex(unit);
     IoStatus status;
@@ -41,12 +41,12 @@ IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream
   const LockGuard guard(audio_drivers_lock);
   return users.modifyRefCountAndCb(on, [&](bool on) {
     if (!is_valid(configuration_)) return IoStatus::bad_argument;
-    return enable_all_or_none(steps.size(), on, [&](u64 i, bool on) {
+    return switch_all_parts_or_none(steps.size(), on, [&](u64 i, bool on) {
       const auto& [text, enable] = steps[i];
       const IoStatus status = (this->*enable)(on);
       if (status != IoStatus::ok && is_debugged_)
         KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", text, on);
-      return driver_failure(FailureKind::call, text, status);
+      return log_driver_failure(FailureKind::call, text, status);
     });
   });
 }
@@ -99,7 +99,7 @@ IoStatus MCAStream::enable_clock_generator(bool on) {
   if (const IoStatus status = getClockGenConfig(configuration_, configuration); status != IoStatus::ok)
     return status;
   ClockGen& generator = ports[*getClockGenIndex(clock.generator)].clock_generator;
-  return enable_in_order(2, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     if (step) return generator.combinedEnable(on, bytes_of(configuration));
     return has_master_clock(configuration_) ? enableMCLK(on) : IoStatus::ok;
   });
@@ -120,19 +120,19 @@ IoStatus MCAStream::enable_sync_pins(bool on) {
 }
 
 IoStatus MCAStream::enable_frames(bool on) {
-  return enable_in_order(3, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(3, on, [&](u64 step, bool on) {
     if (step == 0) return is_master(configuration_) ? enableClockGen(on) : IoStatus::ok;
-    return step == 1 ? configure_frame_generator(on) : frame_generator().enable(on);
+    return step == 1 ? request_frame_generator(on) : frame_generator().enable(on);
   });
 }
 
 // Sets up the frame generator or releases it. The stream's serial units and its clock pins both need the generator, so
 // its users are counted.
-IoStatus MCAStream::configure_frame_generator(bool on) {
+IoStatus MCAStream::request_frame_generator(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();
   return frames_.modifyRefCountAndCb(on, [&](bool on) {
-    return enable_in_order(2, on, [&](u64 step, bool on) {
+    return switch_parts_in_order(2, on, [&](u64 step, bool on) {
       return step ? generator.apply_or_clear_configuration(on, bytes_of(configuration))
                   : generator.powerEnable(on);
     });
@@ -148,10 +148,11 @@ IoStatus MCAStream::await_last_frames(bool on) {
 IoStatus MCAStream::enable_units(bool on) {
   if (is_data_generated_externally(configuration_)) return IoStatus::ok;
   if (on && frame_generator().isEnabled())
-    return driver_failure(FailureKind::condition,
-                          "!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())", IoStatus::busy);
-  return enable_all_or_none(configuration_.units.size(), on,
-                            [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
+    return log_driver_failure(FailureKind::condition,
+                              "!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())",
+                              IoStatus::busy);
+  return switch_all_parts_or_none(configuration_.units.size(), on,
+                                  [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
 }
 
 IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
@@ -166,9 +167,9 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
                                   : status;
   };
   enum : u64 { kFrameGenerator, kPower, kFifo, kReset, kSerialUnit, kStepCount };
-  return enable_in_order(kStepCount, on, [&](u64 step, bool on) {
+  return switch_parts_in_order(kStepCount, on, [&](u64 step, bool on) {
     switch (step) {
-      case kFrameGenerator: return configure_frame_generator(on);
+      case kFrameGenerator: return request_frame_generator(on);
       case kPower: return serial_unit.powerEnable(on);
       case kFifo: return enable_fifo(on);
       case kReset: return on ? IoStatus::ok : serial_unit.reset();
@@ -178,7 +179,7 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
 }
 
 IoStatus MCAStream::enable_outputs(bool on) {
-  return enable_all_or_none(configuration_.units.size(), on, [&](u64 i, bool on) {
+  return switch_all_parts_or_none(configuration_.units.size(), on, [&](u64 i, bool on) {
     const StreamUnit& unit = configuration_.units[i];
     return enable_each_pin(getI2SDOUTMask(unit), on,
                            [&](Port& port, bool on) { return enable_output(port.data, unit.unit, on); });

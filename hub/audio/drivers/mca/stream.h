@@ -34,7 +34,7 @@ class MCAStream {
   IoStatus enable_pins_without_frames(bool on);
   IoStatus enable_sync_pins(bool on);
   IoStatus enable_frames(bool on);
-  IoStatus configure_frame_generator(bool on);
+  IoStatus request_frame_generator(bool on);
   IoStatus await_last_frames(bool on);
   IoStatus enable_units(bool on);
   IoStatus enable_unit(const mca::StreamUnit& unit, bool on);

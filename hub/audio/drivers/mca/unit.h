@@ -28,7 +28,7 @@ class Unit : public ConfiguredComponent<Configuration> {
     return registers_.pollForValue(kControl, kResetBit, 0);
   }
   IoStatus perform_configure() final {
-    if (this->isEnabled()) return driver_failure(IoStatus::busy);
+    if (this->isEnabled()) return log_driver_failure(IoStatus::busy);
     const IoStatus status = perform_enable(false);
     if (status == IoStatus::ok) write_settings();
     return status;

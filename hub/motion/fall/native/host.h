@@ -9,8 +9,8 @@ struct RecordingFallHost final : FallReportReceiver {
   void publish(std::span<const std::byte> report) override {
     reports.emplace_back(report.begin(), report.end());
   }
-  void wake_for_fall() override { ++wakes; }
-  void wake_for_recording() override {}
+  void wake_host_for_fall() override { ++wakes; }
+  void wake_host_for_recording() override {}
   bool is_awake() const override { return false; }
   u64 now() const override { return time; }
 

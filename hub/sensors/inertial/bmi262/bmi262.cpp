@@ -105,7 +105,8 @@ IoStatus Bmi262::probe(u32& score) {
 }
 
 ChipSettings Bmi262::accelerometer_ranges() const {
-  if (chip_ == kBmi282ChipId || revision_ == kDoubledRanges || revision_ == kDoubledRanges2)
+  if (chip_ == kBmi282ChipId || revision_ == kDoubledRangesInRevision33 ||
+      revision_ == kDoubledRangesInRevision49)
     return kDoubledRangeTable;
   return revision_ == kWideRanges ? kWideRangeTable : ChipSettings(kDefaultRangeTable);
 }
@@ -276,8 +277,9 @@ void Bmi262::deliver_entry(const Entry& entry, u64 time, bool is_last) {
   else if (rate != ImuPower{registers_[kPower]}.rate)
     ++surprising_rates_;
   const auto& [acceleration, rotation] = entry.samples;
-  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
-  if (is_on(kAccelerometer) && acceleration.is_valid) {
+  if (is_part_enabled(kGyroscope) && rotation.is_valid)
+    gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_part_enabled(kAccelerometer) && acceleration.is_valid) {
     accelerometer_.processSample(time, temperature_, acceleration.counts, is_last);
     accelerometer_.process_stored_events();
   }
@@ -320,8 +322,8 @@ void Bmi262::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi262 bmi262_driver;
-constinit ImuAccelPart accelerometer(bmi262_driver, AccelController::kFixedFilter);
-constinit ImuGyroPartWithController<DefaultModeController> gyroscope(bmi262_driver);
+constinit ImuAccelerometer accelerometer(bmi262_driver, AccelController::kFixedFilter);
+constinit ImuGyroscopeWithController<ControllerWithDefaultMode> gyroscope(bmi262_driver);
 constinit Bmi262 bmi262_driver(kModel, bmi262_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi262, bmi262_driver);

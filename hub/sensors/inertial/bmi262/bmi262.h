@@ -11,8 +11,8 @@ struct Bmi262Model {
 
 class Bmi262 final : private Bmi262Model, public FifoImu {
  public:
-  constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
-                   ImuGyroPart& gyroscope)
+  constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelerometer& accelerometer,
+                   ImuGyroscope& gyroscope)
       : Bmi262Model{model}, FifoImu(own_model, port, accelerometer, gyroscope, kInitialTimeBase) {}
 
   IoStatus probe(u32& score) override;
@@ -43,7 +43,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   void on_time_base_changed() override;
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
   // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.
-  void notify_clients_of_intervals(InertialSensor& sensor, u32 divisor) const override {
+  void notify_clients_of_sample_intervals(InertialSensor& sensor, u32 divisor) const override {
     sensor.notifyStateChange(base_interval_, divisor * base_interval_, sensor_state_for(divisor));
   }
   Entry decode(Bytes entry) const override;

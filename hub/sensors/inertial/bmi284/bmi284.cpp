@@ -85,7 +85,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   for (u32 each = 0; each < kPartCount; ++each) {
     sensor(each).initPipeline(sizeof(SensorReport));
     sensor(each).setReportSink(pass_to_controller, &sensor(each));
-    sensor(each).use_pipeline(true);
+    sensor(each).send_samples_to_pipeline(true);
   }
   ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
   ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
@@ -134,8 +134,8 @@ void Bmi284::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi284 bmi284_driver;
-constinit ImuAccelPart accelerometer(bmi284_driver);
-constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
+constinit ImuAccelerometer accelerometer(bmi284_driver);
+constinit ImuGyroscopeWithController<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
 constinit Bmi284 bmi284_driver(bmi284_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284, bmi284_driver);

@@ -31,8 +31,9 @@ IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::sp
 
 void Bmi284Family::deliver_entry(const Entry& entry, u64 time, bool) {
   const auto& [acceleration, rotation] = entry.samples;
-  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
-  if (is_on(kAccelerometer) && acceleration.is_valid)
+  if (is_part_enabled(kGyroscope) && rotation.is_valid)
+    gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_part_enabled(kAccelerometer) && acceleration.is_valid)
     accelerometer_.processSample(time, temperature_, acceleration.counts, false);
 }
 

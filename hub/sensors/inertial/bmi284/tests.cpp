@@ -91,7 +91,7 @@ Deflection Bmi284::measure_deflection(u16 test) {
 IoStatus Bmi284::test_accelerometer() {
   constexpr u32 kSettleTime = 10 * kMillisecond;
   constexpr u16 kModeBits = 0xC00;
-  const auto write_and_wait = [this](u32 number, u16 value) {
+  const auto write_register_and_wait = [this](u32 number, u16 value) {
     write(number, value);
     HMX_sleep_us(kSettleTime);
   };
@@ -99,8 +99,8 @@ IoStatus Bmi284::test_accelerometer() {
   write(kWatermark, 0);
   unlock(kUnlockKeys);
   write(kPage, kPrepareTrimPage);
-  write_and_wait(kPower, 0x10);
-  write_and_wait(bmi284::kAccelerometer, 0x10);
+  write_register_and_wait(kPower, 0x10);
+  write_register_and_wait(bmi284::kAccelerometer, 0x10);
   write(kDecimation, decimation | 1 << 15);
   write(kDecimation, decimation | 1 << 15 | 3);
   write(bmi284::kAccelerometer, 0x10 | kModeBits);

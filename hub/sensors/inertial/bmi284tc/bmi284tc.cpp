@@ -104,7 +104,7 @@ bool Bmi284tc::is_pause_over() const {
 
 void Bmi284tc::enter_gyroscope_state(u32 state) {
   constexpr u64 kPause = 5'000;
-  const bool disturbs = !gyroscope_switch_.target() && is_powered(HMXImuDriver::kAccelerometer);
+  const bool disturbs = !gyroscope_switch_.target() && is_part_powered(HMXImuDriver::kAccelerometer);
   switch (state) {
     case kIdle: waits_since_ = 0; return;
     case kRequested: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
@@ -152,8 +152,8 @@ void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi284tc bmi284tc_driver;
-constinit ImuAccelPart accelerometer(bmi284tc_driver);
-constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
+constinit ImuAccelerometer accelerometer(bmi284tc_driver);
+constinit ImuGyroscopeWithController<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
 constinit Bmi284tc bmi284tc_driver(bmi284tc_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284tc, bmi284tc_driver);

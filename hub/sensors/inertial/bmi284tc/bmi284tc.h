@@ -8,7 +8,7 @@
 
 class Bmi284tc final : public Bmi284Family {
  public:
-  constexpr Bmi284tc(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
+  constexpr Bmi284tc(HMXRegisterPort& port, ImuAccelerometer& accelerometer, ImuGyroscope& gyroscope)
       : Bmi284Family(kModel, port, accelerometer, gyroscope, {}) {}
 
   IoStatus start(RunLoop& main) override;
@@ -28,7 +28,7 @@ class Bmi284tc final : public Bmi284Family {
   // These functions start the chip (boot.cpp).
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
-  void write_and_wait(u32 number, u16 value);
+  void write_register_and_wait(u32 number, u16 value);
   void unlock();
   u16 modify_register(u32 number, u16 mask, u32 value);
   IoStatus restart_and_identify();

@@ -12,13 +12,13 @@ constexpr u32 kSettleTime = 10'000;  // in microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
-void Bmi284tc::write_and_wait(u32 number, u16 value) {
+void Bmi284tc::write_register_and_wait(u32 number, u16 value) {
   write(number, value);
   HMX_sleep_us(kSettleTime);
 }
 
 void Bmi284tc::unlock() {
-  for (const u16 key : kUnlockKeys) write_and_wait(kUnlock, key);
+  for (const u16 key : kUnlockKeys) write_register_and_wait(kUnlock, key);
 }
 
 // Changes some bits of a hidden register. Returns the register's new value.
@@ -57,16 +57,16 @@ IoStatus Bmi284tc::restart_and_identify() {
   HMX_sleep_us(kRestartTime);
   HMX_log(kLogDebug, "POR pending: %x\n", read(kStartPending));
   read(kDeviceId);
-  write_and_wait(kPower, kPowered);
+  write_register_and_wait(kPower, kPowered);
   unlock();
-  write_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageOpenValue);
   const bool is_open = read_hidden_register(kPage) == kPageOpenValue;
   if (is_open) {
     adjust_trim();
     sample_version_ = read_hidden_register(kSiliconVersion) & 7;
     serial_number_ = read_serial_number();
   }
-  write_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageClosedValue);
   HMX_log(kLogDebug, "%s::boot -> %x [sample_version %x, snr=%llx]", model(), is_open ? 0 : ~0u,
           sample_version_, static_cast<unsigned long long>(serial_number_));
   return is_open ? IoStatus::ok : IoStatus::no_device;
@@ -75,22 +75,22 @@ IoStatus Bmi284tc::restart_and_identify() {
 IoStatus Bmi284tc::check_trim_words() {
   const u16 expected = read(kTrimChecksum);
   unlock();
-  write_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageOpenValue);
   std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
-  write_and_wait(kPage, kPageClosedValue);
-  words[kSettingsTrimWordIndex] |= settings_trim_bits(read(kUnknownSetting16), read(kRestart));
+  write_register_and_wait(kPage, kPageClosedValue);
+  words[kSettingsTrimWordIndex] |= missing_trim_bits(read(kUnknownSetting16), read(kRestart));
   return verify_trim_checksum(words, expected);
 }
 
 void Bmi284tc::set_up_temperature_compensation() {
-  write_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageOpenValue);
   read_hidden_register(kSiliconVersion);
   read_serial_number();
-  write_and_wait(kPage, kPageClosedValue);
-  write_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageOpenValue);
   copy_temperature_coefficients();
-  write_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageClosedValue);
 }
 
 void Bmi284tc::copy_temperature_coefficients() {
@@ -127,12 +127,12 @@ void Bmi284tc::copy_temperature_coefficients() {
 IoStatus Bmi284tc::write_fixed_settings() {
   if (read(kManufacturer) != kManufacturerId) return IoStatus::ok;
   HMX_pulse_monitor_pause();
-  write_and_wait(kPower, kPowered);
+  write_register_and_wait(kPower, kPowered);
   unlock();
-  write_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageOpenValue);
   adjust_trim();
   copy_temperature_coefficients();
-  write_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageClosedValue);
   HMX_pulse_monitor_resume();
   return IoStatus::ok;
 }

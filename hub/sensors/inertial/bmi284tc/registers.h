@@ -42,7 +42,7 @@ constexpr u32 kTrimWordCount = 63, kSettingsTrimWordIndex = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
 // The factory word with the index kSettingsTrimWordIndex lacks some bits, which are in the registers kUnknownSetting16
 // and kRestart. Returns these bits.
-constexpr u16 settings_trim_bits(u16 setting16, u16 restart) {
+constexpr u16 missing_trim_bits(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }
 

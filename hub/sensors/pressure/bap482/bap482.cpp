@@ -79,7 +79,7 @@ IoStatus Bap482::start(RunLoop& main) {
 }
 
 // Tests the chip's pin: lets the chip set it to both levels, and checks the result.
-IoStatus Bap482::test_pin() {
+IoStatus Bap482::test_interrupt_pin() {
   const auto level_after = [this](u8 setting, bool& level) {
     const IoStatus status = write(kInterruptPin, setting);
     level = port_.is_pin_high(HMXRegisterPort::kStreamChannel);
@@ -92,7 +92,8 @@ IoStatus Bap482::test_pin() {
 }
 
 IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
-  return to == kPinTestMode ? test_pin() : Bap482Family::checkOperatingMode(from, to, configuration);
+  return to == kPinTestMode ? test_interrupt_pin()
+                            : Bap482Family::checkOperatingMode(from, to, configuration);
 }
 
 // Functions that operate the chip

@@ -32,7 +32,7 @@ class Bap482 final : public Bap482Family {
 
  private:
   IoStatus identify();
-  IoStatus test_pin();
+  IoStatus test_interrupt_pin();
   IoStatus set_up_heater(Bytes data, Writer& out);
 
   IoStatus wake() override;

@@ -31,7 +31,7 @@ IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
   return IoStatus::ok;
 }
 
-IoStatus EarlyBap482::write_and_wait(u32 number, u8 value) {
+IoStatus EarlyBap482::write_register_and_wait(u32 number, u8 value) {
   constexpr u32 kSettling = 1000;
   const IoStatus status = write(number, value);
   HMX_sleep_us(kSettling);
@@ -39,7 +39,7 @@ IoStatus EarlyBap482::write_and_wait(u32 number, u8 value) {
 }
 
 IoStatus EarlyBap482::write_and_verify(u32 number, u8 value) {
-  IoStatus status = write_and_wait(number, value);
+  IoStatus status = write_register_and_wait(number, value);
   u8 written = 0;
   if (status == IoStatus::ok) status = readRegisters(number, writable_bytes_of(written));
   return status == IoStatus::ok && written != value ? IoStatus::device_error : status;
@@ -79,7 +79,8 @@ IoStatus EarlyBap482::wake() {
 }
 
 IoStatus EarlyBap482::stop_measuring(u8& measurement) {
-  if (const IoStatus status = write_and_wait(kMeasurement, kStopMeasuringValue); status != IoStatus::ok)
+  if (const IoStatus status = write_register_and_wait(kMeasurement, kStopMeasuringValue);
+      status != IoStatus::ok)
     return status;
   const IoStatus status = readRegisters(kMeasurement, writable_bytes_of(measurement));
   measurement &= kRunningMask;
@@ -93,7 +94,7 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   read_sample_[0] = set_read_address(kSample);
   read_sample_[1] = read_bytes(options_.sample_size);
   frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
-  return status == IoStatus::ok ? write_and_wait(kMeasurement, kStartMeasuringValue) : status;
+  return status == IoStatus::ok ? write_register_and_wait(kMeasurement, kStartMeasuringValue) : status;
 }
 
 void EarlyBap482::read_frames() {

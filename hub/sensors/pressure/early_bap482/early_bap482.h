@@ -22,7 +22,7 @@ class EarlyBap482 final : public Bap482Family {
   }
 
  private:
-  IoStatus write_and_wait(u32 number, u8 value);
+  IoStatus write_register_and_wait(u32 number, u8 value);
   IoStatus write_and_verify(u32 number, u8 value);
 
   IoStatus wake() override;

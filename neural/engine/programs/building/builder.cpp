@@ -12,7 +12,7 @@
 namespace {
 constexpr u32 kDataAlignment = 6, kTextAlignment = 14;  // as powers of 2
 constexpr u32 kMaxDescriptorSize = 4096;
-constexpr u32 kEngineCoreCount = 16, kOperationCoreCount = 8;
+constexpr u32 kEngineCoreCount = 16, kCoresPerOperation = 8;
 
 constexpr u32 kHasBaseAddressFlag = DescriptorHeader::kHasBaseAddressFlag;
 // Numbers of the base address registers.
@@ -61,7 +61,7 @@ class BufferAllocator {
 
 class ProgramBuilder {
  public:
-  ProgramBuilder(ProgramLoad& record, const ScratchAllocator& memory, const ProgramParts& parts)
+  ProgramBuilder(ProgramLoadCommand& record, const ScratchAllocator& memory, const ProgramParts& parts)
       : record_(record), memory_(memory), parts_(parts) {}
 
   bool build(ProcedureCall& call) {
@@ -94,7 +94,7 @@ class ProgramBuilder {
   bool add_operation();
   bool add_procedure();
 
-  ProgramLoad& record_;
+  ProgramLoadCommand& record_;
   ScratchAllocator memory_;
   const ProgramParts& parts_;
   ProgramBuffer* buffers_ = nullptr;
@@ -168,19 +168,19 @@ void ProgramBuilder::relocate_transfers(TaskDescriptorBytes descriptor, u32 task
   };
   const _sBufListScratch &input = parts_.inputs[task], &output = parts_.outputs[task];
   const _sBufListScratch& kernel = parts_.kernels[task];
-  if (u32* const start = transfer_register(descriptor, kTileSourceRegister))
+  if (u32* const start = transfer_address_register(descriptor, kTileSourceRegister))
     move(start, "TileDMASrc", input.size ? inputs_->add(input) : 0);
-  if (u32* const start = transfer_register(descriptor, kTileDestinationRegister))
+  if (u32* const start = transfer_address_register(descriptor, kTileDestinationRegister))
     move(start, "TileDMADst", output.size ? outputs_->add_zeros(output.size) : 0);
   if (!kernel.size) return;
   const u32 offset = kernels_->add(kernel);
   // Moves the first transfer to the kernel's start, and the others by the same distance.
   std::optional<u32> shift;
   for (u32 i = 0; i < kKernelSourceCount; ++i) {
-    u32* const start = transfer_register(descriptor, kernel_source_register(i));
+    u32* const start = transfer_address_register(descriptor, kernel_source_register(i));
     if (!start) continue;
     if (!shift) shift = offset - *start;
-    move(start, Text<20>().add("KernelDMASrc[%d]", i), *start + *shift);
+    move(start, FormattedText<20>().add("KernelDMASrc[%d]", i), *start + *shift);
   }
 }
 
@@ -212,7 +212,7 @@ bool ProgramBuilder::add_operation() {
       .first_descriptor = 0,
       .first_size = static_cast<u16>(parts_.descriptors[0].size),
       .last_descriptor = static_cast<u16>(parts_.count - 1),
-      .cores = kOperationCoreCount,
+      .cores = kCoresPerOperation,
       .bar_count = 5,
       .bars = {{kInputBaseIndex, kInputs},
                {kOutputBaseIndex, kOutputs},
@@ -238,7 +238,7 @@ bool ProgramBuilder::add_procedure() {
 }
 }  // namespace
 
-bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, ScratchAllocator memory,
+bool BuildAProgramFromScratch(ProgramLoadCommand& record, ProcedureCall& call, ScratchAllocator memory,
                               const ProgramParts& parts) {
   record = {};
   call = {};

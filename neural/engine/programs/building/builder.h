@@ -15,5 +15,5 @@ struct ProgramParts {
 };
 
 // Copies everything into `memory`, which must exist as long as the program. Returns false if the memory is too small.
-bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, ScratchAllocator memory,
+bool BuildAProgramFromScratch(ProgramLoadCommand& record, ProcedureCall& call, ScratchAllocator memory,
                               const ProgramParts& parts);

@@ -50,7 +50,7 @@ std::span<u8> bytes_of(const ProgramBuffer& section) {
   return {reinterpret_cast<u8*>(section.address), section.size};
 }
 MemoryView view(const ProgramBuffer& section) { return {bytes_of(section).data(), section.size}; }
-ProgramSections sections_of(const ProgramLoad& record) {
+ProgramSections sections_of(const ProgramLoadCommand& record) {
   return {.record = record,
           .generic = view(record.generic),
           .operations = view(record.operations),
@@ -59,13 +59,13 @@ ProgramSections sections_of(const ProgramLoad& record) {
           .text = view(record.text)};
 }
 // Returns the start of the transfer that the given control register enables, or ~0 if the transfer is not enabled.
-u32 start_in(const ProgramLoad& record, u32 descriptor, u32 control) {
+u32 start_in(const ProgramLoadCommand& record, u32 descriptor, u32 control) {
   const DescriptorProperty property = sections_of(record).descriptors[descriptor];
   const u32* const start =
-      transfer_register(bytes_of(record.text).subspan(property.offset, property.size), control);
+      transfer_address_register(bytes_of(record.text).subspan(property.offset, property.size), control);
   return start ? *start : ~0u;
 }
-DescriptorHeader header(const ProgramLoad& record, u32 descriptor) {
+DescriptorHeader header(const ProgramLoadCommand& record, u32 descriptor) {
   const ProgramSections sections = sections_of(record);
   return sections.text.read<DescriptorHeader>(sections.descriptors[descriptor].offset);
 }
@@ -113,7 +113,7 @@ struct Chip : soc::ChipInterface {
 };
 
 // Runs the program's first task list in slot 0 of queue 0, set up as a driver would do it.
-void expect_engine_finds(const ProgramLoad& record, const std::vector<soc::EngineAccess>& expected) {
+void expect_engine_finds(const ProgramLoadCommand& record, const std::vector<soc::EngineAccess>& expected) {
   Chip chip;
   soc::NeuralEngine engine(chip);
   const ProgramSections program = sections_of(record);
@@ -145,7 +145,7 @@ TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
   const _sBufListScratch descriptors[] = {list(text), list(text), list(text)}, none{},
                          some[] = {list(data), none, list(data)}, nothing[kTasks]{};
   const ProgramParts parts{kTasks, descriptors, some, some, some, nothing};
-  ProgramLoad record;
+  ProgramLoadCommand record;
   ProcedureCall call;
   ASSERT_TRUE(BuildAProgramFromScratch(record, call, memory, parts));
 
@@ -226,7 +226,7 @@ struct Part {
     place(record.descriptors, 0, file.descriptors);
   }
   host::NeuralFile file;
-  ProgramLoad record{};
+  ProgramLoadCommand record{};
 };
 
 TEST(Linker, CombinesProgramsIntoOne) {
@@ -239,7 +239,7 @@ TEST(Linker, CombinesProgramsIntoOne) {
                                {sections[1], view(second.record.kernel)}};
   ScratchAllocator exactly = memory;
   exactly.remaining = linked_program_size(parts);
-  const ProgramLoad& record = link(parts, exactly);
+  const ProgramLoadCommand& record = link(parts, exactly);
   const ProgramSections program = sections_of(record);
 
   // The first program has three descriptors, with the tasks 0, 1 and 0. The linker therefore adds 3 to the task numbers

@@ -35,7 +35,7 @@ class TableWriter {
 class ProgramLinker {
  public:
   ProgramLinker(std::span<const ProgramPart> parts, ScratchAllocator& memory);
-  ProgramLoad& link();
+  ProgramLoadCommand& link();
 
  private:
   // Indices of the new program's buffers.
@@ -49,7 +49,7 @@ class ProgramLinker {
     kFirstBuffer
   };
 
-  ProgramLoad& allocate_load_record(ScratchAllocator& memory);
+  ProgramLoadCommand& allocate_load_record(ScratchAllocator& memory);
   void add_buffers(const BufferTable& buffers);
   void add_descriptors(const ProgramSections& part);
   void add_operations(const ProgramSections& part);
@@ -58,7 +58,7 @@ class ProgramLinker {
   void add_content(const MemoryView& content);
 
   const std::span<const ProgramPart> parts_;
-  ProgramLoad& record_;
+  ProgramLoadCommand& record_;
   const TableWriter<GenericSection, ProgramBuffer> buffers_;
   const TableWriter<OperationSection, Operation> operations_;
   const TableWriter<ProcedureSection, Procedure> procedures_;
@@ -90,10 +90,10 @@ ProgramLinker::ProgramLinker(std::span<const ProgramPart> parts, ScratchAllocato
       content_(ProcedureTable::size_for(static_cast<u32>(
           sum(parts, [](const ProgramPart& part) { return part.sections.procedures.count(); })))) {}
 
-ProgramLoad& ProgramLinker::allocate_load_record(ScratchAllocator& memory) {
-  const u64 address = memory.allocate(sizeof(ProgramLoad), kSectionAlignment);
+ProgramLoadCommand& ProgramLinker::allocate_load_record(ScratchAllocator& memory) {
+  const u64 address = memory.allocate(sizeof(ProgramLoadCommand), kSectionAlignment);
   ZQM_ASSERT_TEXT(address, "pNewProg");
-  auto& record = *reinterpret_cast<ProgramLoad*>(address);
+  auto& record = *reinterpret_cast<ProgramLoadCommand*>(address);
   const auto add = [&](ProgramBuffer& section, u32 index, auto size) {
     const u64 total = sum(parts_, size);
     section = {
@@ -110,7 +110,7 @@ ProgramLoad& ProgramLinker::allocate_load_record(ScratchAllocator& memory) {
   return record;
 }
 
-ProgramLoad& ProgramLinker::link() {
+ProgramLoadCommand& ProgramLinker::link() {
   for (const auto& [sections, kernel] : parts_) {
     first_buffer_ = buffers_.head().count;
     first_operation_ = operations_.head().count;
@@ -154,8 +154,8 @@ void ProgramLinker::add_descriptors(const ProgramSections& part) {
     const TaskDescriptorBytes descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset),
                                          here.size);
     for (u32 k = 0; k < kKernelSourceCount; ++k)
-      if (u32* const start = transfer_register(descriptor, kernel_source_register(k))) {
-        trace_relocation(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
+      if (u32* const start = transfer_address_register(descriptor, kernel_source_register(k))) {
+        trace_relocation(FormattedText<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
         *start += kernel_;
       }
     if (i + 1 < count) {
@@ -215,7 +215,7 @@ void ProgramLinker::add_content(const MemoryView& content) {
   }
 }
 
-void require_sections(const ProgramLoad& record) {
+void require_sections(const ProgramLoadCommand& record) {
   ZQM_ASSERT_TEXT(is_used(record.generic), "prog[i]->genericSection.valid");
   ZQM_ASSERT_TEXT(is_used(record.kernel), "prog[i]->kernelSection.valid");
   ZQM_ASSERT_TEXT(is_used(record.text), "prog[i]->textSection.valid");
@@ -238,7 +238,7 @@ u64 linked_program_size(std::span<const ProgramPart> parts) {
          });
 }
 
-ProgramLoad& link(std::span<const ProgramPart> parts, ScratchAllocator memory) {
+ProgramLoadCommand& link(std::span<const ProgramPart> parts, ScratchAllocator memory) {
   ZQM_ASSERT_TEXT(parts.size() >= 2, "nbrOfProg >=2");
   for (const ProgramPart& part : parts) require_sections(part.sections.record);
   return ProgramLinker(parts, memory).link();

@@ -12,4 +12,4 @@ struct ProgramPart {
 u64 linked_program_size(std::span<const ProgramPart> parts);
 // `memory` must be zeroed and have at least the size that linked_program_size() returns. The new program's record is at
 // its start.
-ProgramLoad& link(std::span<const ProgramPart> parts, ScratchAllocator memory);
+ProgramLoadCommand& link(std::span<const ProgramPart> parts, ScratchAllocator memory);

@@ -19,7 +19,7 @@ u32* find_register(TaskDescriptorBytes descriptor, u32 index) {
   return found;
 }
 
-u32* transfer_register(TaskDescriptorBytes descriptor, u32 control) {
+u32* transfer_address_register(TaskDescriptorBytes descriptor, u32 control) {
   constexpr u32 kEnabled = 1;
   const u32* const word = find_register(descriptor, control);
   return word && *word & kEnabled ? find_register(descriptor, control + 1) : nullptr;

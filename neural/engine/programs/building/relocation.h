@@ -15,7 +15,8 @@ constexpr u32 kernel_source_register(u32 index) { return (0x1'8800 + 0x80 * inde
 DescriptorHeader& header_of(TaskDescriptorBytes descriptor);
 u32* find_register(TaskDescriptorBytes descriptor,
                    u32 index);  // null: the descriptor does not set this register
-u32* transfer_register(TaskDescriptorBytes descriptor, u32 control);  // null: the transfer is not enabled
+u32* transfer_address_register(TaskDescriptorBytes descriptor,
+                               u32 control);  // null: the transfer is not enabled
 
 // Links the descriptor to the next one in its chain, which has the given offset and size.
 void link_to_next(TaskDescriptorBytes descriptor, u32 offset, u32 size);

@@ -2,7 +2,7 @@
 #include "neural/engine/programs/checks/refusal.h"
 
 namespace {
-const ProgramBuffer* kernel_of(const ProgramLoad& record) {
+const ProgramBuffer* kernel_of(const ProgramLoadCommand& record) {
   return is_used(record.kernel) ? &record.kernel : nullptr;
 }
 
@@ -50,7 +50,7 @@ bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, c
 }
 
 bool verifyBAR(const ProgramSections& program) {
-  const ProgramLoad& record = program.record;
+  const ProgramLoadCommand& record = program.record;
   if (!is_present(record.operations)) return REFUSED("program->operationSection.valid");
   if (!is_present(record.generic)) return REFUSED("program->genericSection.valid");
   if (!program.generic.count()) return REFUSED("generic->totalBufferNbr > 0");

@@ -4,7 +4,7 @@
 #include "neural/engine/programs/sections.h"
 
 // Checks that the sections are in the host's memory. Must be called before their content is read.
-bool verifyProgramSection(const ProgramLoad& record);
+bool verifyProgramSection(const ProgramLoadCommand& record);
 
 // Performs all of the following checks.
 bool verifyProgram(const ProgramSections& program);

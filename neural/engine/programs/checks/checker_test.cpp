@@ -38,7 +38,7 @@ host::NeuralNetwork network() {
 
 struct Program {
   NeuralFile file;
-  ProgramLoad record{};
+  ProgramLoadCommand record{};
 
   explicit Program(const host::NeuralNetwork& network) : file(network) {
     u32 index = 20;
@@ -207,19 +207,19 @@ TEST_F(Checker, LogsTheValidBuffersIfABufferIndexIsInvalid) {
 
 TEST_F(Checker, RefusesSectionsOutsideTheHostsMemory) {
   const u64 end = sys_shared_base + sys_shared_size;
-  const Case<ProgramLoad> cases[] = {
-      {nullptr, [](ProgramLoad&) {}},
-      {nullptr, [=](ProgramLoad& r) { r.text.address = end - r.text.size; }},
-      {"textSection.buffer=0x3ff", [=](ProgramLoad& r) { r.text.address = end - r.text.size + 1; }},
+  const Case<ProgramLoadCommand> cases[] = {
+      {nullptr, [](ProgramLoadCommand&) {}},
+      {nullptr, [=](ProgramLoadCommand& r) { r.text.address = end - r.text.size; }},
+      {"textSection.buffer=0x3ff", [=](ProgramLoadCommand& r) { r.text.address = end - r.text.size + 1; }},
       // `valid` is 0, which marks the section as unused, but its address is checked anyway.
-      {"out of boundary", [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},
-      {"out of boundary", [](ProgramLoad& r) { r.generic.address = ~u64{0} - 8; }},
-      {"out of boundary", [](ProgramLoad& r) { r.operations.size = ~u64{0} - 8; }},
-      {"out of boundary", [](ProgramLoad& r) { r.descriptors.address = sys_shared_base - 1; }},
-      {nullptr, [](ProgramLoad& r) { r.kernel_properties = {}; }},
+      {"out of boundary", [=](ProgramLoadCommand& r) { r.kernel = {.address = end, .size = 1}; }},
+      {"out of boundary", [](ProgramLoadCommand& r) { r.generic.address = ~u64{0} - 8; }},
+      {"out of boundary", [](ProgramLoadCommand& r) { r.operations.size = ~u64{0} - 8; }},
+      {"out of boundary", [](ProgramLoadCommand& r) { r.descriptors.address = sys_shared_base - 1; }},
+      {nullptr, [](ProgramLoadCommand& r) { r.kernel_properties = {}; }},
   };
   for (const auto& [refusal, change] : cases) {
-    ProgramLoad record = Program(network()).record;
+    ProgramLoadCommand record = Program(network()).record;
     change(record);
     told.clear();
     EXPECT_EQ(verifyProgramSection(record), !refusal) << told;

@@ -36,7 +36,7 @@ bool verify_ranges(const Table& ranges, const char* name) {
 }
 }  // namespace
 
-bool verifyProgramSection(const ProgramLoad& record) {
+bool verifyProgramSection(const ProgramLoadCommand& record) {
   const struct {
     const ProgramBuffer& section;
     const char* line;
@@ -61,7 +61,7 @@ bool verifyProgramSection(const ProgramLoad& record) {
 }
 
 bool verifyProgram(const ProgramSections& program) {
-  const ProgramLoad& record = program.record;
+  const ProgramLoadCommand& record = program.record;
   if (!is_present(record.generic)) return REFUSED("[No] Generic Section");
   if (!is_present(record.text)) return REFUSED("[No] TD Section");
   if (!is_present(record.descriptors)) return REFUSED("[No] TD Prop Section");

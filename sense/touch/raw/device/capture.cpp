@@ -19,8 +19,8 @@ enum CaptureCommand : u8 {
   kStopCapture = 0,
   kStartCapture = 1,
   kSendStateThenStream = 2,
-  kStreamOnly = 3,
-  kWriteBlob = 0x54,
+  kStreamWithoutState = 3,
+  kWriteStateBlob = 0x54,
   kInjectFrame = kRawFramePacketType
 };
 
@@ -98,13 +98,13 @@ IoStatus control(std::span<const u8> data) {
     case kStopCapture: return stop();
     case kStartCapture:
     case kSendStateThenStream:
-    case kStreamOnly:
+    case kStreamWithoutState:
       if (capture_state != kNoCapture) return IoStatus::error;
       if (data[0] == kStartCapture) return start();
       if (data[0] == kSendStateThenStream) request_capture_job(is_to_dump);
       capture_state = kStreaming;
       return IoStatus::ok;
-    case kWriteBlob: return write_state_blob(data);
+    case kWriteStateBlob: return write_state_blob(data);
     case kInjectFrame: return inject_frame(data);
     default: return IoStatus::ok;
   }
@@ -112,7 +112,7 @@ IoStatus control(std::span<const u8> data) {
 
 bool is_for_controller(std::span<const u8> data) {
   constexpr u8 kFirstOwnBlob = 2;
-  return data.size() >= 6 && data[0] == kWriteBlob && data[3] < kFirstOwnBlob;
+  return data.size() >= 6 && data[0] == kWriteStateBlob && data[3] < kFirstOwnBlob;
 }
 }  // namespace
 

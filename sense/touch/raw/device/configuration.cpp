@@ -147,7 +147,7 @@ void set_calibration_status(u32 nibble, u32 status) {
   touch_state.images.statistics.configuration = tulvo_cfg_status;
 }
 
-void apply_table(u32 type, bool from_memory, const TableLocation& record) {
+void apply_configuration_table(u32 type, bool from_memory, const TableLocation& record) {
   constexpr u32 kNoCover = 1 << 16;
   if (const CheckedCalibration* const calibration = find_checked_calibration(type, from_memory)) {
     set_calibration_status(calibration->nibble, check(*calibration, record));
@@ -209,7 +209,7 @@ u32 tulvo_cfg_apply(u16 code, const MemoryRange& value, bool from_memory) {
   if (!target) KSQ_abort("Unknown CFG data received");
   if (value.length != target->size) return kHidBadArgument;
   if (!value.read(from_memory, *target)) return kHidFailed;
-  apply_table(chosen.type(), from_memory, *target);
+  apply_configuration_table(chosen.type(), from_memory, *target);
   return kHidDone;
 }
 }  // namespace

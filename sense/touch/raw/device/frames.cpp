@@ -71,7 +71,7 @@ GlassImages::Context current_context() {
                     .has_large_object = (contacts.flags & kLargeObject) != 0}};
 }
 
-void override_positions(TouchContacts& contacts) {
+void apply_position_override(TouchContacts& contacts) {
   if (!touch_settings.position.is_on) return;
   for (TouchTrack& track : contacts.live_tracks())
     if (is_present(track)) track.position = touch_settings.position.position;
@@ -110,12 +110,12 @@ void find_touches(const RawFrame& raw) {
                                                    options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
-  screening.screen_contacts(screened, hides_contacts, contacts);
+  screening.filter_contacts(screened, hides_contacts, contacts);
   gestures.update(screened,
                   {.may_begin = (stages & kGestureStage) != 0,
                    .allows_held_back = frame.is_touch_active || screening.is_uncertain(contacts)},
                   contacts);
-  override_positions(contacts);
+  apply_position_override(contacts);
 }
 
 // Offers all traces; `trace` sends only the one that the host has selected.

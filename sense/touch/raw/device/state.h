@@ -16,7 +16,7 @@ struct TouchDeviceState {
   TouchModelMatrices matrices = {};
   TouchGrid grid = {};
   GlassImages images{parameters, matrices};
-  TouchKernelState<10> memory = {};
+  ContactSearchState<10> memory = {};
   ContactScreening screening = {};
   GestureRecogniser gestures = {};
   LargeObject large_object = {};

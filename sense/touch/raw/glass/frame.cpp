@@ -6,8 +6,8 @@
 
 namespace {
 constexpr u8 kNoImage = kRawImageCount;
-constexpr u8 kTargetImageByKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
-                                     kReference, kSignal,  kSecondReference, kSecondSignal};
+constexpr u8 kImageIndexByHeaderKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
+                                          kReference, kSignal,  kSecondReference, kSecondSignal};
 
 void store_image(std::span<const std::byte> values, RawImageIndex image, RawFrame& frame) {
   const std::size_t room = image == kChannelImage ? kChannelCount : kMaxNodes;
@@ -35,7 +35,8 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
     constexpr u8 kAlternateKind = 4;
     if (image.kind == kAlternateKind && image.flags & RawImageHeader::kUsesSecondImagePair)
       frame.uses_second_pair = true;
-    const u8 target = image.kind < std::size(kTargetImageByKind) ? kTargetImageByKind[image.kind] : kNoImage;
+    const u8 target =
+        image.kind < std::size(kImageIndexByHeaderKind) ? kImageIndexByHeaderKind[image.kind] : kNoImage;
     if (target != kNoImage && image.flags & RawImageHeader::kHasNodeValues)
       store_image(values, static_cast<RawImageIndex>(target), frame);
   }

@@ -77,7 +77,7 @@ void GlassImages::subtract_drift(u32 now, const Context& context, Changes& chang
   }
   const TouchState& touch = context.touch;
   const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kLimitsWhileUntouched;
-  if (context.options & kFreezeDrift)
+  if (context.options & kFreezeDriftEstimate)
     limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
     limits = &DriftCompensation::kLimitsWhileTouched;

@@ -14,7 +14,7 @@ enum ProcessingOptions : u8 {
   kSkipTouchModel = 1 << 3,
   kSkipCommonModeSubtraction = 1 << 4,
   kSkipBaselineSubtraction = 1 << 5,  // the baseline is not subtracted
-  kFreezeDrift = 1 << 6,              // the drift is subtracted, but not updated
+  kFreezeDriftEstimate = 1 << 6,      // the drift is subtracted, but not updated
 };
 
 // Statistics for the host.

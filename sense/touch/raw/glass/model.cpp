@@ -9,16 +9,16 @@ namespace {
 constexpr float kGainUnit = 1.0f / 4096;
 
 // Limits that depend on the size of the sensor and on its cover.
-struct ProductLimits {
+struct GlassLimits {
   float high_gain, max_gain;
   float bound_slope, bound_base;  // the largest change without touches, as a linear function of the gain
 };
-constexpr ProductLimits kProductLimits[2][2] = {
+constexpr GlassLimits kGlassLimits[2][2] = {
     {{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
     {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
 
-const ProductLimits& product_limits(const TouchParameters& parameters, s32 rows) {
-  return kProductLimits[parameters.cover == TouchParameters::glass][rows < 8];
+const GlassLimits& glass_limits(const TouchParameters& parameters, s32 rows) {
+  return kGlassLimits[parameters.cover == TouchParameters::glass][rows < 8];
 }
 
 template <typename Value, std::size_t kCount>
@@ -154,7 +154,7 @@ float TouchModel::estimate_gain(const Images& images, float& largest_change) con
 void TouchModel::update_gain(const Frame& frame, float estimate, float largest_change,
                              SaturatingCounter* statistics) {
   constexpr float kStill = 50, kPressed = 300;
-  const ProductLimits& limits = product_limits(parameters_, rows_);
+  const GlassLimits& limits = glass_limits(parameters_, rows_);
   push(press.changes, largest_change);
   if (press.is_pressed) {
     u32 range = 3;
@@ -177,7 +177,7 @@ void TouchModel::update_gain(const Frame& frame, float estimate, float largest_c
 void TouchModel::estimate_touches(const Frame& frame, const Images& images, NodeImage& untouched_reference) {
   constexpr float kFarBelow = -80, kBoundForTime = 0.382f, kTouched = 120;
   constexpr s32 kTooMany = 13;
-  const ProductLimits& limits = product_limits(parameters_, rows_);
+  const GlassLimits& limits = glass_limits(parameters_, rows_);
   const float bound = (limits.bound_base + limits.bound_slope * press.gain) * 3 +
                       kBoundForTime * static_cast<float>(frame.interval);
   const auto& [linear, square] = parameters_.response;

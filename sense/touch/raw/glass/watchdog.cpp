@@ -30,9 +30,9 @@ bool tulvo_negative_dominant(std::span<const s16> image) {
 }
 
 // Stores for each of the last samples whether it was stable, in one bit.
-class StabilityWindow {
+class ActivityStabilityHistory {
  public:
-  explicit StabilityWindow(ScreeningRecord& record) : record_(record) {
+  explicit ActivityStabilityHistory(ScreeningRecord& record) : record_(record) {
     if (record.window_length != kLength || record.window_index >= kLength) reset();
   }
 
@@ -101,7 +101,7 @@ bool is_activity_steady(std::span<const s16> position, ScreeningRecord& record) 
   constexpr s32 kSmallChange = 31;
   const ActiveNodes activity = measure_activity(position);
   record.watchdog_level = (31 * activity.sum + 993 * record.watchdog_level) / 1024;
-  StabilityWindow window(record);
+  ActivityStabilityHistory window(record);
   window.add(activity.nodes &&
              std::abs(activity.sum - record.watchdog_level) / activity.nodes < kSmallChange);
   if (!window.is_stable()) return false;

@@ -8,9 +8,9 @@ constexpr u32 transfer_words_for(u32 message) {
   return kTransferWordCount + message / static_cast<u32>(sizeof(u32));
 }
 
-class ZemblaChannel : public ControllerChannel {
+class ZemblaChannel : public TouchControllerChannel {
  public:
-  using ControllerChannel::ControllerChannel;
+  using TouchControllerChannel::TouchControllerChannel;
 
   void set_header(const ZemblaTransfer& header) { std::memcpy(sent_.data(), &header, sizeof header); }
   std::span<u8> message() {

@@ -100,7 +100,7 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
       float motion;
     } record{static_cast<float>(arbiter->estimate().heart_rate), arbiter->estimate().confidence,
              arbiter->motion()};
-    telurix_bulk_send(kEstimateRecord, input.head.time, record);
+    telurix_bulk_send(kHeartRateEstimateRecord, input.head.time, record);
   }
   if (!arbiter->result()) return;
   arbiter_result = *arbiter->result();
@@ -136,7 +136,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
 }
 }  // namespace
 
-void reset_arbiter_tracker() {
+void reset_arbiter_variance_tracker() {
   tracker_reset_is_due = true;
   arbiter_last_time = 0;
 }

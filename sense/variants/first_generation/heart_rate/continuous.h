@@ -3,4 +3,4 @@
 #include "common/types.h"
 
 extern u64 arbiter_last_time;
-void reset_arbiter_tracker();
+void reset_arbiter_variance_tracker();

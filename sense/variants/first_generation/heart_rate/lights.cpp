@@ -1,21 +1,21 @@
 #include "sense/heart_rate/algorithms/lights.h"
 
 namespace {
-constexpr ChannelCodes kTachogramCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
+constexpr ChannelCodes kTachogramChannelCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
 constexpr ChannelCodes kBandPassChannelCodes[] = {{9, 10}, {16, 19}};
 constexpr ChannelCodes kDrosselChannelCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
 // The channels in the records for the host. Existing host tools expect exactly these lists, in which each band-pass
 // channel occurs twice, and the two samples of Drossel's second channel are swapped.
-constexpr ChannelCodes kRecordedBandPassCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
-constexpr ChannelCodes kRecordedDrosselCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
+constexpr ChannelCodes kRecordedBandPassChannelCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
+constexpr ChannelCodes kRecordedDrosselChannelCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
 constexpr AlgorithmLights kDrosselLights{.channels = kDrosselChannelCodes,
                                          .measurements = 1 << 2 | 1 << 4,
                                          .slow = 0x0004'0004'0000'0004,
                                          .fast = 0x0010'0010'0000'0010,
-                                         .recorded = kRecordedDrosselCodes};
+                                         .recorded = kRecordedDrosselChannelCodes};
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights{.channels = kTachogramCodes,
+constinit const AlgorithmLights kTachogramLights{.channels = kTachogramChannelCodes,
                                                  .measurements = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4,
                                                  .slow = 0x0004'0004'0000'0008,
                                                  .fast = 0x0010'0010'0000'0020};
@@ -23,6 +23,6 @@ constinit const AlgorithmLights kBandPassLights{.channels = kBandPassChannelCode
                                                 .measurements = 1 << 2 | 1 << 4,
                                                 .slow = 0x0004'0004'0000'0004,
                                                 .fast = 0x0010'0010'0000'0010,
-                                                .recorded = kRecordedBandPassCodes};
+                                                .recorded = kRecordedBandPassChannelCodes};
 constinit const bool kMustRoundFilteredMotion = false;
 const AlgorithmLights& drossel_lights() { return kDrosselLights; }

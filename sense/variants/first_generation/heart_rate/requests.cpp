@@ -13,14 +13,14 @@ namespace {
 struct ArbiterTimestamps {
   u64 zero, last_frame;
 };
-ArbiterTimestamps arbiter_times() { return {0, arbiter_last_time}; }
+ArbiterTimestamps arbiter_timestamps() { return {0, arbiter_last_time}; }
 
 struct ArbiterTrackerParameters {
   u8 a = 0, b = 4, c = 1;
 } tracker_parameters;  // stored for the host; the tracker ignores them
 void variance_params_reset() {
   tracker_parameters = {};
-  reset_arbiter_tracker();
+  reset_arbiter_variance_tracker();
 }
 IoStatus set_tracker_parameters(const ArbiterTrackerParameters& parameters) {
   constexpr u8 kMax = 4;
@@ -39,10 +39,10 @@ DeviceIdentity identity() {
   return {.device_name = heart_rate_board.device_name, .board_revision = heart_rate_board.board_revision};
 }
 
-u64 unused_pattern;
-IoStatus set_unused_pattern(const u64& requests) {
+u64 ignored_scan_pattern;
+IoStatus set_ignored_scan_pattern(const u64& requests) {
   if (front_end_state() != FrontEndState::idle || !has_scan_pattern(requests)) return IoStatus::error;
-  unused_pattern = requests;
+  ignored_scan_pattern = requests;
   return IoStatus::ok;
 }
 u8 unused_counters[10];
@@ -50,9 +50,9 @@ void clear_unused_counters() {}
 constexpr u8 kAlwaysOne = 1;
 
 constexpr HidRequest kRequestTable[] = {
-    {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
+    {0x0B, reads(ignored_scan_pattern), writes<set_ignored_scan_pattern>()},
     {0x69, reads(unused_counters), runs_action_if_confirmed<clear_unused_counters>()},
-    {0x6A, reads<arbiter_times>(), runs_action_if_confirmed<variance_params_reset>()},
+    {0x6A, reads<arbiter_timestamps>(), runs_action_if_confirmed<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
     {0x7A, reads(kAlwaysOne)},
     {0xF0, reads<identity>()},

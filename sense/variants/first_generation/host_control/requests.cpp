@@ -22,7 +22,7 @@ IoStatus trigger(const u8& interface) {
 // The first generation reports each failed read as a general error, whereas the second generation also reports wrong
 // selectors.
 IoStatus get_value(Writer& answer) {
-  return get_device_value(answer) == IoStatus::ok ? IoStatus::ok : IoStatus::error;
+  return get_chosen_device_value(answer) == IoStatus::ok ? IoStatus::ok : IoStatus::error;
 }
 
 constexpr HidRequest kRequestTable[] = {
@@ -30,7 +30,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x95, {}, writes<transfer_from_host>()},
     {0xB1, without_request_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kWrongLengthAnswerHasRequestLength},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kRequestLengthForSetOfWrongLength},
 };
 }  // namespace
 

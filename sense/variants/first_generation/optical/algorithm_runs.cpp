@@ -19,7 +19,7 @@ u32 frames_since_start;
 u32 context_number;  // number of new frames since the last restart_context_frame_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see
-// contains_remaining_skin_contact_lights().
+// has_remaining_skin_contact_samples().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalAlgorithmGroupCount];
@@ -43,7 +43,7 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
 u32 frame_rate(const OpticalFrame& frame) {
   const u16 rate = frame.sample[0].rate;
   return frame.sample_codes.requests & kHostRequestFlag
-             ? std::max(rate, scan_pattern_configuration(kHostPatternIndex).rate)
+             ? std::max(rate, scan_pattern_configuration(kHostScanPatternIndex).rate)
              : rate;
 }
 
@@ -83,7 +83,7 @@ void add_motion(OpticalFrame& frame) {
 
 // The detection of skin contact also compares lights of several colours. While the slow measurements run, one frame has
 // no room for all of these lights, so the rest arrives in the next two frames.
-bool contains_remaining_skin_contact_lights(const OpticalFrame& frame, u32 frames_since_due) {
+bool has_remaining_skin_contact_samples(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count);
   return frames_since_due <= kFramesBehind &&
@@ -145,7 +145,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const auto has_samples = [&] {
     const bool is_skin = group == kFerraneGroup;
     if (frames_since_due)
-      return is_skin && skin_has_begun && contains_remaining_skin_contact_lights(frame, frames_since_due);
+      return is_skin && skin_has_begun && has_remaining_skin_contact_samples(frame, frames_since_due);
     const bool has = is_replayed || is_frame_due(algorithm, frame.sample_section.time, own_rate);
     if (is_skin) skin_has_begun = has;
     return has;

@@ -11,7 +11,7 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
-SelectedScanPattern hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPattern};
+SelectedScanPattern hw_arbiter_programmed{0, kNoScanPattern}, hw_arbiter_in_force{0, kNoScanPattern};
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
@@ -71,7 +71,7 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
     result |= orvane_pri_slot_pd_set(measurement.slot, sub,
                                      selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
   return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
-         orvane_pri_slot_mode_set(measurement.slot, led_drive(configuration, number)) |
+         orvane_pri_slot_mode_set(measurement.slot, led_drive_mode(configuration, number)) |
          orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
          orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_monitored);
 }
@@ -125,12 +125,12 @@ const OpticalConfiguration& hw_arbiter_config_of(u64 requests) {
 }
 const OpticalConfiguration* hw_arbiter_config_current() {
   const u32 pattern = hw_arbiter_in_force.pattern;
-  return pattern == kNoPattern ? nullptr : &scan_pattern_configuration(pattern);
+  return pattern == kNoScanPattern ? nullptr : &scan_pattern_configuration(pattern);
 }
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
 void hw_arbiter_switch_failed() {}  // the running configuration stays in force
-void hw_arbiter_discard_configuration() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
+void hw_arbiter_discard_configuration() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoScanPattern}; }
 
 void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
@@ -161,7 +161,7 @@ void hw_arbiter_apply() {
   hw_arbiter_combined_key(&wanted.requests);
   if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_for(wanted.requests);
-  const bool is_idle = wanted.pattern == kNoPattern;
+  const bool is_idle = wanted.pattern == kNoScanPattern;
   if (!is_idle && needs_new_configuration(wanted.requests) &&
       !program(scan_pattern_configuration(wanted.pattern)))
     KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
@@ -206,12 +206,13 @@ void report_pattern() {
 void hw_arbiter_update_leds() {
   static bool were_allowed = true;
   const bool are_allowed = orvane_pri.saturation.is_allowed;
-  if (std::exchange(were_allowed, are_allowed) == are_allowed || hw_arbiter_programmed.pattern == kNoPattern)
+  if (std::exchange(were_allowed, are_allowed) == are_allowed ||
+      hw_arbiter_programmed.pattern == kNoScanPattern)
     return;
   ignore(for_each_measurement(scan_pattern_configuration(hw_arbiter_programmed.pattern),
                               [](const OpticalConfiguration& configuration, u32 number) {
                                 return orvane_pri_slot_mode_set(optical_measurement(number).slot,
-                                                                led_drive(configuration, number));
+                                                                led_drive_mode(configuration, number));
                               }));
 }
 

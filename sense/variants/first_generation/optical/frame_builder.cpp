@@ -24,14 +24,14 @@ u8 modulation_code(u32 frequency) {
   return static_cast<u8>(kFirstModulation + (found - kFrequencies));
 }
 
-u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
+u16 sample_flags(const OrvaneSampleWithSettings& sample, OrvaneTag tag) {
   const bool is_monitored = sample.kind == kGreenLight || sample.kind == kRedLight;
   const u16 clipped = tag.error8 ? kSampleClipped : kSampleValid;
   if (tag.saturated && is_monitored) return clipped | kSampleSaturated;
   return tag.saturated && !clipped ? u16{kSampleUnreliable} : clipped;
 }
 
-void fill_sample(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
+void fill_sample(const OrvaneSampleWithSettings& measured, u32 status, u16 rate, OpticalSample& sample) {
   const OrvaneTag tag{measured.tag};
   constexpr u8 kModulated = 5;
   const bool is_modulated = measured.flag == kModulated;
@@ -83,7 +83,7 @@ u16 measurement_rate(const OpticalConfiguration& configuration, char measurement
 }
 
 PatternSamplePlan plan_pattern(const OpticalConfiguration& configuration,
-                               const OpticalConfiguration::Pattern& pattern) {
+                               const OpticalConfiguration::MeasurementPattern& pattern) {
   PatternSamplePlan plan{};
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
     const u32 measurement = static_cast<u8>(pattern[entry]),

@@ -121,7 +121,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     flags |= kFrameConfigurationApplied;
     on_configuration_confirmed(&flags);
   }
-  const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern;
+  const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoScanPattern;
   const u32 endings = front_end_may_be_programmed() ? optical_ending_mode_flags() : 0;
   if (is_measured) {
     OpticalFrame& frame = frames.next();
@@ -145,7 +145,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     run_algorithms(endings != 0);
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = running_modes_after(0, flags);
+    pending_flags = running_modes_after_frame(0, flags);
   }
   program_front_end(endings != 0 || !is_measured);
 }
@@ -156,7 +156,7 @@ void change_modes_of_silent_chip() {
   const u32 endings = optical_ending_mode_flags();
   run_algorithms(true);
   running_modes.update(endings);
-  pending_flags = running_modes_after(0, pending_flags | endings);
+  pending_flags = running_modes_after_frame(0, pending_flags | endings);
 }
 
 void optical_handle_request() {

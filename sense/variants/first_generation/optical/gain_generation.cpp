@@ -47,36 +47,36 @@ constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {measurement_o
                                                                    slow_measurement(kInfraredLight, 14, 3),
                                                                    slow_measurement(kInfraredLight, 14, 3)};
 
-constexpr AgcSettings kHeartbeatSettingsAt8Hz = agc_heartbeat_settings(0),
-                      kHeartbeatSettingsAt64Hz = agc_heartbeat_settings(3),
-                      kHeartbeatSettingsAt256Hz = agc_heartbeat_settings(5),
-                      kBrightestSettingsAt8Hz = agc_brightest_settings(0),
-                      kBrightestSettingsAt256Hz = agc_brightest_settings(5);
+constexpr AgcSettings kHeartRateSettingsAt8Hz = agc_heart_rate_settings(0),
+                      kHeartRateSettingsAt64Hz = agc_heart_rate_settings(3),
+                      kHeartRateSettingsAt256Hz = agc_heart_rate_settings(5),
+                      kMaxLightSettingsAt8Hz = agc_max_light_settings(0),
+                      kMaxLightSettingsAt256Hz = agc_max_light_settings(5);
 // For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
 // these settings suit both rates.
-constexpr AgcSettings kHeartbeatSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
+constexpr AgcSettings kHeartRateSettingsAtAnyRate = agc_heart_rate_settings(3, 5);
 
-constexpr u8 kWristSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19},
+constexpr u8 kContinuousSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19},
              kSkinSampleCodes[] = {89, 91},
-             kGreenAndWristSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
-             kHeartbeatAndColourSampleCodes[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
-                                                 26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
-                                                 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kGreenAndContinuousSampleCodes[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
+             kGreenRedAndInfraredSampleCodes[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
+                                                  26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
+                                                  40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
              kLightCheckSampleCodes[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kWristSampleCodes, kHeartbeatSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
-    {kAgcVandrelClient, 1, kHeartbeatAndColourSampleCodes, kBrightestSettingsAt256Hz},
-    {kAgcLightCheckClient, 1, kLightCheckSampleCodes, kBrightestSettingsAt8Hz},
-    {kAgcContactClient, 1, kSkinSampleCodes, kBrightestSettingsAt8Hz},
-    {kAgcFastGainControlClient, 10, kGreenSampleCodes, kHeartbeatSettingsAt256Hz},
-    {kAgcSlowGainControlClient, 250, kGreenSampleCodes, kHeartbeatSettingsAt64Hz},
-    {kAgcFirstPimboClient, 240, kGreenAndWristSampleCodes, kHeartbeatSettingsAtAnyRate},
-    {kAgcSecondPimboClient, 240, kGreenAndWristSampleCodes, kHeartbeatSettingsAtAnyRate},
-    {kAgcThirdPimboClient, 240, kHeartbeatAndColourSampleCodes, kHeartbeatSettingsAtAnyRate}};
+    {kAgcContinuousClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcVandrelClient, 1, kGreenRedAndInfraredSampleCodes, kMaxLightSettingsAt256Hz},
+    {kAgcLightCheckClient, 1, kLightCheckSampleCodes, kMaxLightSettingsAt8Hz},
+    {kAgcContactClient, 1, kSkinSampleCodes, kMaxLightSettingsAt8Hz},
+    {kAgcFastGainControlClient, 10, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kGreenSampleCodes, kHeartRateSettingsAt64Hz},
+    {kAgcFirstPimboClient, 240, kGreenAndContinuousSampleCodes, kHeartRateSettingsAtAnyRate},
+    {kAgcSecondPimboClient, 240, kGreenAndContinuousSampleCodes, kHeartRateSettingsAtAnyRate},
+    {kAgcThirdPimboClient, 240, kGreenRedAndInfraredSampleCodes, kHeartRateSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kAgcClients, quolla_get_hw_cal_led_idx};

@@ -6,7 +6,7 @@
 bool uses_other_photodiodes, uses_low_drive;
 
 const OpticalConfiguration& scan_pattern_configuration(u32 pattern) {
-  return pattern == kHostPatternIndex ? quolla_configuration() : configuration_for_pattern(pattern);
+  return pattern == kHostScanPatternIndex ? quolla_configuration() : configuration_for_pattern(pattern);
 }
 
 const OpticalMeasurement& optical_measurement(u32 number) {
@@ -26,7 +26,7 @@ u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement)
   const u32 both = photodiode_selections(configuration, measurement);
   return uses_other_photodiodes ? both & 15 : both >> 4;
 }
-u32 led_drive(const OpticalConfiguration& configuration, u32 measurement) {
+u32 led_drive_mode(const OpticalConfiguration& configuration, u32 measurement) {
   const u32 both = photodiode_selections(configuration, measurement);
   if (!orvane_pri.saturation.is_allowed && optical_measurement(measurement).is_monitored) return 0;
   return uses_low_drive ? both & 15 : both >> 4;

@@ -10,7 +10,7 @@ bool optical_measurement_exists(u32 number);
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
 // Whether the host has selected the second set of photodiodes; see OpticalConfiguration::photodiode_selection().
 extern bool uses_other_photodiodes;
-u32 led_drive(const OpticalConfiguration& configuration, u32 measurement);
+u32 led_drive_mode(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 
 // Passes the LED of a host-defined measurement to gain control. `kind` and `is_monitored` are the values `light` and

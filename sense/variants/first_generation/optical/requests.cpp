@@ -24,7 +24,7 @@ struct ArbiterOption {
 IoStatus set_arbiter_option(const ArbiterOption& option) {
   constexpr u8 kSecond = 2;
   if (option.which > 1 || option.value > kSecond) return IoStatus::bad_argument;
-  if (!option.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
+  if (!option.value || hw_arbiter_programmed.pattern != kNoScanPattern) return IoStatus::error;
   (option.which ? hw_arbiter_is_suspended : uses_other_photodiodes) = option.value == kSecond;
   front_end_wake();  // if the suspension has ended, programs what algorithms requested meanwhile
   return IoStatus::ok;

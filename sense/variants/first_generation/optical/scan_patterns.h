@@ -6,8 +6,8 @@
 
 #include "common/types.h"
 
-constexpr u32 kMeasurementCount = 28, kScanPatternCount = 69, kNoPattern = 34, kHostPatternIndex = 67;
-constexpr u64 kHostRequestFlag = 1 << 19;  // the request for kHostPatternIndex; contains no rate
+constexpr u32 kMeasurementCount = 28, kScanPatternCount = 69, kNoScanPattern = 34, kHostScanPatternIndex = 67;
+constexpr u64 kHostRequestFlag = 1 << 19;  // the request for kHostScanPatternIndex; contains no rate
 
 // A measurement of the front end: a slot of the chip with its light and photodiodes.
 struct OpticalMeasurement {
@@ -18,11 +18,11 @@ extern const OpticalMeasurement kOpticalMeasurements[kMeasurementCount];
 
 struct OpticalConfiguration {
   static constexpr u32 kMaxPatterns = 8;
-  using Pattern = std::basic_string_view<char>;  // the numbers of its measurements in their order
+  using MeasurementPattern = std::basic_string_view<char>;  // the numbers of its measurements in their order
 
   u16 rate;                   // frames per second
   std::string_view sequence;  // indices into `patterns` as digits, in the order of measuring
-  Pattern patterns[kMaxPatterns];
+  MeasurementPattern patterns[kMaxPatterns];
   bool selects_all = false;
 
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }

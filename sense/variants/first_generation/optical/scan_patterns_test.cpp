@@ -12,7 +12,7 @@ TEST(ScanPatterns, MatchTheRequestedMeasurements) {
     u64 requests;
     u32 pattern, configuration;
   };
-  for (const Case& c : {Case{0, kNoPattern, 15},
+  for (const Case& c : {Case{0, kNoScanPattern, 15},
                         {0x2'0001'0000'0002, 0, 0},
                         {0x10'0010'0000'0020, 51, 22},
                         {0x4'0002, 2, 1},   // bit 18 requests the same lights as the bits 0x380
@@ -21,7 +21,7 @@ TEST(ScanPatterns, MatchTheRequestedMeasurements) {
                         {0x10'4003, 5, 29},
                         {0x4'0390, 41, 26},  // lights of bit 18 are also requested individually
                         {0x10'0350, 43, 26},
-                        {0x8'0000, kHostPatternIndex, 30}}) {
+                        {0x8'0000, kHostScanPatternIndex, 30}}) {
     SCOPED_TRACE(c.requests);
     EXPECT_EQ(scan_pattern_for(c.requests), c.pattern);
     EXPECT_EQ(configuration_index(c.pattern), c.configuration);

@@ -5,7 +5,7 @@
 // Indices of the errors in the log.
 enum OrvaneErrorCounter : u32 {
   kMonitoredSlotSaturations = 0,
-  kSaturations = 1,
+  kUnmonitoredSlotSaturations = 1,
   kUnknownStatusBit10 = 2,
   kUnknownTagBit8 = 3,
   kUnconfirmedChipStops = 4,

@@ -50,14 +50,14 @@ struct OrvaneRawFrame {
 static_assert(sizeof(OrvaneRawFrame) == 790);
 
 // A sample with the settings that it was measured with.
-struct OrvaneMeasuredSample {
+struct OrvaneSampleWithSettings {
   u8 type;
   u8 kind;  // a LightClass
   u8 current, gain, flag, value5, slot, photodiodes, mode;
   u64 value;
   u32 tag;
 };
-static_assert(sizeof(OrvaneMeasuredSample) == 21);
+static_assert(sizeof(OrvaneSampleWithSettings) == 21);
 
 enum OrvaneFrameFlags : u32 {
   kOrvaneRestarted = 1,
@@ -75,7 +75,7 @@ struct OrvaneFrame {
   u16 temperature;
   u16 monitor;
   u8 pattern;
-  OrvaneMeasuredSample samples[64];
+  OrvaneSampleWithSettings samples[64];
 };
 static_assert(sizeof(OrvaneFrame) == 1367);
 #pragma pack(pop)

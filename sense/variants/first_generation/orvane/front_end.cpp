@@ -186,7 +186,7 @@ void OrvaneFrontEnd::inject_faults() {
   if (is_due(injections.status12)) reading_.status[0] |= 1 << 12;
   const bool saturates = is_due(injections.saturation), errs = is_due(injections.tag8);
   if (!saturates && !errs) return;
-  const OrvaneSettings::Pattern& pattern = settings_.at(reading_.first().position);
+  const OrvaneSettings::SlotPattern& pattern = settings_.at(reading_.first().position);
   for (OrvaneSample& sample : pattern.of(reading_.samples)) {
     OrvaneTag tag{sample.tag};
     if (saturates && settings_.slots[pattern.slots[tag.entry]].is_monitored) tag.saturated = 1;

@@ -281,7 +281,7 @@ struct StubbornChip : soc::OrvanePrimary {
 
  private:
   bool is_run_requested() const override { return goes_on || get(0, kOrvaneRunBit.address) & 1; }
-  bool is_latched_per_frame(u32) const override { return !goes_on; }
+  bool is_register_latched_per_frame(u32) const override { return !goes_on; }
 };
 
 TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
@@ -307,7 +307,7 @@ struct RecordingChip : soc::OrvanePrimary {
   mutable std::vector<u32> written;
 
  private:
-  bool is_latched_per_frame(u32 place) const override {
+  bool is_register_latched_per_frame(u32 place) const override {
     written.push_back(place);
     return true;
   }

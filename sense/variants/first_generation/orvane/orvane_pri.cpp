@@ -56,13 +56,13 @@ bool front_end_is_in_direct_mode() { return orvane_pri.is_direct; }
 
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   const auto lockout =
-      mode == kIgnoreSaturation ? OrvaneSaturation::kLedsStayOn : OrvaneSaturation::kLedsMayGoOff;
+      mode == kIgnoreSaturation ? OrvaneSaturation::kLedsStayOn : OrvaneSaturation::kLedsMayBeSwitchedOff;
   if (mode >= kNoAcquisitionMode || !orvane_pri_lockout_release(lockout)) return CommStatus::failed;
   orvane_pri.saturation.trips = mode == kLedsOffIfSaturated;
   return CommStatus::ok;
 }
 u8 front_end_acquisition_mode() {
-  if (orvane_pri.saturation.mode() != OrvaneSaturation::kLedsMayGoOff) return kIgnoreSaturation;
+  if (orvane_pri.saturation.mode() != OrvaneSaturation::kLedsMayBeSwitchedOff) return kIgnoreSaturation;
   return orvane_pri.saturation.trips ? kLedsOffIfSaturated : kReportSaturation;
 }
 void front_end_allow_leds(bool on) { orvane_pri.saturation.is_allowed = on; }

@@ -54,13 +54,13 @@ void count_monitored_tag_errors(OrvaneErrors& errors, OrvaneTag tag) {
 bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& settings,
                                   bool may_saturate) const {
   bool is_good = true;
-  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  const OrvaneSettings::SlotPattern& pattern = settings.at(first().position);
   for (const OrvaneSample& sample : pattern.of(samples)) {
     const OrvaneTag tag{sample.tag};
     if (tag.is_error_free()) continue;
     const bool is_monitored = settings.slots[pattern.slots[tag.entry]].is_monitored;
     if (is_monitored && !may_saturate) count_monitored_tag_errors(errors, tag);
-    if (!is_monitored && tag.saturated) errors.count(kSaturations);
+    if (!is_monitored && tag.saturated) errors.count(kUnmonitoredSlotSaturations);
     if (tag.error8) errors.count(kUnknownTagBit8);
     if (tag.error29) errors.count(kUnknownTagBit29);
     if (tag.error28) errors.count(kUnknownTagBit28);
@@ -70,7 +70,7 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
 }
 
 void OrvaneReading::fill_record(const OrvaneSettings& settings, OrvaneFrame& record) const {
-  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  const OrvaneSettings::SlotPattern& pattern = settings.at(first().position);
   record.time = time;
   record.period = settings.period;
   record.pattern = settings.pattern_of[first().position];
@@ -81,16 +81,16 @@ void OrvaneReading::fill_record(const OrvaneSettings& settings, OrvaneFrame& rec
 }
 
 void OrvaneReading::add_host_only_samples(const OrvaneSettings& settings, OrvaneFrame& record) const {
-  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  const OrvaneSettings::SlotPattern& pattern = settings.at(first().position);
   add_samples(settings, pattern.of(samples).size(), kOrvaneSampleCount, record);
 }
 
 void OrvaneReading::add_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
                                 OrvaneFrame& record) const {
-  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  const OrvaneSettings::SlotPattern& pattern = settings.at(first().position);
   for (std::size_t i = begin; i < end; ++i) {
     const OrvaneTag tag{samples[i].tag};
-    OrvaneMeasuredSample& described = record.samples[i];
+    OrvaneSampleWithSettings& described = record.samples[i];
     described = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
     described.value = samples[i].value;
     described.tag = samples[i].tag;

@@ -25,7 +25,7 @@ TEST(OrvaneReading, ClientsReceiveEachValueWithItsSettings) {
   EXPECT_EQ(frame.pattern, kPattern);
   EXPECT_EQ(frame.slots, 2);
   for (u32 i = 0; i < 2 * kOrvaneSubMeasurementCount; ++i) {
-    const OrvaneMeasuredSample& sample = frame.samples[i];
+    const OrvaneSampleWithSettings& sample = frame.samples[i];
     EXPECT_EQ(+sample.value, kFirstValue + i);
     EXPECT_EQ(sample.slot, kSlots[i / kOrvaneSubMeasurementCount]) << i;
     EXPECT_EQ(sample.current, 10 * sample.slot) << i;

@@ -18,8 +18,8 @@
 OpticalBoardInfo optical_board;
 
 namespace {
-constexpr u16 kWindowPort = 0xF1;
-constexpr u32 kWindowWordCount = 256;
+constexpr u16 kWindowFunctionPort = 0xF1;
+constexpr u32 kWindowFunctionWordCount = 256;
 
 IoStatus require_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus status_from_success(bool success) { return success ? IoStatus::ok : IoStatus::error; }
@@ -69,22 +69,22 @@ IoStatus set_frame_period(const u16& period) {
   return result_to_io_status(orvane_pri_period_set(period));
 }
 
-IoStatus read_chip_window(Writer& answer) {
-  static u16 words[kWindowWordCount];
-  if (!orvane_pri.read_port(kWindowPort, words)) return IoStatus::error;
+IoStatus read_window_function(Writer& answer) {
+  static u16 words[kWindowFunctionWordCount];
+  if (!orvane_pri.read_port(kWindowFunctionPort, words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
-IoStatus write_chip_window(std::span<const u8> data) {
-  constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
+IoStatus write_window_function(std::span<const u8> data) {
+  constexpr std::size_t kBytes = kWindowFunctionWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_word_count() <= kWindowWordCount + 2) return IoStatus::error;
+  if (batch.free_word_count() <= kWindowFunctionWordCount + 2) return IoStatus::error;
   batch.add(select_page_command(0));
-  batch.add(static_cast<u16>(kWindowPort << 8 | kWriteToPort));
+  batch.add(static_cast<u16>(kWindowFunctionPort << 8 | kWriteToPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
-  batch.count += kWindowWordCount;
+  batch.count += kWindowFunctionWordCount;
   return IoStatus::ok;
 }
 
@@ -327,7 +327,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x31, {}, writes<apply_settings>(), require_direct_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x33, reads<period>(), writes<set_frame_period>(), require_direct_mode},
-    {0x42, reads<read_chip_window>(), writes<write_chip_window>(), require_direct_mode},
+    {0x42, reads<read_window_function>(), writes<write_window_function>(), require_direct_mode},
     {0x48, reads<monitoring>(), writes<override_saturation_monitoring>()},
     {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
     {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},

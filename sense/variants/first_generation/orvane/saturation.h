@@ -22,11 +22,11 @@ class OrvaneSaturation {
   bool is_monitored() const { return registers_.get(kOrvaneSaturationMonitoring); }
 
   // Whether the LEDs of watched slots stay on if there is too much light.
-  enum LockoutMode : u8 { kLedsMayGoOff = 0, kLedsStayOn = 1 };
+  enum LockoutMode : u8 { kLedsMayBeSwitchedOff = 0, kLedsStayOn = 1 };
   // Like set_lockout_mode(), but if too much light had switched the LEDs off, also counts in the statistics for how
   // long. Fails if the host has blocked changes of the mode (`is_blocked`).
   CommStatus release_lockout(u32 mode);
-  void set_lockout_mode(u32 mode);  // a LockoutMode; others have the effect of kLedsMayGoOff
+  void set_lockout_mode(u32 mode);  // a LockoutMode; others have the effect of kLedsMayBeSwitchedOff
   u8 mode() const { return mode_; }
   u32 saturated_frames() const { return history_.total(); }  // within `limits.window`
 

@@ -16,7 +16,7 @@ CommStatus set(bool exists, const RegisterField& field, u32 block, u32 value) {
   return CommStatus::ok;
 }
 
-constexpr bool is_valid_entry(u32 pattern, u32 entry) {
+constexpr bool is_valid_pattern_entry(u32 pattern, u32 entry) {
   return pattern < kOrvanePatternCount && entry < kOrvaneEntriesPerPattern;
 }
 constexpr bool is_valid_slot_half(u32 slot, u32 index) { return slot < kOrvaneSlotCount && index < 2; }
@@ -45,16 +45,16 @@ CommStatus orvane_pri_pattern_length_set(u32 pattern, u32 entries) {
   return set(pattern < kOrvanePatternCount, kOrvanePatternLength, pattern, (entries - 1) & 15);
 }
 CommStatus orvane_pri_pattern_slot_get(u32 pattern, u32 entry, u8* slot) {
-  return get(is_valid_entry(pattern, entry), orvane_pattern_slot(entry), pattern, slot);
+  return get(is_valid_pattern_entry(pattern, entry), orvane_pattern_slot(entry), pattern, slot);
 }
 CommStatus orvane_pri_pattern_slot_set(u32 pattern, u32 entry, u32 slot) {
-  return set(is_valid_entry(pattern, entry), orvane_pattern_slot(entry), pattern, slot);
+  return set(is_valid_pattern_entry(pattern, entry), orvane_pattern_slot(entry), pattern, slot);
 }
 CommStatus orvane_pri_pattern_enable_get(u32 pattern, u32 entry, u8* on) {
-  return get(is_valid_entry(pattern, entry), orvane_pattern_enable(entry), pattern, on);
+  return get(is_valid_pattern_entry(pattern, entry), orvane_pattern_enable(entry), pattern, on);
 }
 CommStatus orvane_pri_pattern_enable_set(u32 pattern, u32 entry, u32 on) {
-  return set(is_valid_entry(pattern, entry), orvane_pattern_enable(entry), pattern, on);
+  return set(is_valid_pattern_entry(pattern, entry), orvane_pattern_enable(entry), pattern, on);
 }
 
 CommStatus orvane_pri_slot_mode_set(u32 slot, u32 mode) {

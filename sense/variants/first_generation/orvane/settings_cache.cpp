@@ -29,13 +29,13 @@ void OrvaneSettings::refresh(const FrontEndRegisters& registers) {
     Slot& slot = slots[i];
     slot.is_monitored = get(orvane_slot_flag(0), i) != 0;
     const u8 type = get(orvane_slot_type(0), i);
-    const OrvaneMeasuredSample common{.type = type,
-                                      .kind = light_class(type, slot.is_monitored),
-                                      .current = get(orvane_slot_byte(0), i),
-                                      .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
-                                      .value5 = get(kOrvaneSlotValue, i),
-                                      .slot = i,
-                                      .mode = mode};
+    const OrvaneSampleWithSettings common{.type = type,
+                                          .kind = light_class(type, slot.is_monitored),
+                                          .current = get(orvane_slot_byte(0), i),
+                                          .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
+                                          .value5 = get(kOrvaneSlotValue, i),
+                                          .slot = i,
+                                          .mode = mode};
     for (u32 sub = 0; sub < kOrvaneSubMeasurementCount; ++sub) {
       slot.samples[sub] = common;
       slot.samples[sub].gain = get(orvane_slot_gain(sub), i);
@@ -46,7 +46,7 @@ void OrvaneSettings::refresh(const FrontEndRegisters& registers) {
 }
 
 bool OrvaneSettings::has_monitored_slot(u32 position) const {
-  const Pattern& pattern = at(position);
+  const SlotPattern& pattern = at(position);
   return std::any_of(pattern.slots, pattern.slots + pattern.length,
                      [this](u8 slot) { return slots[slot].is_monitored; });
 }

@@ -10,9 +10,10 @@
 struct OrvaneSettings {
   struct Slot {
     bool is_monitored;
-    OrvaneMeasuredSample samples[kOrvaneSubMeasurementCount];  // the fields for measured values are not used
+    OrvaneSampleWithSettings
+        samples[kOrvaneSubMeasurementCount];  // the fields for measured values are not used
   };
-  struct Pattern {
+  struct SlotPattern {
     u8 length;
     u8 slots[kOrvaneEntriesPerPattern];
 
@@ -25,11 +26,11 @@ struct OrvaneSettings {
 
   bool are_known;  // false until the chip has reported them
   u8 pattern_of[kOrvaneSequencePositionCount];
-  Pattern patterns[kOrvanePatternCount];
+  SlotPattern patterns[kOrvanePatternCount];
   Slot slots[kOrvaneSlotCount];
   u16 period;
 
   void refresh(const FrontEndRegisters& registers);
-  const Pattern& at(u32 position) const { return patterns[pattern_of[position]]; }
+  const SlotPattern& at(u32 position) const { return patterns[pattern_of[position]]; }
   bool has_monitored_slot(u32 position) const;
 };

@@ -197,7 +197,8 @@ IoStatus set_coefficients(const Coefficients& request) {
   return IoStatus::ok;
 }
 
-// read_chip_field() reads a field of a register from the chip, read_stored_field() returns the value that was set last.
+// read_field_from_chip() reads a field of a register from the chip, read_stored_field() returns the value that was set
+// last.
 IoStatus read_register_word(const RegisterField& field, u16& word) {
   if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
   return result_to_io_status(orvane_aux_reg_read(field.page, &word, field.address, 1));
@@ -206,7 +207,7 @@ constexpr u8 extract_field(u16 word, const RegisterField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
 }
 template <RegisterField field>
-IoStatus read_chip_field(Writer& answer) {
+IoStatus read_field_from_chip(Writer& answer) {
   u16 word;
   const IoStatus status = read_register_word(field, word);
   if (status == IoStatus::ok) answer.write(extract_field(word, field));
@@ -301,10 +302,10 @@ void clear_errors() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kRefusedGetAnswerHasFullLength},
+    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kFullLengthForRefusedGet},
     {0x02, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
-    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kRefusedGetAnswerHasFullLength},
+    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kFullLengthForRefusedGet},
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
@@ -318,7 +319,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x50, {}, writes<write_registers>(), require_direct_mode},
     {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
-    {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
+    {0x53, reads<read_field_from_chip<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
      require_direct_mode_and_idle},
     {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_mode_and_idle},
     {0x55, reads<read_stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(),
@@ -328,7 +329,7 @@ constexpr HidRequest kRequestTable[] = {
      require_direct_mode_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
-    {0x5A, reads<read_chip_field<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
+    {0x5A, reads<read_field_from_chip<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
      require_direct_mode_and_idle},
     {0x5B, reads<read_stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
      require_direct_mode_and_idle},

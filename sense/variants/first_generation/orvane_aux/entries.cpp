@@ -68,7 +68,7 @@ u32 translate_flags(u32 flags, std::span<const FlagMapping> pairs) {
 // Completes a change of the mode. If no mode was active, the change ends with the first record of the new mode,
 // otherwise with the last record of the old one.
 u32 confirm_pending_mode(const kelsund_record& record) {
-  if (!kelsund_mode.is_changing()) return 0;
+  if (!kelsund_mode.is_change_pending()) return 0;
   if (!kelsund_mode.current) {
     kelsund_mode_settle();
     next_entry = 0;

@@ -17,7 +17,7 @@ QuollaSetup quolla_setup;
 namespace {
 // A copy of the settings that the front end measures with, since the host may edit the set-up meanwhile.
 struct ActiveSettings {
-  char sequence[kMaxQuollaPositions], measurements[kMaxQuollaPatterns][kMaxQuollaPatternEntries];
+  char sequence[kMaxQuollaSequenceLength], measurements[kMaxQuollaPatterns][kMaxQuollaPatternEntries];
   OpticalConfiguration configuration;
   OpticalMeasurement measurement[kMaxQuollaSlots];
   u8 selections[kMaxQuollaSlots];
@@ -97,7 +97,7 @@ void prepare_measurement() {
 }
 
 CommStatus start_measurement() {
-  if (quolla_state == kQuollaEditing || optical_is_streaming() || optical_is_mode_change_pending())
+  if (quolla_state == kQuollaBeingEdited || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
   if (!can_measure_sequence()) return CommStatus::failed;
   prepare_measurement();
@@ -125,14 +125,14 @@ REGISTER_START(quolla, start);
 CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
   if (state >= kQuollaStateCount) KSQ_abort("te_quolla_state_set unknown state %d", state);
-  if (state == kQuollaEditing && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
+  if (state == kQuollaBeingEdited && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
   CommStatus result = CommStatus::ok;
   if (state == kQuollaMeasuring)
     result = start_measurement();
-  else if (quolla_state == kQuollaEditing)
+  else if (quolla_state == kQuollaBeingEdited)
     result = commit();
   if (!result) return result;
-  if (state == kQuollaEditing) reset_quolla_setup();
+  if (state == kQuollaBeingEdited) reset_quolla_setup();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }

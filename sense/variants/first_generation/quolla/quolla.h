@@ -1,11 +1,11 @@
 // A set-up of the front end that the host defines. It consists of slots with their lights and photodiodes, of patterns,
 // which are lists of slots to measure, and of the order in which the patterns are measured. The host edits the set-up
-// in the state kQuollaEditing; leaving this state checks it.
+// in the state kQuollaBeingEdited; leaving this state checks it.
 #pragma once
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
-enum QuollaState : u32 { kQuollaIdle, kQuollaEditing, kQuollaMeasuring, kQuollaStateCount = 4 };
+enum QuollaState : u32 { kQuollaIdle, kQuollaBeingEdited, kQuollaMeasuring, kQuollaStateCount = 4 };
 extern u8 quolla_state;
 CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to missing slots or patterns
 
@@ -30,7 +30,7 @@ struct QuollaPatternEntry {
 static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaPatternEntry) == 3);
 
 constexpr u32 kMaxQuollaSlots = 16, kMaxQuollaPatterns = 8, kMaxQuollaPatternEntries = 9,
-              kMaxQuollaPositions = 32;
+              kMaxQuollaSequenceLength = 32;
 constexpr u32 kFirstQuollaMeasurementIndex = kMeasurementCount;
 
 struct QuollaPattern {
@@ -40,7 +40,7 @@ struct QuollaPattern {
 };
 struct QuollaSetup {
   u16 rate;  // frames per second
-  u8 length, sequence[kMaxQuollaPositions];
+  u8 length, sequence[kMaxQuollaSequenceLength];
   u8 pattern_count;
   QuollaPattern patterns[kMaxQuollaPatterns];
   u8 slot_count;

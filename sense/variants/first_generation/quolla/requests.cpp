@@ -15,7 +15,7 @@ namespace {
 QuollaSetup& set_up = quolla_setup;
 
 IoStatus require_setup_editing() {
-  return quolla_state == kQuollaEditing ? IoStatus::ok : IoStatus::not_permitted;
+  return quolla_state == kQuollaBeingEdited ? IoStatus::ok : IoStatus::not_permitted;
 }
 
 IoStatus set_mode(const u8& key) {
@@ -25,7 +25,7 @@ IoStatus set_mode(const u8& key) {
   const OpticalClientState& client = optical_clients[kHeartRateClient];
   const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
   if ((key != kQuollaKey && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
-  if (quolla_state == kQuollaEditing) return IoStatus::not_permitted;
+  if (quolla_state == kQuollaBeingEdited) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasuring : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
   const IoStatus status = heart_rate_set_mode(key);
@@ -33,7 +33,7 @@ IoStatus set_mode(const u8& key) {
   return status;
 }
 
-u8 setup_editing_state() { return quolla_state == kQuollaEditing; }
+u8 setup_editing_state() { return quolla_state == kQuollaBeingEdited; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
@@ -48,7 +48,7 @@ IoStatus sequence(Writer& answer) {
 IoStatus set_pattern_sequence(std::span<const u8> data) {
   const auto patterns = data.empty() ? data : data.subspan(1);
   const auto exists = [](u8 pattern) { return pattern < set_up.pattern_count; };
-  if (data.empty() || data[0] != patterns.size() || patterns.size() > kMaxQuollaPositions ||
+  if (data.empty() || data[0] != patterns.size() || patterns.size() > kMaxQuollaSequenceLength ||
       !std::ranges::all_of(patterns, exists))
     return IoStatus::bad_argument;
   set_up.length = data[0];

@@ -96,7 +96,7 @@ bool ReflectedLightCheck::collect_light_samples(const AlgorithmInput& input) {
 
 // Returns whether the comparison must wait because lights are clipped, which makes their colours meaningless. After
 // three seconds of clipping, gain control tunes their gains.
-bool ReflectedLightCheck::must_wait_for_clipped_lights(float seconds) {
+bool ReflectedLightCheck::must_wait_for_unclipped_lights(float seconds) {
   constexpr float kTimeout = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (tunes_on_request_only || !(flags_ & kSampleClipped)) return false;
@@ -123,7 +123,7 @@ u8 ReflectedLightCheck::evaluate(const AlgorithmInput& input, float seconds) {
     must_restart_ = tuning_seconds_ <= 0;
     return ReflectedLightComparison::kNoResult;
   }
-  if (must_wait_for_clipped_lights(seconds) || !is_complete) return ReflectedLightComparison::kNoResult;
+  if (must_wait_for_unclipped_lights(seconds) || !is_complete) return ReflectedLightComparison::kNoResult;
   const float seconds_between = rate_ == kSlowFrameRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (comparison_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
     retune_gain();
@@ -162,5 +162,5 @@ void ReflectedLightCheck::fr_druv_light_report(u64 time, u8 code) const {
                      .flags = flags_,
                      .clipped_seconds = static_cast<u8>(clipped_seconds_)};
   for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_light_set_report(comparison_.set(i));
-  comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
+  comm_iface_send(kFerrane, &report, sizeof report, kSendAndWakeHost);
 }

@@ -26,8 +26,8 @@ class ReflectedLightCheck {
   bool collect_light_samples(const AlgorithmInput& input);  // returns whether all lights have arrived
   void
   retune_gain();  // lets gain control tune the gains for five seconds; the step begins anew after its report
-  void discard_light_samples();                      // discards the collected lights and their comparison
-  bool must_wait_for_clipped_lights(float seconds);  // returns whether to postpone the comparison
+  void discard_light_samples();                        // discards the collected lights and their comparison
+  bool must_wait_for_unclipped_lights(float seconds);  // returns whether to postpone the comparison
   u8 evaluate(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;
 

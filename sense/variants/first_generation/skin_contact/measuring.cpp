@@ -116,7 +116,7 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .summary_interval = 900'000'000,
     .no_motion = {0x7FFF'0000, {0x7FFF, 0x7FFF'0000, 0x7FFF}}};
 
-ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second) {
   if (input.status() & kFrameStartsFerraneMode) {
     choose_photodiodes();
     light_check.fr_druv_light_minmax_reset();
@@ -149,7 +149,7 @@ void contact_enable_gain_control(bool on) {
     fr_druv_light_agc(0);
 }
 
-u8 contact_check_frame(const AlgorithmInput& input) {
+u8 contact_run_additional_check(const AlgorithmInput& input) {
   const bool has_signal = optical_slot_find(input, sample_code(kSignalMeasurementIndex, photodiodes.first));
   return light_check.step(input, !has_signal);
 }

@@ -17,13 +17,13 @@ constexpr u16 kSkinSample = sample_code(22, 1);
 ContactFrame measure(const OpticalSample& sample) {
   FrameSection head{};
   FrameContext context{};
-  return contact_measure({.head = head,
-                          .samples = {&sample, 1},
-                          .codes = {&kSkinSample, 1},
-                          .motion = {},
-                          .requests = 0,
-                          .context = context},
-                         false);
+  return contact_extract_frame({.head = head,
+                                .samples = {&sample, 1},
+                                .codes = {&kSkinSample, 1},
+                                .motion = {},
+                                .requests = 0,
+                                .context = context},
+                               false);
 }
 
 TEST(SkinMeasuring, ComputesTheAmplitudeOfModulatedLight) {

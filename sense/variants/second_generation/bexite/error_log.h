@@ -5,7 +5,7 @@
 
 enum BexiteErrorCounter : u32 {
   // Too much light from an LED that uses the external supply (supply.h). The chip reports this as a selector error.
-  kSelectorErrors = 0,
+  kExternalSupplySaturations = 0,
   // The first of three counters, for the three kinds of error that the chip reports in a sample.
   kSampleErrors = 1,
   kClippedSamples = 5,

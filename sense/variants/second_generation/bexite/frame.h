@@ -47,7 +47,7 @@ struct bexite_frame_record {
   // The configuration that the samples were taken with. Each row of three contains the values for the first and for the
   // second half of the photodiodes, and then the second value again.
   u8 channels[12][3], pairs[kBexitePairCount][3];
-  u8 selectors[8], gains[4], marks[kBexiteSelectorCount];
+  u8 selectors[8], gains[4], marks[kBexiteLedSelectorCount];
 };
 #pragma pack(pop)
 static_assert(sizeof(bexite_frame_record) == 927 && offsetof(bexite_frame_record, samples) == 31);

@@ -43,7 +43,7 @@ bool bexite_check_samples(const BexiteFrame& frame) {
     for (u32 kind = 0; kind < std::size(kPlaces); ++kind)
       if (sample.errors >> kind & 1) bexite_count_error(kSampleErrors + kPlaces[kind]);
     is_bad |= sample.errors != 0;
-    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_count_error(kSelectorErrors);
+    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_count_error(kExternalSupplySaturations);
     if (sample.is_clipped) bexite_count_error(kClippedSamples);
   }
   return !is_bad;

@@ -19,8 +19,7 @@ TEST(BexiteFrameChecks, ExcuseErrorsOfTheExternalSupply) {
   for (const auto& [has_external_led, status, is_good] : kCases) {
     bexite_pri_load_defaults();
     ignore(bexite_pri_set_slot_count(0, 1));
-    bexite_regs.set(bexite_selector_supply_field(bexite_regs.get(bexite_selector_field(0))),
-                    has_external_led);
+    bexite_regs.set(bexite_led_supply_field(bexite_regs.get(bexite_led_selector_field(0))), has_external_led);
     static BexiteFrame frame;
     frame.words[kBexiteStatusWordIndex] = static_cast<u16>(status);
     EXPECT_EQ(bexite_check_status(frame), is_good) << has_external_led << ' ' << std::hex << status;

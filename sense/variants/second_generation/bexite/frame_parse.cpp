@@ -27,7 +27,7 @@ u8 sample_kind(u32 resource, bool is_second) {
 void copy_configuration() {
   for (u32 i = 0; i < kBexiteResourceCount; ++i) {
     auto& resource = bexite_record.resources[i];
-    resource.period = bexite_regs.get(kBexitePeriod[i]);
+    resource.period = bexite_regs.get(kBexiteMeasurementPeriod[i]);
     slots[i] = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
     resource.slots = slots[i];
     resource.sample_mode = static_cast<u8>(bexite_regs.get(kBexiteSampleMode[i]));
@@ -47,7 +47,8 @@ void copy_configuration() {
     ignore(bexite_pri_get_field(i, &bexite_record.selectors[i]));
   for (u32 i = 0; i < std::size(bexite_record.gains); ++i)
     ignore(bexite_pri_get_gain_field(i, &bexite_record.gains[i]));
-  for (u32 i = 0; i < kBexiteSelectorCount; ++i) ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
+  for (u32 i = 0; i < kBexiteLedSelectorCount; ++i)
+    ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
 }
 
 // Fields that do not apply to a sample keep their previous values.

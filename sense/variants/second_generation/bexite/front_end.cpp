@@ -14,7 +14,7 @@
 
 namespace {
 constexpr RegisterField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
-    kTrimsAreSet{0, 0x22, 14, 1}, kRunStartSteps{0, 0x24, 3, 1}, kNextStartStep{0, 0x27, 1, 1};
+    kTrimsAreSet{0, 0x22, 14, 1}, kRunStartSteps{0, 0x24, 3, 1}, kTakeNextStartStep{0, 0x27, 1, 1};
 constexpr u32 kBothResourcesConfiguredFlags =
     bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
 static_assert(sizeof(BexiteFrame) == 428);
@@ -71,8 +71,8 @@ CommStatus BexiteFrontEnd::read_registers(u32 address, std::span<u16> values) {
   if (values.empty() || address + values.size() > kRegisters) return CommStatus::failed;
   return restart_if_failed(chip_.read(address, values));
 }
-CommStatus BexiteFrontEnd::read_chip_window(std::span<u16, 256> window) {
-  return restart_if_failed(chip_.read_port(kBexiteWindowPort, window));
+CommStatus BexiteFrontEnd::read_window_function(std::span<u16, 256> window) {
+  return restart_if_failed(chip_.read_port(kBexiteWindowFunctionPort, window));
 }
 
 void BexiteFrontEnd::count(Fault fault) {
@@ -97,10 +97,10 @@ CommStatus BexiteFrontEnd::restart_if_failed(bool is_answered) {
 }
 
 // Sends the commands that the host has queued, then the changed registers.
-CommStatus BexiteFrontEnd::send_host_commands_and_changes() {
+CommStatus BexiteFrontEnd::send_host_commands_and_settings() {
   const LockGuard guard(batch.lock);
   bool is_answered = true;
-  if (batch.ends_with_window) {
+  if (batch.ends_with_window_function) {
     is_answered = chip_.send_data(batch.words[0], batch.list().subspan(1));
     batch.clear();
   }
@@ -115,7 +115,7 @@ CommStatus BexiteFrontEnd::bexite_pri_flush() {
   if (state() == kReset) return CommStatus::failed;
   bexite_pri_pending_service();
   has_written_ |= bexite_regs.has_changes();
-  return is_direct ? send_host_commands_and_changes() : restart_if_failed(chip_.send_changes(bexite_regs));
+  return is_direct ? send_host_commands_and_settings() : restart_if_failed(chip_.send_changes(bexite_regs));
 }
 
 // Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
@@ -181,7 +181,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
   if (!restart_if_failed(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.set_without_sending(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
-  for (const RegisterField& step : {kTrimsAreSet, kRunStartSteps, kNextStartStep})
+  for (const RegisterField& step : {kTrimsAreSet, kRunStartSteps, kTakeNextStartStep})
     bexite_regs.set_without_sending(step, 0);
   state_ = kBadTrims;
   if (!checks_start) {
@@ -208,7 +208,7 @@ void BexiteFrontEnd::continue_start(u16 confirmed_steps) {
     bexite_pri_configure();
     return;
   }
-  if (set(kNextStartStep, !step)) state_ = static_cast<State>(state_ + 1);
+  if (set(kTakeNextStartStep, !step)) state_ = static_cast<State>(state_ + 1);
 }
 
 void BexiteFrontEnd::bexite_pri_configure() {
@@ -228,7 +228,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
-  if (!restart_if_failed(chip_.send_data(chip_command(kWriteToPort, kBexiteWindowPort), kWindow)) ||
+  if (!restart_if_failed(chip_.send_data(chip_command(kWriteToPort, kBexiteWindowFunctionPort), kWindow)) ||
       !write_settings() || !read_registers(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
@@ -322,7 +322,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
 
   monitor = frame.words[kBexiteMonitorWordIndex];
   bexite_regs.set_without_sending(kBexiteErrorState, frame.words[kBexiteErrorWordIndex]);
-  const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
+  const u32 saturations = _bexite_pri_error_log[kExternalSupplySaturations];
   bool is_good = bexite_check_status(frame);
   if (state_ >= kIdle) is_good &= bexite_check_samples(frame);
   if (!is_good && has_received_frame_) {
@@ -330,7 +330,8 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
     return;
   }
   has_received_frame_ = true;
-  bexite_pri_handle_saturation(_bexite_pri_error_log[kSelectorErrors] > saturations, state_ == kRunning);
+  bexite_pri_handle_saturation(_bexite_pri_error_log[kExternalSupplySaturations] > saturations,
+                               state_ == kRunning);
 
   bexite_pri_frame_parse(&frame, false);
   update_state(frame);

@@ -33,11 +33,11 @@ struct BexiteTrims {
 // Commands that the host sends to the chip directly. If the last one writes a window (a block of words for the chip's
 // window port), the list is sent as a single command, without an end mark and checksums.
 struct BexiteCommandBatch : CommandBatch<400> {
-  bool ends_with_window;
+  bool ends_with_window_function;
 
   void clear() {
     CommandBatch::clear();
-    ends_with_window = false;
+    ends_with_window_function = false;
   }
 };
 
@@ -88,7 +88,7 @@ class BexiteFrontEnd final : public FrontEnd {
 
   // These two functions are only used by the host's requests.
   CommStatus read_registers(u32 address, std::span<u16> values);
-  CommStatus read_chip_window(std::span<u16, 256> window);
+  CommStatus read_window_function(std::span<u16, 256> window);
 
   BexiteCommandBatch batch{};
   BexiteTrims trims;
@@ -125,7 +125,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool write_settings();
   bool set(const RegisterField& field, u32 value);
   CommStatus bexite_pri_flush();
-  CommStatus send_host_commands_and_changes();
+  CommStatus send_host_commands_and_settings();
   CommStatus restart_if_failed(bool is_answered);
   bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }

@@ -12,7 +12,7 @@
 #include "sense/variants/second_generation/bexite/supply.h"
 #include "soc/sense/bexite.h"
 
-constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kWindowSize},
+constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kRegisterWindowSize},
                                        {}};  // always-on pins of the board
 
 namespace {
@@ -106,8 +106,8 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
 
 // A restart can interrupt the chip's start before all changes of the registers for its steps have been sent.
 TEST_F(BexiteFrontEndTest, StartsAgainAfterAnInterruptedStart) {
-  constexpr RegisterField kNextStartStep{0, 0x27, 1, 1};
-  bexite_regs.set(kNextStartStep, 1);
+  constexpr RegisterField kTakeNextStartStep{0, 0x27, 1, 1};
+  bexite_regs.set(kTakeNextStartStep, 1);
   front_end.restart();
   board.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);

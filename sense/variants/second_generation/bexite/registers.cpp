@@ -53,7 +53,7 @@ bool bexite_resource_changed[kBexiteResourceCount];
 void bexite_pri_load_defaults() { bexite_regs.load_defaults(false); }
 
 CommStatus bexite_pri_set_period(u32 resource, u32 period) {
-  return resource < kBexiteResourceCount ? set(true, resource, kBexitePeriod[resource], period)
+  return resource < kBexiteResourceCount ? set(true, resource, kBexiteMeasurementPeriod[resource], period)
                                          : CommStatus::bad_argument;
 }
 
@@ -83,7 +83,7 @@ CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level) {
   return set(slot < kBexiteMaxSlots[1], 1, bexite_slot_led_level(1, slot), level);
 }
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector) {
-  return set(slot < kBexiteMaxSlots[0], 0, bexite_selector_field(slot), selector);
+  return set(slot < kBexiteMaxSlots[0], 0, bexite_led_selector_field(slot), selector);
 }
 CommStatus bexite_pri_set_gain_field(u32 slot, u32 value) {
   return set(slot < kBexiteMaxSlots[1], 1, bexite_gain_field(slot), value & 7);
@@ -99,7 +99,7 @@ CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
 }
 
 CommStatus bexite_pri_get_field(u32 slot, u8* selector) {
-  return get(slot < kBexiteMaxSlots[0], bexite_selector_field(slot), selector);
+  return get(slot < kBexiteMaxSlots[0], bexite_led_selector_field(slot), selector);
 }
 CommStatus bexite_pri_get_gain_field(u32 slot, u8* value) {
   return get(slot < kBexiteMaxSlots[1], bexite_gain_field(slot), value);
@@ -112,8 +112,7 @@ CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
 }
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector) {
   constexpr u8 kNone = 2;
-  const CommStatus result =
-      get(selector < kBexiteSelectorCount, bexite_selector_supply_field(selector), mark);
+  const CommStatus result = get(selector < kBexiteLedSelectorCount, bexite_led_supply_field(selector), mark);
   if (!result) *mark = kNone;
   return result;
 }
@@ -138,7 +137,7 @@ bool bexite_pri_ext_needed() {
   is_needed = false;
   for (u32 slot = 0; slot < std::min(count, kBexiteMaxSlots[0]); ++slot)
     is_needed |=
-        bexite_regs.get(bexite_selector_supply_field(bexite_regs.get(bexite_selector_field(slot)))) != 0;
+        bexite_regs.get(bexite_led_supply_field(bexite_regs.get(bexite_led_selector_field(slot)))) != 0;
   seen = version;
   return is_needed;
 }

@@ -12,7 +12,7 @@
 
 constexpr u32 kBexitePhotodiodeHalfCount = 2;
 constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10, kBexitePairCount = 8,
-              kBexiteSelectorCount = 8;
+              kBexiteLedSelectorCount = 8;
 
 extern const std::array<FrontEndRegister, 56> kBexiteRegisters;
 extern FrontEndRegisters bexite_regs;
@@ -21,9 +21,9 @@ extern bool bexite_resource_changed[kBexiteResourceCount];  // the chip has not 
 constexpr RegisterField bexite_register(u8 address) { return {0, address, 0, 16}; }
 constexpr RegisterField kBexiteStatus = bexite_register(0x2C), kBexiteStartRegister = bexite_register(0x2D),
                         kBexiteErrorState = bexite_register(0x2E);
-constexpr u32 kBexiteWindowPort = 0xFC;
+constexpr u32 kBexiteWindowFunctionPort = 0xFC;
 constexpr RegisterField kBexiteRunBit{0, 0xBD, 15, 1};
-constexpr RegisterField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
+constexpr RegisterField kBexiteMeasurementPeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
 constexpr RegisterField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
 // The value 2 of these fields selects measurements with both halves of the photodiodes.
 constexpr RegisterField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
@@ -39,11 +39,11 @@ constexpr RegisterField bexite_pair_field(u32 slot, u32 half) {
 constexpr RegisterField bexite_channel_field(u32 channel, u32 half) {
   return bexite_photodiode_half_field(0xD1, channel, half);
 }
-constexpr RegisterField bexite_selector_field(u32 slot) {
+constexpr RegisterField bexite_led_selector_field(u32 slot) {
   return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
 }
 constexpr RegisterField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
-constexpr RegisterField bexite_selector_supply_field(u32 selector) {
+constexpr RegisterField bexite_led_supply_field(u32 selector) {
   return {0, 0xA6, static_cast<u8>(selector / 2), 1};
 }
 constexpr RegisterField bexite_slot_led_level(u32 resource, u32 slot) {

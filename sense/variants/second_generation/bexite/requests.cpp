@@ -18,7 +18,7 @@
 OpticalBoardInfo optical_board{0x1'0000, ~0u, ~0u};
 
 namespace {
-constexpr u32 kWindowWordCount = 256;
+constexpr u32 kWindowFunctionWordCount = 256;
 
 IoStatus require_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -67,7 +67,7 @@ IoStatus enable_measuring(const u8& on) {
 
 template <u32 resource>
 u16 period() {
-  return bexite_regs.get(kBexitePeriod[resource]);
+  return bexite_regs.get(kBexiteMeasurementPeriod[resource]);
 }
 template <u32 resource>
 IoStatus set_frame_period(const u16& period) {
@@ -187,7 +187,7 @@ IoStatus write_registers(std::span<const u8> data) {
   const LockGuard guard(batch.lock);
   if (!range.count || batch.free_word_count() <= burst_word_count(range.count)) return IoStatus::error;
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
-  batch.ends_with_window = false;
+  batch.ends_with_window_function = false;
   return IoStatus::ok;
 }
 IoStatus read_register_values(Writer& answer) {
@@ -199,24 +199,24 @@ IoStatus read_registers(const RegisterRange& range) {
   }));
 }
 
-IoStatus read_chip_window(Writer& answer) {
-  static u16 words[kWindowWordCount];
-  if (!bexite_pri.read_chip_window(words)) return IoStatus::error;
+IoStatus read_window_function(Writer& answer) {
+  static u16 words[kWindowFunctionWordCount];
+  if (!bexite_pri.read_window_function(words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
 // Adds a window (a block of words for the chip's window port) to the host's commands. Commands that are already in the
 // list are sent before it.
-IoStatus write_chip_window(std::span<const u8> data) {
-  constexpr std::size_t kBytes = kWindowWordCount * sizeof(u16);
+IoStatus write_window_function(std::span<const u8> data) {
+  constexpr std::size_t kBytes = kWindowFunctionWordCount * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteCommandBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.free_word_count() <= kWindowWordCount + 1) return IoStatus::error;
-  batch.add(chip_command(kWriteToPort, kBexiteWindowPort));
+  if (batch.free_word_count() <= kWindowFunctionWordCount + 1) return IoStatus::error;
+  batch.add(chip_command(kWriteToPort, kBexiteWindowFunctionPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
-  batch.count += kWindowWordCount;
-  batch.ends_with_window = true;
+  batch.count += kWindowFunctionWordCount;
+  batch.ends_with_window_function = true;
   return IoStatus::ok;
 }
 
@@ -308,7 +308,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x3E, reads<read_saturation_settings>(), writes<set_saturation_settings>()},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
     {0x41, reads<read_register_values>(), writes<read_registers>(), require_manual_mode},
-    {0x42, reads<read_chip_window>(), writes<write_chip_window>(), require_manual_mode},
+    {0x42, reads<read_window_function>(), writes<write_window_function>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_frame_period<1>>(), require_manual_mode},
     {0x44, reads<skin_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
     indexed_request<get_slot_count_or_led<1, bexite_pri_get_gain_field>,

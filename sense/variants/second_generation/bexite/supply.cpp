@@ -80,7 +80,8 @@ void bexite_pri_burst_step(bool is_saturated) {
   u8 is_lit = 1;
   ignore(always_on_pins.get_level(kLedPin, &is_lit));
   if (!is_lit) return;
-  const bool is_too_much = history.add(is_saturated, bexite_regs.get(kBexitePeriod[0]), bexite_supply.limits);
+  const bool is_too_much =
+      history.add(is_saturated, bexite_regs.get(kBexiteMeasurementPeriod[0]), bexite_supply.limits);
   bexite_pri_error_report(is_saturated);
   if (!is_too_much) return;
   is_cut = stays_reported = true;

@@ -6,10 +6,10 @@
 
 // A sample's code is 2 * measurement, plus 1 for the second half of the photodiodes.
 namespace {
-constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
+constexpr ChannelCodes kTachogramChannelCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelCodes kBandPassChannelCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
-constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
+constexpr ChannelCodes kRecordedBandPassChannelCodes[] = {{8}, {8}, {26}, {26}};
 constexpr ChannelCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
                        kRotatedSpotChannelCodes[] = {{8}, {31}, {0}, {1}};
 
@@ -30,19 +30,19 @@ constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u6
 }
 constexpr AlgorithmLights make_band_pass_lights() {
   AlgorithmLights result = make_lights(kBandPassChannelCodes, 16);
-  result.recorded = kRecordedBandPassCodes;
+  result.recorded = kRecordedBandPassChannelCodes;
   return result;
 }
-constexpr AlgorithmLights kNormalWatchSpotLights = make_lights(kSpotChannelCodes, 0x2000),
-                          kRotatedWatchSpotLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
+constexpr AlgorithmLights kSpotMeasurementLights = make_lights(kSpotChannelCodes, 0x2000),
+                          kRotatedSpotMeasurementLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
-const AlgorithmLights* spot_lights = &kRotatedWatchSpotLights;
+const AlgorithmLights* spot_measurement_lights = &kRotatedSpotMeasurementLights;
 
 constexpr u8 kUnknownWristSide = 2;
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
+constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramChannelCodes, 32),
                                 kBandPassLights = make_band_pass_lights();
 constinit const bool kLitValueIsFirst = true, kMustRoundFilteredMotion = true;
 
@@ -51,8 +51,8 @@ const AlgorithmLights& drossel_lights() {
   if (contact.first_photodiode == kUnknownWristSide || contact.second_photodiode == kUnknownWristSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
-  spot_lights = is_turned ? &kRotatedWatchSpotLights : &kNormalWatchSpotLights;
-  return *spot_lights;
+  spot_measurement_lights = is_turned ? &kRotatedSpotMeasurementLights : &kSpotMeasurementLights;
+  return *spot_measurement_lights;
 }
 
 bool optical_mode_fault_free(u64 status, u32 client) {
@@ -63,8 +63,8 @@ bool optical_mode_fault_free(u64 status, u32 client) {
     case kAgcFastGainControlClient:
     case kAgcSlowGainControlClient: return is_settled(kBandPassLights.measurements);
     case kAgcTachogramClient: return is_settled(kTachogramLights.measurements);
-    case kAgcDrosselClient: return is_settled(spot_lights->measurements);
-    case kAgcQuickCheckClient: return is_settled(1 << 11);
+    case kAgcDrosselClient: return is_settled(spot_measurement_lights->measurements);
+    case kAgcQuickContactCheckClient: return is_settled(1 << 11);
     case kAgcContactClient: return is_settled(1 << 8);
     default: return true;
   }

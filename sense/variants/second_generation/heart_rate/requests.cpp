@@ -22,7 +22,7 @@ IoStatus refuse_data(const u64&) { return IoStatus::error; }
 void clear_table_use_counts() { std::ranges::fill(drossel_table_use_counts, u16{0}); }
 
 // Stores each value that is valid, even if another one is not.
-IoStatus set_tables(const DrosselFilterTables& tables) {
+IoStatus set_filter_tables(const DrosselFilterTables& tables) {
   constexpr u8 kFilterTableCount = DrosselBeats::kFilterTableCount;
   const auto [lowest, highest, first] = tables;
   const bool is_range = lowest <= highest;
@@ -46,7 +46,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(kZeroAnswer), writes<refuse_data>()},
     {0x69, reads(drossel_table_use_counts), runs_action_if_confirmed<clear_table_use_counts>()},
     {0x6A, reads<drossel_timestamps>(), runs_action_if_confirmed<drossel_hr_reset>()},
-    {0x6B, reads(drossel_tables), writes<set_tables>()},
+    {0x6B, reads(drossel_tables), writes<set_filter_tables>()},
     {0x7A, reads(kZeroByteAnswer)},
     {0xF0, reads<identity>()},
 };

@@ -41,12 +41,11 @@ alignas(u32) u8 bulk_space[40960];
 constexpr HidRequest kRequestTable[] = {
     {0x68, without_request_data(reads(wdg_statistics)), clears_if_confirmed<[] { wdg_statistics = {}; }>()},
     {0x69, without_request_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
-    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr,
-     kRefusedSetAnswerHasRequestLength},
+    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRequestLengthForRefusedSet},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>()},
     {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>()},
-    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kWrongLengthAnswerHasRequestLength},
+    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kRequestLengthForSetOfWrongLength},
 };
 }  // namespace
 

@@ -16,7 +16,7 @@ bool hw_arbiter_is_suspended;
 
 namespace {
 constexpr u32 kSettingsAppliedStatus = 0, kFrontEndBusyStatus = 1;
-constexpr u8 kMeasuringGroups[] = {kHeartRateGroup, kFerraneGroup};
+constexpr u8 kMeasuringAlgorithmGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
   ResourceRequest request;
@@ -25,7 +25,7 @@ struct ProgrammedResource {
 
 template <typename Function>
 void for_each_algorithm(Function function) {
-  for (const u8 group : kMeasuringGroups)
+  for (const u8 group : kMeasuringAlgorithmGroups)
     for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
@@ -93,7 +93,7 @@ u32 hw_arbiter_apply(u32 resource) {
   ProgrammedResource& now = programmed[resource];
   if (wanted.key == now.request.key) return kSettingsAppliedStatus;
   if (!front_end_may_be_programmed()) return kFrontEndBusyStatus;
-  for (const u8 group : kMeasuringGroups)
+  for (const u8 group : kMeasuringAlgorithmGroups)
     for (u8 list = 0; list < kOpticalAlgorithmListCount; ++list)
       hw_arbiter_collect_max(group, &wanted, resource, list);
 

@@ -30,8 +30,8 @@ constexpr bool is_skin_contact_sample(const OpticalSample& sample) {
 u32 requested_frequency(u8 group, const optical_alg_desc& algorithm, u64 key) {
   u32 owners = kHeartRateFrequencyBits;
   if (algorithm.alg_id == kPimbo) owners |= kPimboFrequencyBits;
-  if (group == kFerraneGroup) owners = kSkinFrequencyBits;
-  return max_frame_frequency(key, owners);
+  if (group == kFerraneGroup) owners = kSkinContactFrequencyBits;
+  return max_requested_frame_rate(key, owners);
 }
 
 bool may_run_without_frames(const optical_alg_desc& algorithm) {

@@ -157,7 +157,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     frames.add();
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = running_modes_after(0, flags);
+    pending_flags = running_modes_after_frame(0, flags);
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
@@ -172,7 +172,7 @@ void change_modes_of_silent_chip() {
   const u32 endings = optical_ending_mode_flags();
   frames.release(false, false, release);
   running_modes.update(endings);
-  pending_flags = running_modes_after(0, pending_flags | endings);
+  pending_flags = running_modes_after_frame(0, pending_flags | endings);
 }
 
 void optical_handle_request() {

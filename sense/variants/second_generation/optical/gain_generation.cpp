@@ -13,16 +13,16 @@ constexpr AgcMeasurementInfo kGainControlMeasurements[] = {
     kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kGreenMeasurement,   kInfraredMeasurement,
     kInfraredMeasurement};
 
-constexpr AgcSettings kHeartbeatSettingsAt8Hz = agc_heartbeat_settings(0),
-                      kHeartbeatSettingsAt64Hz = agc_heartbeat_settings(3),
-                      kHeartbeatSettingsAt256Hz = agc_heartbeat_settings(5);
+constexpr AgcSettings kHeartRateSettingsAt8Hz = agc_heart_rate_settings(0),
+                      kHeartRateSettingsAt64Hz = agc_heart_rate_settings(3),
+                      kHeartRateSettingsAt256Hz = agc_heart_rate_settings(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
-constexpr AgcSettings kHeartbeatSettingsAtAnyRate = agc_heartbeat_settings(3, 5);
+constexpr AgcSettings kHeartRateSettingsAtAnyRate = agc_heart_rate_settings(3, 5);
 // Skin contact is detected with light at 17 to 57 percent of the range. Gain control therefore reduces the gain when
 // the light exceeds 54 percent. The largest step, from gain 3 to gain 1, reduces this to 18 percent, which is still
 // enough.
 constexpr AgcSettings kSkinContactSettings = [] {
-  AgcSettings settings = agc_brightest_settings(0);
+  AgcSettings settings = agc_max_light_settings(0);
   settings.dark_limit = 60;
   settings.light_limit = 54;
   return settings;
@@ -30,23 +30,23 @@ constexpr AgcSettings kSkinContactSettings = [] {
 
 // The gains that each client tunes: two for each of its measurements, one for each half of the photodiodes. Their
 // numbers are 4 * measurement + half.
-constexpr u8 kContinuousGainNumbers[] = {8, 9}, kBandPassGainNumbers[] = {16, 17, 52, 53},
-             kTachogramGainNumbers[] = {16, 17, 20, 21, 24, 25, 28, 29},
-             kSpotGainNumbers[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickCheckGainNumbers[] = {44, 45},
-             kSkinContactGainNumbers[] = {32, 33},
-             kPimboGainGainNumbers[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
-                                        60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
+constexpr u8 kContinuousSampleCodes[] = {8, 9}, kBandPassSampleCodes[] = {16, 17, 52, 53},
+             kTachogramSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29},
+             kSpotSampleCodes[] = {16, 17, 52, 53, 60, 61, 64, 65},
+             kQuickContactCheckSampleCodes[] = {44, 45}, kSkinContactSampleCodes[] = {32, 33},
+             kPimboSampleCodes[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
+                                    60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousGainNumbers, kHeartbeatSettingsAt8Hz},
-    {kAgcBandPassClient, 2, kBandPassGainNumbers, kHeartbeatSettingsAt256Hz},
-    {kAgcTachogramClient, 1, kTachogramGainNumbers, kHeartbeatSettingsAt256Hz},
-    {kAgcDrosselClient, 1, kSpotGainNumbers, kHeartbeatSettingsAt256Hz},
-    {kAgcQuickCheckClient, 1, kQuickCheckGainNumbers, kSkinContactSettings},
-    {kAgcContactClient, 1, kSkinContactGainNumbers, kSkinContactSettings},
-    {kAgcFastGainControlClient, 10, kBandPassGainNumbers, kHeartbeatSettingsAt256Hz},
-    {kAgcSlowGainControlClient, 250, kBandPassGainNumbers, kHeartbeatSettingsAt64Hz},
-    {kAgcSecondPimboClient, 240, kPimboGainGainNumbers, kHeartbeatSettingsAtAnyRate}};
+    {kAgcContinuousClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kBandPassSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kTachogramSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kSpotSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcQuickContactCheckClient, 1, kQuickContactCheckSampleCodes, kSkinContactSettings},
+    {kAgcContactClient, 1, kSkinContactSampleCodes, kSkinContactSettings},
+    {kAgcFastGainControlClient, 10, kBandPassSampleCodes, kHeartRateSettingsAt256Hz},
+    {kAgcSlowGainControlClient, 250, kBandPassSampleCodes, kHeartRateSettingsAt64Hz},
+    {kAgcSecondPimboClient, 240, kPimboSampleCodes, kHeartRateSettingsAtAnyRate}};
 }  // namespace
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{

@@ -34,10 +34,10 @@ bool GainMonitor::update(const GainComparison& comparison) {
   return true;
 }
 
-u32 frame_frequency(u64 key) {
+u32 requested_frame_rate(u64 key) {
   constexpr u64 kIdleKeys = u64{1} << 32 | u64{1} << 38;
-  const u32 frequency =
-      max_frame_frequency(key, kHeartRateFrequencyBits | kSkinFrequencyBits | kPimboFrequencyBits);
+  const u32 frequency = max_requested_frame_rate(
+      key, kHeartRateFrequencyBits | kSkinContactFrequencyBits | kPimboFrequencyBits);
   if (!frequency && key && !(key & kIdleKeys))
     KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
   return frequency;
@@ -108,7 +108,7 @@ void report(const GainMonitor& watch) {
 }  // namespace
 
 void monitor_gains(u64 key) {
-  const u32 frequency = frame_frequency(key);
+  const u32 frequency = requested_frame_rate(key);
   if (!frequency) return;
   const u32 clients[] = {kAgcHardwareTraits.followed, 1u << kAgcHardwareTraits.follower};
   for (u32 i = 0; i < std::size(clients); ++i) {

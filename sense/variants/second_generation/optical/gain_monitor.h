@@ -25,5 +25,5 @@ class GainMonitor {
 static_assert(sizeof(GainMonitor) == 30);
 
 // Returns the frames per second that a request key contains; stops the image if the key is unknown.
-u32 frame_frequency(u64 key);
+u32 requested_frame_rate(u64 key);
 void monitor_gains(u64 key);  // call for each frame

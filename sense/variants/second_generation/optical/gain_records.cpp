@@ -34,7 +34,7 @@ static_assert(sizeof(GainMonitorRecord) == 235);
 }  // namespace
 
 void record_gain_steps(std::span<const u16> codes, u64 time) {
-  if (!heart_rate_diagnostics[kGainSteps] || !agc_unsettled_measurement_mask()) return;
+  if (!heart_rate_diagnostics[kGainStepRecords] || !agc_unsettled_measurement_mask()) return;
   u32 last = kAgcMeasurementCount;
   for (const u16 code : codes) {
     const u32 measurement = code / 4u;

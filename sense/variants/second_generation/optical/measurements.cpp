@@ -21,22 +21,25 @@ bool measurement_exists(u32 measurement) {
 // that an algorithm requests. If only gain control requests measurements, the chip measures all seven slots.
 constexpr u8 kRotatedSpotMeasurementPattern[] = {0, 4, 15, 14, 18, 19, 20},
              kSpotMeasurementPattern[] = {0, 16, 13, 17, 7, 19, 20},
-             kAllLightsPattern[] = {0, 4, 5, 6, 7, 19, 20}, kContinuousPattern[] = {2, 4, 5, 6, 7, 19, 20},
-             kBandPassPattern[] = {0, 4, 13, 14, 7, 19, 20};
-constexpr std::span<const u8> kHeartRatePatterns[kHeartRatePatternCount] = {{},
-                                                                            {},
-                                                                            kRotatedSpotMeasurementPattern,
-                                                                            kSpotMeasurementPattern,
-                                                                            kAllLightsPattern,
-                                                                            kContinuousPattern,
-                                                                            kBandPassPattern,
-                                                                            kBandPassPattern,
-                                                                            kRotatedSpotMeasurementPattern,
-                                                                            kSpotMeasurementPattern,
-                                                                            kContinuousPattern};
-constexpr u8 kFirstSkinPattern[] = {8, 9}, kSecondSkinPattern[] = {10, 11}, kMixedSkinPattern[] = {8, 11};
-constexpr std::span<const u8> kSkinPatterns[kSkinPatternCount] = {
-    {}, kFirstSkinPattern, kSecondSkinPattern, kMixedSkinPattern};
+             kAllLightsMeasurementPattern[] = {0, 4, 5, 6, 7, 19, 20},
+             kContinuousMeasurementPattern[] = {2, 4, 5, 6, 7, 19, 20},
+             kBandPassMeasurementPattern[] = {0, 4, 13, 14, 7, 19, 20};
+constexpr std::span<const u8> kHeartRateMeasurementPatterns[kHeartRateMeasurementPatternCount] = {
+    {},
+    {},
+    kRotatedSpotMeasurementPattern,
+    kSpotMeasurementPattern,
+    kAllLightsMeasurementPattern,
+    kContinuousMeasurementPattern,
+    kBandPassMeasurementPattern,
+    kBandPassMeasurementPattern,
+    kRotatedSpotMeasurementPattern,
+    kSpotMeasurementPattern,
+    kContinuousMeasurementPattern};
+constexpr u8 kFirstSkinMeasurementPattern[] = {8, 9}, kSecondSkinMeasurementPattern[] = {10, 11},
+             kMixedSkinMeasurementPattern[] = {8, 11};
+constexpr std::span<const u8> kSkinMeasurementPatterns[kSkinMeasurementPatternCount] = {
+    {}, kFirstSkinMeasurementPattern, kSecondSkinMeasurementPattern, kMixedSkinMeasurementPattern};
 }  // namespace
 
 u32 hal_res(u32 measurement) {
@@ -52,6 +55,8 @@ u32 hal_measurement_led(u32 measurement) {
 }
 
 std::span<const u8> hal_pattern_measurements(u32 resource, u32 pattern) {
-  if (resource) return pattern < kSkinPatternCount ? kSkinPatterns[pattern] : std::span<const u8>();
-  return pattern < kHeartRatePatternCount ? kHeartRatePatterns[pattern] : std::span<const u8>();
+  if (resource)
+    return pattern < kSkinMeasurementPatternCount ? kSkinMeasurementPatterns[pattern] : std::span<const u8>();
+  return pattern < kHeartRateMeasurementPatternCount ? kHeartRateMeasurementPatterns[pattern]
+                                                     : std::span<const u8>();
 }

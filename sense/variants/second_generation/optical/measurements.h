@@ -10,7 +10,7 @@ u32 hal_res(u32 measurement);    // an unknown measurement stops the image
 u32 hal_tslot(u32 measurement);  // an unknown measurement stops the image
 u32 hal_measurement_led(u32 measurement);
 
-constexpr u32 kHeartRatePatternCount = 11, kSkinPatternCount = 4;
+constexpr u32 kHeartRateMeasurementPatternCount = 11, kSkinMeasurementPatternCount = 4;
 // Returns an empty list if the resource measures nothing in this pattern.
 std::span<const u8> hal_pattern_measurements(u32 resource, u32 pattern);
 

@@ -15,7 +15,8 @@ constexpr KeyBitMapping kRateBits[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256},
                                        {4, 8}, {6, 32}, {7, 64}, {8, 256}};
 constexpr KeyBitMapping kSlotBits[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
                                        {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
-constexpr KeyBitMapping kPatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
+constexpr KeyBitMapping kHeartRatePatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2},
+                                                   {45, 3}, {36, 6}, {37, 4}},
                         kPatternBitsWithFewExtraSlots[] = {{33, 11}},
                         kPatternBitsWithExtraSlots[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
                         kSkinPatternBits[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
@@ -28,7 +29,7 @@ u32 find(std::span<const KeyBitMapping> rows, u64 key, u32 otherwise) {
 }
 }  // namespace
 
-u32 max_frame_frequency(u64 key, u32 owners) {
+u32 max_requested_frame_rate(u64 key, u32 owners) {
   u32 highest = 0;
   for (const auto [bit, frequency] : kRateBits)
     if (key & owners & 1 << bit) highest = std::max<u32>(highest, frequency);
@@ -48,7 +49,7 @@ u32 hw_arbiter_pattern_of(u64 key) {
   constexpr u64 kFewExtraSlots = u64{1} << 41, kExtraSlots = u64{1} << 42;
   if (key & kFewExtraSlots) return find(kPatternBitsWithFewExtraSlots, key, 1);
   if (key & kExtraSlots) return find(kPatternBitsWithExtraSlots, key, 4);
-  return find(kPatternBits, key, 0);
+  return find(kHeartRatePatternBits, key, 0);
 }
 
 u32 skin_pattern_of(u64 key) { return find(kSkinPatternBits, key, 0); }

@@ -20,7 +20,7 @@ u32 skin_pattern_of(u64 key);        // returns the pattern of the second resour
 // share frames get them at the highest frequency that any of them requests.
 enum RequestFrequencyBits : u32 {
   kHeartRateFrequencyBits = 0xF,
-  kSkinFrequencyBits = 0x10,
+  kSkinContactFrequencyBits = 0x10,
   kPimboFrequencyBits = 0x1C0
 };
-u32 max_frame_frequency(u64 key, u32 owners);  // returns 0 if the owners request no frames
+u32 max_requested_frame_rate(u64 key, u32 owners);  // returns 0 if the owners request no frames

@@ -38,16 +38,16 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
 
 TEST(RequestKeys, HighestFrameRateConsidersOnlyTheSelectedAlgorithms) {
   constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // continuous heart rate and gain control
-  EXPECT_EQ(max_frame_frequency(kBoth, kHeartRateFrequencyBits), 8u);
-  EXPECT_EQ(max_frame_frequency(kBoth, kHeartRateFrequencyBits | kPimboFrequencyBits), 256u);
-  EXPECT_EQ(max_frame_frequency(1 | 8, kHeartRateFrequencyBits), 256u);
-  EXPECT_EQ(max_frame_frequency(kBoth, kSkinFrequencyBits), 0u);
+  EXPECT_EQ(max_requested_frame_rate(kBoth, kHeartRateFrequencyBits), 8u);
+  EXPECT_EQ(max_requested_frame_rate(kBoth, kHeartRateFrequencyBits | kPimboFrequencyBits), 256u);
+  EXPECT_EQ(max_requested_frame_rate(1 | 8, kHeartRateFrequencyBits), 256u);
+  EXPECT_EQ(max_requested_frame_rate(kBoth, kSkinContactFrequencyBits), 0u);
 }
 
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
 TEST(RequestKeys, MeasurementsMadeTogetherUseDifferentChipSlots) {
   for (u32 resource = 0; resource < 2; ++resource)
-    for (u32 pattern = 0; pattern < kHeartRatePatternCount; ++pattern) {
+    for (u32 pattern = 0; pattern < kHeartRateMeasurementPatternCount; ++pattern) {
       const auto measurements = hal_pattern_measurements(resource, pattern);
       for (u32 slot = 0; slot < measurements.size(); ++slot) {
         EXPECT_EQ(hal_res(measurements[slot]), resource) << pattern;

@@ -11,9 +11,9 @@ u8 contact_ratio = 85;
 
 namespace {
 // The samples that find() accepts, by the halves of the photodiodes that they were taken with.
-// `kFirstHalfSamplesFilter`: only the first half; `kSecondHalfSamplesFilter`: the second half, with or without the
-// first one.
-constexpr u16 kFirstHalfSamplesFilter = 1, kSecondHalfSamplesFilter = 2 | 3;
+// `kFirstPhotodiodeHalfFilter`: only the first half; `kSecondPhotodiodeHalfFilter`: the second half, with or without
+// the first one.
+constexpr u16 kFirstPhotodiodeHalfFilter = 1, kSecondPhotodiodeHalfFilter = 2 | 3;
 constexpr u16 kQuickCheckSampleCodes[] = {22, 23};
 
 enum SampleType : u8 { kFirstSampleType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastSampleType = 14 };
@@ -23,7 +23,8 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
     const OpticalSample& sample = input.samples[i];
     const bool is_ours = sample.type >= kFirstSampleType && sample.type <= kLastSampleType && !sample.mark;
     const u16 half = photodiode_mask(sample);
-    const bool is_wanted = halves == kFirstHalfSamplesFilter ? half == kFirstHalfSamplesFilter : half & 2;
+    const bool is_wanted =
+        halves == kFirstPhotodiodeHalfFilter ? half == kFirstPhotodiodeHalfFilter : half & 2;
     if (is_ours && is_wanted &&
         (!is_quick ||
          std::ranges::find(kQuickCheckSampleCodes, input.codes[i]) != std::end(kQuickCheckSampleCodes)))
@@ -61,11 +62,11 @@ ContactChecks::LightSettings light_settings_of(const OpticalSample& sample) {
 }
 bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
 
-constinit QuickContactCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
+constinit QuickContactCheck quick_check([] { agc_client_enable(kAgcQuickContactCheckClient, 1); });
 QuickContactCheckLight last_light;
 
 QuickContactCheckLight read_quick_check_light(const AlgorithmInput& input) {
-  const OpticalSample* const sample = find(input, kFirstHalfSamplesFilter, true);
+  const OpticalSample* const sample = find(input, kFirstPhotodiodeHalfFilter, true);
   if (!sample) return {};
   const ContactLightLevels light = light_of(*sample);
   const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
@@ -91,7 +92,7 @@ void report_quick_check(u64 time, bool is_moving) {
   report.time = time;
   report.tag = ferrane_settings.report_tag;
   report.record = quick_check.record(time, last_light, is_moving, contact_ratio);
-  comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
+  comm_iface_send(kFerrane, &report, sizeof report, kSendAndWakeHost);
 }
 }  // namespace
 
@@ -104,9 +105,9 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .no_motion = {0x7FFF'0000, {0x7FFF'0000, 0x7FFF'0000, 0x7FFF'0000}},
     .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
 
-ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
-  const OpticalSample* const first = find(input, kFirstHalfSamplesFilter, false);
-  const OpticalSample* const second = uses_second ? find(input, kSecondHalfSamplesFilter, false) : nullptr;
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second) {
+  const OpticalSample* const first = find(input, kFirstPhotodiodeHalfFilter, false);
+  const OpticalSample* const second = uses_second ? find(input, kSecondPhotodiodeHalfFilter, false) : nullptr;
   ContactFrame frame{.content = content_of(first),
                      .gain_settles = !optical_mode_fault_free(input.context.gain_flags, kAgcContactClient),
                      .second_content = content_of(second)};
@@ -127,13 +128,13 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
 }
 
 void contact_enable_gain_control(bool on) {
-  agc_client_enable(kAgcQuickCheckClient, on);
+  agc_client_enable(kAgcQuickContactCheckClient, on);
   if (on) quick_check.begin();
 }
 
 void contact_enable_modulation(bool on) { ignore(bexite_pri_set_mode_preset(kSkinResource, on)); }
 
-u8 contact_check_frame(const AlgorithmInput& input) {
+u8 contact_run_additional_check(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
   const bool is_moving = input.context.running & kMoves;

@@ -4,16 +4,16 @@
 
 namespace {
 // Half of each filter, in 1/128; the other half mirrors it.
-constexpr s16 kHalfPulseFilters[DrosselBeats::kFilterTableCount][9] = {{4, 8, 14, 20, 22, 14, -6, -30, -48},
-                                                                       {1, 4, 11, 20, 28, 25, 3, -33, -61},
-                                                                       {0, 2, 6, 16, 31, 38, 17, -32, -78},
-                                                                       {0, 1, 3, 12, 29, 45, 31, -29, -93},
-                                                                       {0, 0, 0, 3, 18, 58, 90, 1, -170}};
+constexpr s16 kPulseFilterHalves[DrosselBeats::kFilterTableCount][9] = {{4, 8, 14, 20, 22, 14, -6, -30, -48},
+                                                                        {1, 4, 11, 20, 28, 25, 3, -33, -61},
+                                                                        {0, 2, 6, 16, 31, 38, 17, -32, -78},
+                                                                        {0, 1, 3, 12, 29, 45, 31, -29, -93},
+                                                                        {0, 0, 0, 3, 18, 58, 90, 1, -170}};
 
 constexpr auto kPulseFilters = [] {
   std::array<std::array<float, 18>, DrosselBeats::kFilterTableCount> taps{};
   for (u32 table = 0; table < taps.size(); ++table)
-    for (u32 i = 0; i < 9; ++i) taps[table][i] = taps[table][17 - i] = kHalfPulseFilters[table][i] / 128.f;
+    for (u32 i = 0; i < 9; ++i) taps[table][i] = taps[table][17 - i] = kPulseFilterHalves[table][i] / 128.f;
   return taps;
 }();
 
