@@ -68,6 +68,15 @@ TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   EXPECT_LT(vec3Norm(hard_iron_offset(published.back()) - 1.2f * kDevice), 1);
 }
 
+TEST_F(CompassCalibratorTest, DoesNotMixSamplesFromBeforeAndAfterARestart) {
+  turn(30);
+  for (int i = 0; i < 10; ++i) measure({1, 0, 0}, 100);
+  published.clear();
+  turn(8);
+  ASSERT_FALSE(published.empty());
+  EXPECT_LT(vec3Norm(hard_iron_offset(published.front()) - kDevice), 5);
+}
+
 TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
   for (int i = 0; i < 10'000; ++i) measure({0, 0.6f, -0.8f});
   EXPECT_TRUE(published.empty());

@@ -149,6 +149,7 @@ void QVRCompassCalibrator::reset(const EventData& event) {
   discard_points();
   history_.clear(event.level == Saturation::partial);
   history_.clear_current_calibration();
+  filter_.restart();
   hold_until_ = event.time + reset_holdoff_;
 }
 
