@@ -20,6 +20,9 @@
 // If the panel does not answer when it gets power for the first time, it counts as missing until the coprocessor is
 // reset. Frames are then reported as shown, although there is no picture. A panel that loses its power or resets itself
 // while it is on stays dark until the host switches the display off and on again.
+//
+// If a supply of the panel cannot be switched on, swaps wait until the host switches the display off. The firmware tries
+// the supply again when the host switches the display on.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

@@ -10,6 +10,10 @@
 // The display reads the pixels from the host's memory as long as it shows them. So the host may only change or free a
 // surface after another surface in the same layer was reported as displayed, or after the display was switched off.
 //
+// Swaps are displayed in the order in which they were submitted. A swap therefore waits for all earlier ones, even if
+// its own presentation time is 0 or comes first. To display it before them, set `goes_first`, or drop them with
+// cancel_swaps_from. While the host sleeps, waiting swaps are only displayed in always-on mode.
+//
 // A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
 // or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. The same applies to swaps
 // that wait until an external display is connected and has a mode. After it was switched on, the display is black until
