@@ -36,6 +36,7 @@ class ManagementProtocol {
   void echo(u32 value);
 
   void reset();  // resets this object for a coprocessor that starts again
+  u32 announced_host_power_state() const { return announced_host_power_; }  // possibly not yet acknowledged
 
   // The coprocessor's latest reports.
   const std::set<u32>& endpoints() const { return endpoints_; }

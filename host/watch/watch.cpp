@@ -223,7 +223,7 @@ void Watch::put_host_to_sleep(Machine& machine) {
 // Reports that the host is awake, unless the image was started while the host slept: each image receives this report at
 // its start, and must not receive it twice.
 void Watch::wake_host(Machine& machine) {
-  if (machine.session.management.host_power_state() == KSQ_POWER_SLEEP)
+  if (machine.session.management.announced_host_power_state() == KSQ_POWER_SLEEP)
     machine.session.management.set_host_power_state(KSQ_POWER_ON);
   if (&machine == &hub) hub.driver.start();
 }

@@ -160,7 +160,11 @@ TEST_F(WatchTest, WearerFeelsTheCrownsDetentsAlsoWhileTheHostSleeps) {
   ASSERT_EQ(watch.hub.driver.service("bev-haptics-manager").set(kChannelSettings, std::array{kClick, kClick}),
             IoStatus::ok);
   for (const bool is_host_asleep : {false, true}) {
-    if (is_host_asleep) watch.put_host_to_sleep(watch.hub);
+    if (is_host_asleep) {
+      watch.put_host_to_sleep(watch.hub);
+      watch.wake_host(watch.hub);  // before the image has acknowledged the sleep
+      watch.put_host_to_sleep(watch.hub);
+    }
     watch.run_for(soc::kSecond / 5);
     watch.hub.board.motor.pulses.clear();
     watch.turn_crown(is_host_asleep ? 180 : -180, 0.5);
