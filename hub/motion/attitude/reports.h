@@ -52,9 +52,11 @@ struct HeadingReport {
   Vector3 field;  // in microtesla
   QVRQuaternion attitude;
   Vector3 rotation_rate, user_acceleration;
-  // In degrees; `heading` is -1 until there is an attitude. While `heading_accuracy` is above 89, the heading can be
-  // arbitrary, for example because the compass is not calibrated yet. It stays above 89 until `calibration_confidence`
-  // exceeds 0.81, even if the heading is already right.
+  // In degrees. `heading` is the direction of the display's upper edge, clockwise from magnetic north. For a tilted
+  // display, it is the direction that the edge would have if the display were turned about a horizontal axis until it
+  // is level. It is -1 until there is an attitude. While `heading_accuracy` is above 89, the heading can be arbitrary,
+  // for example because the compass is not calibrated yet. It stays above 89 until `calibration_confidence` exceeds
+  // 0.81, even if the heading is already right.
   float heading, heading_accuracy;
   Vector3 device_field;  // the part of `field` that the device itself causes
 };

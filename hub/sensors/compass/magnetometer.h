@@ -34,6 +34,8 @@ class Magnetometer : public SensorWithRegisterPort<Compass, u8> {
     kChargerVersion = 212,
     kChargerCurrent = 213,
     kChargerCoefficients = 214,
+    // Always 1 for a TLD3170, although its resolution and range are those of a fine HSCDTD602A. The calibration
+    // therefore assumes twice this range, and is kept after a field that was too strong for the chip.
     kHasCoarseResolution = 216,
     kElectricCurrentCoefficients = 217,
     kElectricCurrent = 218,
