@@ -23,6 +23,9 @@ struct HeartRateReport {
   // was taken off. The second generation measures the light only eight times a second in this mode. Therefore, it can
   // report rates above 160 as much lower ones, even with a high confidence.
   u8 heart_rate;
+  // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
+  // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next
+  // valid one comes at least 62 seconds after it. `confidence` shows whether `heart_rate` is reliable meanwhile.
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags
