@@ -81,9 +81,11 @@ struct [[gnu::packed]] StepReport {
   u8 energy;
   u8 unused1 = 0;
   u32 steps;  // total since the image was started
-  u32 floors_up, floors_down;
-  u32 ascended, descended;  // in centimetres
-  u32 number;               // number of earlier reports
+  u32 floors_up, floors_down;  // on foot
+  // In centimetres, from all changes of the air pressure. They therefore include lifts and the weather, also while the
+  // barometer was off because the wearer rested.
+  u32 ascended, descended;
+  u32 number;  // number of earlier reports
   // `pace`: the wearer's usual pace in seconds for a metre, 0: unknown; `seconds`: total duration of all steps,
   // including regular movements that were too weak to count as steps
   float pace, seconds;
